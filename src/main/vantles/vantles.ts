@@ -1,9 +1,11 @@
 import type { Core } from '../core/core.ts';
 import { LocalGitIdentity } from './client/local-git-identity.ts';
+import { VantlePreview } from './client/previews/vantle-preview.ts';
 import { VantleAccounts } from './client/vantle-accounts.ts';
 import { VantleResourceGate } from './client/vantle-resource-gate.ts';
 import { VantleService } from './client/vantle-service.ts';
 import { VantleTerminals } from './client/vantle-terminal-launch.ts';
+import { VantleTransfers } from './client/vantle-transfers.ts';
 import { VantleHostTrust } from './host-trust/vantle-host-trust.ts';
 import { registerVantleRegistryHandlers } from './registry/vantle-registry-handlers.ts';
 import { VantleRegistry } from './registry/vantle-registry.ts';
@@ -20,6 +22,8 @@ export interface Vantles {
   readonly accounts: VantleAccounts;
   readonly gate: VantleResourceGate;
   readonly terminals: VantleTerminals;
+  readonly transfers: VantleTransfers;
+  readonly previews: VantlePreview;
 }
 
 export function startVantles(core: Core): Vantles {
@@ -49,10 +53,13 @@ export function startVantles(core: Core): Vantles {
     projects: core.projectManager,
   });
   registerVantleRegistryHandlers(core.ipc, registry, ssh, service);
+  const transfers = new VantleTransfers(service);
+  const previews = new VantlePreview(service, ssh);
   core.onQuit('services', 'connections to Vantles', async () => {
+    await previews.dispose();
     await service.disposeAll();
     await ssh.closeAllShared();
   });
   const gate = new VantleResourceGate(service, registry);
-  return { core, registry, trust, ssh, service, accounts, gate, terminals };
+  return { core, registry, trust, ssh, service, accounts, gate, terminals, transfers, previews };
 }

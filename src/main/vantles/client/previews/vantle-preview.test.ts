@@ -1,0 +1,105 @@
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { SecondMachine } from '../../../../../test/support/second-machine.ts';
+import { StorageEngine } from '../../../storage/storage-engine.ts';
+import { serviceBundle } from '../../service-bundle.ts';
+import { TestVantles } from '../../ssh/test-vantle.ts';
+import { VantleSsh } from '../../ssh/vantle-ssh.ts';
+import { VantleService } from '../vantle-service.ts';
+import { VantlePreview } from './vantle-preview.ts';
+
+const VANTLE = 'far';
+const PORT = 45_173;
+/** Says what it was asked, and repeats what comes through a socket. */
+const DEVELOPMENT_SERVER = `
+const server = require('http').createServer((request, response) => {
+  if (request.url === '/slow') return setTimeout(() => response.end('slow'), 300);
+  response.end(JSON.stringify([request.method, request.url, request.headers.host, request.headers.cookie ?? '']));
+});
+server.on('upgrade', ({ headers }, socket) => {
+  socket.write('HTTP/1.1 101 Switching Protocols\\r\\nUpgrade: echo\\r\\nConnection: Upgrade\\r\\n\\r\\n' + headers.origin + ' ');
+  socket.pipe(socket);
+});
+server.listen(${PORT}, '127.0.0.1');`;
+
+let machine: SecondMachine;
+let ssh: VantleSsh;
+let service: VantleService;
+let previews: VantlePreview;
+
+beforeAll(async () => {
+  machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')));
+  await machine.trustHost();
+  const vantles = new TestVantles(machine);
+  vantles.add(VANTLE);
+  ssh = new VantleSsh(vantles, { trust: { verifyVantleHost: async () => undefined } });
+  const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'client-')) });
+  service = new VantleService({ ssh, storage, bundle: serviceBundle, lendGitIdentity: async () => undefined });
+  previews = new VantlePreview(service, ssh);
+}, 60_000);
+
+afterAll(async () => {
+  await previews.dispose();
+  await service.disposeAll();
+  await ssh.closeShared(VANTLE);
+  await machine.stop();
+});
+
+async function enter(address: string): Promise<{ answer: Response; origin: string; headers: { cookie: string } }> {
+  const answer = await fetch(address, { redirect: 'manual' });
+  const cookie = answer.headers.get('set-cookie')?.split(';')[0] ?? '';
+  return { answer, origin: new URL(address).origin, headers: { cookie } };
+}
+
+test('A folder of the Vantle is shown to whoever has its address', async () => {
+  const folder = join(machine.homeFolder, 'site');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'index.html'), '<h1>Hi');
+  writeFileSync(join(folder, 'ä b.css'), Buffer.alloc(300_000, 'a'));
+  writeFileSync(join(folder, 'huge.bin'), Buffer.alloc(16_777_217));
+  const root = join(machine.home, 'site');
+  const address = await previews.open(VANTLE, root);
+  const { answer, origin, headers } = await enter(address);
+  expect([await answer.text(), answer.headers.get('content-type')]).toEqual(['<h1>Hi', 'text/html; charset=utf-8']);
+  // More at once than are read at a time.
+  const sizes = Array.from({ length: 7 }, async () => (await fetch(`${origin}/ä b.css?v`, { headers })).text());
+  expect((await Promise.all(sizes)).map(({ length }) => length)).toEqual(Array.from({ length: 7 }, () => 300_000));
+  const statuses = ['/index.html', '/%', '/huge.bin', '/..%2f.ssh/known_hosts'].map(async (path, at) => {
+    return (await fetch(origin + path, at === 0 ? {} : { headers })).status;
+  });
+  expect(await Promise.all(statuses)).toEqual([404, 400, 404, 404]);
+
+  const next = await previews.open(VANTLE, root);
+  expect(next).not.toBe(address);
+  await expect(fetch(address)).rejects.toThrow();
+  await expect(previews.open(VANTLE, join(root, 'none'))).rejects.toThrow('ENOENT');
+}, 60_000);
+
+test('A development server of the Vantle takes the page for one of its own machine', async () => {
+  await ssh.execute(VANTLE, `cat > server.cjs; node server.cjs >/dev/null 2>&1 &`, DEVELOPMENT_SERVER);
+  const { answer, origin, headers } = await enter(await previews.openPort(VANTLE, PORT));
+  expect([answer.status, answer.headers.get('location')]).toEqual([302, '/']);
+  const cookie = `theme=dark; ${headers.cookie}`;
+  const asked = await fetch(`${origin}/a?b`, { method: 'POST', body: 'c', headers: { cookie } });
+  expect(await asked.json()).toEqual(['POST', '/a?b', `127.0.0.1:${PORT}`, 'theme=dark']);
+  expect((await fetch(`${origin}/a`)).status).toBe(404);
+  const slow = Array.from({ length: 6 }, async () => (await fetch(`${origin}/slow`, { headers })).text());
+  expect(await Promise.all(slow)).toEqual(Array.from({ length: 6 }, () => 'slow'));
+
+  const upgrade = { ...headers, origin, connection: 'Upgrade', upgrade: 'echo' };
+  const socket = request(origin, { headers: upgrade }).end();
+  const [, stream, head] = await once(socket, 'upgrade');
+  let text = String(head);
+  stream.on('data', (chunk: Buffer) => (text += String(chunk)));
+  stream.write('hello');
+  await expect.poll(() => text).toBe(`http://127.0.0.1:${PORT} hello`);
+  stream.destroy();
+
+  await previews.dispose();
+  await expect(fetch(origin)).rejects.toThrow();
+  await expect(previews.openPort(VANTLE, PORT)).rejects.toThrow('The Vantle previews are closed.');
+}, 60_000);

@@ -1,0 +1,88 @@
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import type { WorkspaceRequest } from '../../../lib/vantles/service-protocol.ts';
+import { WorkspaceService } from '../service/workspace/workspace-operations.ts';
+import { readWorkspaceAnswer } from './service-answers.ts';
+import { VantleTransfers } from './vantle-transfers.ts';
+
+const service = new WorkspaceService();
+
+/** Called before each operation on the Vantle. */
+let meanwhile: (input: WorkspaceRequest) => void;
+const transfers = new VantleTransfers({
+  workspace: async (_vantleId, input) => {
+    meanwhile(input);
+    return readWorkspaceAnswer(input.operation, await service.run(input));
+  },
+});
+
+let here: string;
+let there: string;
+beforeEach(() => {
+  meanwhile = () => undefined;
+  here = mkdtempSync(join(tmpdir(), 'here-'));
+  there = mkdtempSync(join(tmpdir(), 'there-'));
+  mkdirSync(join(here, 'src/deep'), { recursive: true });
+  writeFileSync(join(here, 'src/large'), Buffer.alloc(140_000, 'ä\n'));
+  writeFileSync(join(here, 'src/deep/empty'), '');
+  chmodSync(join(here, 'src/large'), 0o555);
+});
+
+test('A selection lands under free names, whole or not at all', async () => {
+  const local = { vantleId: 'local', root: here };
+  const far = { vantleId: 'far', root: there };
+  writeFileSync(join(there, 'src'), 'taken');
+  expect(await transfers.copySelection(local, far, ['src'], '')).toMatchObject([
+    { path: 'src (2)', kind: 'directory' },
+  ]);
+  expect(readFileSync(join(there, 'src (2)/large')).equals(readFileSync(join(here, 'src/large')))).toBe(true);
+  expect([
+    statSync(join(there, 'src (2)/large')).mode & 0o777,
+    statSync(join(there, 'src (2)/deep/empty')).size,
+  ]).toEqual([0o555, 0]);
+  await transfers.copySelection(far, local, ['src (2)/large'], 'src/deep');
+  expect(statSync(join(here, 'src/deep/large')).size).toBe(140_000);
+
+  await expect(transfers.copySelection(local, local, ['src'], 'src/deep')).rejects.toThrow('copied into itself');
+  symlinkSync('src', join(here, 'link'));
+  await expect(transfers.copySelection(local, far, ['link'], '')).rejects.toThrow('symbolic links is not supported');
+  meanwhile = ({ operation }) => {
+    if (operation === 'write') appendFileSync(join(here, 'src/large'), 'more');
+  };
+  const changed = transfers.copySelection(local, far, ['src/large'], '');
+  await expect(transfers.copySelection(local, far, ['src'], '')).rejects.toThrow('Another file transfer is already');
+  await expect(changed).rejects.toThrow('A source file changed while being copied.');
+  await expect(transfers.workspace('far', { operation: 'stat', root: there, path: 'large' })).rejects.toThrow('ENOENT');
+});
+
+test('A reviewed folder is copied once, as it was reviewed', async () => {
+  mkdirSync(join(here, '.tdl/tmp/much'), { recursive: true });
+  symlinkSync('src/large', join(here, 'link'));
+  const input = { sourceVantleId: 'local', sourceRoot: here, targetVantleId: 'far', targetRoot: join(there, 'new') };
+  const review = await transfers.review(input);
+  expect(review).toMatchObject({ ...input, files: 3, bytes: 140_000 });
+  const changed = await transfers.review({ ...input, targetRoot: join(there, 'partial') });
+  await transfers.execute(review.id);
+  expect(readlinkSync(join(there, 'new/link'))).toBe('src/large');
+  expect(statSync(join(there, 'new/src/large')).size).toBe(140_000);
+  await expect(transfers.execute(review.id)).rejects.toThrow('Transfer review expired. Review it again.');
+  await expect(transfers.review(input)).rejects.toThrow('The destination already exists.');
+  appendFileSync(join(here, 'src/large'), 'more');
+  await expect(transfers.execute(changed.id)).rejects.toThrow('Source changed since review: src/large.');
+  symlinkSync('../secret', join(here, 'out'));
+  await expect(transfers.review({ ...input, targetRoot: join(there, 'other') })).rejects.toThrow(
+    'external symbolic link',
+  );
+});

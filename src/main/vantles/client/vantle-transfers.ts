@@ -1,0 +1,299 @@
+import { randomUUID } from 'node:crypto';
+import { isAbsolute, parse, posix } from 'node:path';
+import type {
+  WorkspaceFileInfo,
+  WorkspaceOperations,
+  WorkspaceRequest,
+} from '../../../lib/vantles/service-protocol.ts';
+import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
+import { WorkspaceService } from '../service/workspace/workspace-operations.ts';
+import { readWorkspaceAnswer } from './service-answers.ts';
+import type { VantleService } from './vantle-service.ts';
+
+const MAX_ENTRIES = 20_000;
+const MAX_BYTES = 20 * 1024 ** 3;
+const MAX_SELECTION = 256;
+const MAX_REVIEWS = 8;
+const REVIEW_MS = 600_000;
+/** What the app keeps in a project only for a while. */
+const SCRATCH = '.tdl/tmp';
+
+/** A folder of this computer or of a Vantle. */
+export interface TransferRoot {
+  vantleId: string;
+  /** An absolute path there. */
+  root: string;
+}
+
+export interface TransferReviewInput {
+  sourceVantleId: string;
+  sourceRoot: string;
+  targetVantleId: string;
+  targetRoot: string;
+}
+
+export interface TransferReview extends TransferReviewInput {
+  id: string;
+  /** Links count, folders do not. */
+  files: number;
+  bytes: number;
+  expiresAt: number;
+}
+
+interface PendingReview {
+  review: TransferReview;
+  entries: WorkspaceFileInfo[];
+}
+
+interface Budget {
+  entries: number;
+  bytes: number;
+}
+
+/** Copies files between any two machines, in pieces that pass through the app. */
+export class VantleTransfers {
+  readonly #service: Pick<VantleService, 'workspace'>;
+  readonly #local = new WorkspaceService();
+  readonly #reviews = new Map<string, PendingReview>();
+  #isBusy = false;
+
+  constructor(service: Pick<VantleService, 'workspace'>) {
+    this.#service = service;
+  }
+
+  /** Does something in a folder of any machine. */
+  async workspace<O extends keyof WorkspaceOperations>(
+    vantleId: string,
+    input: WorkspaceRequest & { operation: O },
+  ): Promise<WorkspaceOperations[O]['answer']> {
+    if (vantleId !== LOCAL_VANTLE_ID) return this.#service.workspace(vantleId, input);
+    const { root } = input;
+    if (!isAbsolute(root) || root === parse(root).root || /[\0\r\n]/.test(root))
+      throw new Error('Use an absolute workspace directory.');
+    if (input.operation !== 'reserve' && !('path' in input))
+      throw new Error('This operation requires a remote Vantle.');
+    return readWorkspaceAnswer(input.operation, await this.#local.run(input));
+  }
+
+  /** Copies entries into a folder of the target, under names that are free there. */
+  async copySelection(
+    source: TransferRoot,
+    target: TransferRoot,
+    paths: readonly string[],
+    directory: string,
+  ): Promise<WorkspaceFileInfo[]> {
+    if (paths.length === 0 || paths.length > MAX_SELECTION)
+      throw new Error(`Choose between 1 and ${MAX_SELECTION} entries to copy.`);
+    return this.#exclusively('Another file transfer is already running.', async () => {
+      const budget = { entries: 0, bytes: 0 };
+      const copied: WorkspaceFileInfo[] = [];
+      for (const path of paths) {
+        requireOutside(source, path, target, directory);
+        const destination = await this.#availableName(target, path, directory);
+        await this.#copyEntry(source, path, target, destination, budget);
+        copied.push(await this.#stat(target, destination));
+      }
+      return copied;
+    });
+  }
+
+  /** Lists all that a transfer of the whole source would copy, into a folder that must be new. */
+  async review(input: TransferReviewInput): Promise<TransferReview> {
+    const source = { vantleId: input.sourceVantleId, root: input.sourceRoot };
+    const target = { vantleId: input.targetVantleId, root: input.targetRoot };
+    if (source.vantleId === target.vantleId && posix.relative(source.root, target.root) === '')
+      throw new Error('Choose a different destination.');
+    if (this.#reviews.size >= MAX_REVIEWS) this.#reviews.clear();
+    const entries = await this.#listAll(source);
+    if (await this.#exists(target, ''))
+      throw new Error('The destination already exists. Choose a new directory to preserve its files.');
+    const review = {
+      ...input,
+      id: randomUUID(),
+      files: entries.filter(({ kind }) => kind !== 'directory').length,
+      bytes: bytesOf(entries),
+      expiresAt: Date.now() + REVIEW_MS,
+    };
+    this.#reviews.set(review.id, { review, entries });
+    return review;
+  }
+
+  /** Each review is carried out once, whether it succeeds or not. */
+  async execute(id: string): Promise<TransferReview> {
+    const pending = this.#reviews.get(id);
+    if (!pending || pending.review.expiresAt < Date.now()) throw new Error('Transfer review expired. Review it again.');
+    return this.#exclusively('A transfer is already running.', async () => {
+      this.#reviews.delete(id);
+      const { review, entries } = pending;
+      const source = { vantleId: review.sourceVantleId, root: review.sourceRoot };
+      const target = { vantleId: review.targetVantleId, root: review.targetRoot };
+      await this.workspace(target.vantleId, { operation: 'reserve', root: target.root });
+      for (const entry of entries) await this.#transferEntry(source, target, entry);
+      return review;
+    });
+  }
+
+  async #exclusively<T>(refusal: string, work: () => Promise<T>): Promise<T> {
+    if (this.#isBusy) throw new Error(refusal);
+    this.#isBusy = true;
+    try {
+      return await work();
+    } finally {
+      this.#isBusy = false;
+    }
+  }
+
+  async #copyEntry(
+    source: TransferRoot,
+    path: string,
+    target: TransferRoot,
+    destination: string,
+    budget: Budget,
+  ): Promise<void> {
+    budget.entries += 1;
+    if (budget.entries > MAX_ENTRIES) throw new Error('The copy exceeds 20,000 entries.');
+    const entry = await this.#stat(source, path);
+    if (entry.kind === 'symlink') throw new Error('Copying symbolic links is not supported in the file tree.');
+    if (entry.kind === 'directory') {
+      const { vantleId, root } = target;
+      await this.workspace(vantleId, { operation: 'mkdir', root, path: destination, exclusive: true });
+      for await (const child of this.#children(source, path))
+        await this.#copyEntry(source, child.path, target, `${destination}/${posix.basename(child.path)}`, budget);
+      return;
+    }
+    budget.bytes += entry.size;
+    if (budget.bytes > MAX_BYTES) throw new Error('The copy exceeds 20 GiB.');
+    const staged = `${destination}.${randomUUID()}.next`;
+    if (!(await this.#copyBytes(source, entry, target, staged)))
+      throw new Error('A source file changed while being copied. Retry the copy.');
+    await this.workspace(target.vantleId, { operation: 'publishFile', root: target.root, path: destination, staged });
+  }
+
+  async #transferEntry(source: TransferRoot, target: TransferRoot, entry: WorkspaceFileInfo): Promise<void> {
+    const { path, kind, target: link = '' } = entry;
+    const { vantleId, root } = target;
+    if (kind === 'directory') await this.workspace(vantleId, { operation: 'mkdir', root, path });
+    else if (kind === 'symlink') await this.workspace(vantleId, { operation: 'symlink', root, path, target: link });
+    else {
+      if (!isUnchanged(entry, await this.#stat(source, path)))
+        throw new Error(`Source changed since review: ${path}. Destination contains a partial transfer.`);
+      if (!(await this.#copyBytes(source, entry, target, path)))
+        throw new Error(`Source changed during transfer: ${path}. Destination contains a partial transfer.`);
+    }
+  }
+
+  /** Whether the source stayed as it was all the while. */
+  async #copyBytes(
+    source: TransferRoot,
+    { path, size, modifiedAt, mode }: WorkspaceFileInfo,
+    target: TransferRoot,
+    destination: string,
+  ): Promise<boolean> {
+    const { vantleId, root } = target;
+    // A file that nobody may write would take no second piece.
+    const whileWriting = mode | 0o200;
+    let offset = 0;
+    let length: number;
+    do {
+      const chunk = await this.workspace(source.vantleId, { operation: 'read', root: source.root, path, offset });
+      if (chunk.size !== size) return false;
+      length = Buffer.byteLength(chunk.data, 'base64');
+      if (length > 0 || offset === 0)
+        await this.workspace(vantleId, {
+          operation: 'write',
+          root,
+          path: destination,
+          offset,
+          data: chunk.data,
+          mode: whileWriting,
+          ...(offset === 0 && { exclusive: true }),
+        });
+      offset += length;
+    } while (length > 0 && offset < size);
+    if (whileWriting !== mode)
+      await this.workspace(vantleId, { operation: 'replace', root, path: destination, staged: destination, mode });
+    return offset === size && isUnchanged({ size, modifiedAt }, await this.#stat(source, path));
+  }
+
+  /** Folders before what they hold. */
+  async #listAll(source: TransferRoot): Promise<WorkspaceFileInfo[]> {
+    const entries: WorkspaceFileInfo[] = [];
+    let bytes = 0;
+    const folders = [''];
+    for (const folder of folders)
+      for await (const entry of this.#children(source, folder)) {
+        const { path, kind, size } = entry;
+        if (path === SCRATCH) continue;
+        if (entries.length >= MAX_ENTRIES)
+          throw new Error('Transfer exceeds 20,000 entries. Choose a smaller directory.');
+        if (kind === 'symlink' && leavesRoot(entry))
+          throw new Error('Transfer contains an external symbolic link. Choose a directory without external links.');
+        entries.push(entry);
+        if (kind === 'directory') folders.push(path);
+        if (kind === 'file') bytes += size;
+        if (bytes > MAX_BYTES) throw new Error('Transfer exceeds 20 GiB. Choose a smaller directory.');
+      }
+    return entries;
+  }
+
+  async *#children({ vantleId, root }: TransferRoot, path: string): AsyncGenerator<WorkspaceFileInfo> {
+    let after: string | undefined;
+    do {
+      const page = await this.workspace(vantleId, {
+        operation: 'list',
+        root,
+        path,
+        ...(after !== undefined && { after }),
+      });
+      yield* page.files;
+      after = page.after;
+    } while (after !== undefined);
+  }
+
+  /** The entry's own name, or with a number behind it. */
+  async #availableName(target: TransferRoot, path: string, directory: string): Promise<string> {
+    const name = path.split('/').at(-1) ?? '';
+    if (name === '' || name === '.' || name === '..') throw new Error('Invalid copy source.');
+    for (let number = 1; ; number += 1) {
+      const destination = posix.join(directory, number === 1 ? name : `${name} (${number})`);
+      if (!(await this.#exists(target, destination))) return destination;
+    }
+  }
+
+  async #exists(target: TransferRoot, path: string): Promise<boolean> {
+    try {
+      await this.#stat(target, path);
+      return true;
+    } catch (error) {
+      if (error instanceof Error && error.message.includes('ENOENT')) return false;
+      throw error;
+    }
+  }
+
+  async #stat({ vantleId, root }: TransferRoot, path: string): Promise<WorkspaceFileInfo> {
+    return (await this.workspace(vantleId, { operation: 'stat', root, path })).file;
+  }
+}
+
+/** A folder that is copied into itself would find its own copy there, and copy that as well. */
+function requireOutside(source: TransferRoot, path: string, target: TransferRoot, directory: string): void {
+  if (source.vantleId !== target.vantleId) return;
+  const way = posix.relative(posix.join(source.root, path), posix.join(target.root, directory));
+  if (way !== '..' && !way.startsWith('../')) throw new Error('A folder cannot be copied into itself.');
+}
+
+function leavesRoot({ path, target = '' }: WorkspaceFileInfo): boolean {
+  const end = posix.join(posix.dirname(path), target);
+  return target === '' || isAbsolute(target) || end === '..' || end.startsWith('../');
+}
+
+function isUnchanged(
+  before: Pick<WorkspaceFileInfo, 'size' | 'modifiedAt'>,
+  now: Pick<WorkspaceFileInfo, 'size' | 'modifiedAt'>,
+): boolean {
+  return before.size === now.size && before.modifiedAt === now.modifiedAt;
+}
+
+function bytesOf(entries: readonly WorkspaceFileInfo[]): number {
+  return entries.reduce((sum, { kind, size }) => (kind === 'file' ? sum + size : sum), 0);
+}
