@@ -1,7 +1,9 @@
 import type { Core } from '../core/core.ts';
 import { LocalGitIdentity } from './client/local-git-identity.ts';
 import { VantlePreview } from './client/previews/vantle-preview.ts';
+import { startRootOperations } from './client/start-root-operations.ts';
 import { VantleAccounts } from './client/vantle-accounts.ts';
+import { VantleMedia } from './client/vantle-media.ts';
 import { VantleResourceGate } from './client/vantle-resource-gate.ts';
 import { VantleService } from './client/vantle-service.ts';
 import { VantleTerminals } from './client/vantle-terminal-launch.ts';
@@ -24,6 +26,7 @@ export interface Vantles {
   readonly terminals: VantleTerminals;
   readonly transfers: VantleTransfers;
   readonly previews: VantlePreview;
+  readonly media: VantleMedia;
 }
 
 export function startVantles(core: Core): Vantles {
@@ -55,11 +58,13 @@ export function startVantles(core: Core): Vantles {
   registerVantleRegistryHandlers(core.ipc, registry, ssh, service);
   const transfers = new VantleTransfers(service);
   const previews = new VantlePreview(service, ssh);
+  const media = new VantleMedia(service, core.projectManager);
+  startRootOperations(core, { service, transfers, previews });
   core.onQuit('services', 'connections to Vantles', async () => {
     await previews.dispose();
     await service.disposeAll();
     await ssh.closeAllShared();
   });
   const gate = new VantleResourceGate(service, registry);
-  return { core, registry, trust, ssh, service, accounts, gate, terminals, transfers, previews };
+  return { core, registry, trust, ssh, service, accounts, gate, terminals, transfers, previews, media };
 }

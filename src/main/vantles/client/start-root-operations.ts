@@ -1,0 +1,34 @@
+import { lstat } from 'node:fs/promises';
+import type { Core } from '../../core/core.ts';
+import { dialogParent } from '../../editor/dialog-parent.ts';
+import { moveToTrash } from '../../editor/system-trash.ts';
+import { VantleRootOperations, type VantleRootOperationsParts } from './vantle-root-operations.ts';
+
+/** Serves the file tree and the git panels of threads that work on Vantles. */
+export function startRootOperations(
+  core: Core,
+  parts: Pick<VantleRootOperationsParts, 'service' | 'transfers' | 'previews'>,
+): void {
+  const { shell, privilegedIpc, scopeManager } = core;
+  const operations = new VantleRootOperations({
+    ...parts,
+    projects: core.projectManager,
+    threads: core.threadManager,
+    projectFiles: core.projectFilesService,
+    moveToTrash: (path) => moveToTrash(path),
+    scopeNames: async (projectId) => {
+      const { buckets } = await scopeManager.getBoardViaWorker(projectId);
+      return new Map(buckets.map(({ id, name }) => [id, name]));
+    },
+    authorizePath: async (path) => {
+      const canonical = await privilegedIpc.resolveScopedPath(path);
+      // The copy refuses a link, with the reason.
+      return (await lstat(path)).isSymbolicLink() ? path : canonical;
+    },
+    chooseDestination: (name) =>
+      shell.dialogs.showSave({ title: 'Save file as', defaultPath: name, ...dialogParent(shell.windows) }),
+  });
+  core.ipc.handle('vantle:rootOperation', (_event, project, thread, channel, args, expectedVantleId) =>
+    operations.run(project, thread, channel, args, expectedVantleId),
+  );
+}
