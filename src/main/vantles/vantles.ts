@@ -55,7 +55,13 @@ export function startVantles(core: Core): Vantles {
     threads: core.threadManager,
     projects: core.projectManager,
   });
-  registerVantleRegistryHandlers(core.ipc, registry, ssh, service);
+  registerVantleRegistryHandlers(core.ipc, registry, ssh, {
+    warm: (vantleId) => service.warm(vantleId),
+    disposeChannel: (vantleId) => {
+      service.disposeChannel(vantleId);
+      gitIdentity.forget(vantleId);
+    },
+  });
   const transfers = new VantleTransfers(service);
   const previews = new VantlePreview(service, ssh);
   const media = new VantleMedia(service, core.projectManager);

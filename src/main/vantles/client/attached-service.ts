@@ -33,7 +33,16 @@ export class AttachedService {
   #cleanUp: () => void = () => undefined;
 
   /** Ends with the signal, whose reason tells those who still wait. */
-  constructor(launch: SshLaunch, signal: AbortSignal) {
+  static async start(launch: SshLaunch, signal: AbortSignal): Promise<AttachedService> {
+    try {
+      return new AttachedService(launch, signal);
+    } catch (error) {
+      await launch.dispose();
+      throw error;
+    }
+  }
+
+  private constructor(launch: SshLaunch, signal: AbortSignal) {
     const abort = (): void => this.close(errorText(signal.reason));
     this.ended = new Promise<void>((resolve) => (this.#cleanUp = resolve)).then(async () => {
       signal.removeEventListener('abort', abort);

@@ -28,8 +28,8 @@ interface Identity {
 /** Lets Vantles reach GitHub as the user does from this computer. */
 export class LocalGitIdentity {
   readonly #ssh: Pick<VantleSsh, 'putHomeSecretFile'>;
-  /** What each Vantle has, by its file. */
-  readonly #written = new Map<string, string>();
+  /** What the files of each Vantle hold. */
+  readonly #written = new Map<string, Map<string, string>>();
 
   constructor(ssh: Pick<VantleSsh, 'putHomeSecretFile'>) {
     this.#ssh = ssh;
@@ -52,6 +52,11 @@ export class LocalGitIdentity {
     return file;
   }
 
+  /** The Vantle may be another machine by now. */
+  forget(vantleId: string): void {
+    this.#written.delete(vantleId);
+  }
+
   /** Only keys that the user trusts already; none is fetched. */
   async #shareHostKeys(vantleId: string): Promise<void> {
     const known = await run('ssh-keygen', ['-F', GITHUB_HOST], 5_000, 32_768);
@@ -63,10 +68,11 @@ export class LocalGitIdentity {
 
   /** Whether the Vantle had something else. */
   async #put(vantleId: string, file: string, text: string, mark: string): Promise<boolean> {
-    const key = `${vantleId}\n${file}`;
-    if (this.#written.get(key) === mark) return false;
+    const written = this.#written.get(vantleId) ?? new Map<string, string>();
+    this.#written.set(vantleId, written);
+    if (written.get(file) === mark) return false;
     await this.#ssh.putHomeSecretFile(vantleId, file, text);
-    this.#written.set(key, mark);
+    written.set(file, mark);
     return true;
   }
 }

@@ -173,6 +173,12 @@ test('A Vantle gets the key that GitHub accepts from here, unless a passphrase k
   origin('https://github.com/ada/engine');
   expect(await identity.lend(VANTLE, repository)).toBe('.ssh/reroruv-local-github');
   expect(written.get('.ssh/reroruv-local-github')).toBe(readFileSync(key, 'utf8'));
+  written.clear();
+  await identity.lend(VANTLE, repository);
+  expect(written.size).toBe(0);
+  identity.forget(VANTLE);
+  await identity.lend(VANTLE, repository);
+  expect(written.has('.ssh/reroruv-local-github')).toBe(true);
   accepts(makeKey('secret'));
   expect(await identity.lend(VANTLE, repository)).toBe('.ssh/reroruv-local-github.pub');
   expect(written.get('.ssh/reroruv-local-github.pub')).toBe(readFileSync(`${key}.pub`, 'utf8'));

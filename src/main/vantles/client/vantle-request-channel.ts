@@ -127,7 +127,7 @@ export class VantleRequestChannel {
   async #attach(vantleId: string, kind: Kind, signal: AbortSignal): Promise<AttachedService> {
     const shell = await remoteShell(this.#ssh, vantleId);
     const launch = await this.#ssh.prepare(vantleId, { command: remoteServiceCommand(shell, ['attach']) });
-    const service = new AttachedService(launch, signal);
+    const service = await AttachedService.start(launch, signal);
     this.#ending.add(service.ended);
     void service.ended.then(() => this.#ending.delete(service.ended));
     try {
