@@ -140,7 +140,8 @@ export class ModelServer {
       receivedAt: Date.now(),
     };
     this.requests.push(asked);
-    const isSideJob = asked.tools.length === 0;
+    // Codex offers its tools for the app's question after a turn, too.
+    const isSideJob = asked.tools.length === 0 || asked.text.includes('message states something lasting');
     const step = (isSideJob && (this.sideAnswer ? this.sideAnswer(asked) : { text: SIDE_TEXT })) ||
       (await this.decide?.(asked)) ||
       this.#steps.shift() || { text: OVER };
