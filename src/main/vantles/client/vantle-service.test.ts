@@ -107,6 +107,23 @@ test('Runs start, tell what they print and are stopped', async () => {
   expect(await update).toEqual([]);
 }, 30_000);
 
+test('Without a lasting connection each request goes alone', async () => {
+  const prepare = ssh.prepare.bind(ssh);
+  const refusing = vi.spyOn(ssh, 'prepare').mockImplementation(async (vantleId, options) => {
+    if (options?.command?.includes('attach')) throw new Error('No more sessions');
+    return prepare(vantleId, options);
+  });
+  const service = open();
+  const root = join(machine.home, 'alone');
+  expect(await service.workspace(VANTLE, { operation: 'ensure', root })).toEqual({ root });
+  expect(await service.runs(VANTLE)).toEqual([]);
+  const list = { root, projectId: 'p', channel: 'projectFiles:list', args: [''] };
+  expect(await service.rootOperation(VANTLE, list)).toEqual([]);
+  const tries = () => refusing.mock.calls.filter(([, options]) => options?.command?.includes('attach')).length;
+  expect(tries()).toBe(2);
+  refusing.mockRestore();
+}, 30_000);
+
 test('A new app replaces the service, and stops only the runs that nobody follows', async () => {
   const text = `${bundle.text}// next\n`;
   const next = { text, revision: serviceBundleRevision(text) };

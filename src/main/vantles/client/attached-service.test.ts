@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest';
+import { AttachedService } from './attached-service.ts';
+
+/** Does what each line asks for, one after the other. */
+const PROGRAM = `
+(async () => {
+  for await (const line of require('readline').createInterface({ input: process.stdin })) {
+    const [word, text] = line.split(' ');
+    if (word === 'say') process.stdout.write(text.replaceAll('|', '\\n'));
+    if (word === 'wait') {
+      await new Promise((resolve) => setTimeout(resolve, Number(text)));
+      process.stdout.write('late\\n');
+    }
+    if (word === 'fail') { process.stderr.write('No room\\n'); process.exit(3); }
+    if (word === 'flood') for (let at = 0; at < 17; at += 1) process.stdout.write('x'.repeat(1024 ** 2));
+  }
+})();`;
+
+async function start(signal = new AbortController().signal) {
+  const dispose = vi.fn(async () => undefined);
+  const launch = { executable: process.execPath, args: ['-e', PROGRAM], env: {}, dispose };
+  return { service: await AttachedService.start(launch, signal), dispose };
+}
+
+test('Each request gets its own answer, however the answers arrive', async () => {
+  const { service, dispose } = await start();
+  // The first answer comes in two pieces, and the second together with its end and an empty line.
+  const answers = ['say fir', 'say st||second|', 'say third|'].map((line) => service.request(line, 9_000));
+  expect(await Promise.all(answers.slice(0, 2))).toEqual(['first', 'second']);
+  expect(await answers[2]).toBe('third');
+  service.close('Enough');
+  await service.ended;
+  expect(dispose).toHaveBeenCalledOnce();
+  await expect(service.request('say no|', 9_000)).rejects.toThrow('The Vantle channel closed.');
+});
+
+test('A request has its time from when its turn comes, and one that takes longer ends all', async () => {
+  const { service } = await start();
+  const long = service.request('wait 700', 9_000);
+  expect(await Promise.all([long, service.request('say short|', 600)])).toEqual(['late', 'short']);
+  const waiting = [service.request('wait 2000', 100), service.request('say next|', 9_000)];
+  const ends = await Promise.allSettled(waiting);
+  expect(ends.map((end) => end.status === 'rejected' && String(end.reason))).toEqual([
+    'Error: The Vantle did not answer in time.',
+    'Error: The Vantle did not answer in time.',
+  ]);
+});
+
+test('Whoever waits learns why it ended', async () => {
+  for (const [line, reason] of [
+    ['fail', 'No room'],
+    ['flood', 'The Vantle answer exceeded the size limit.'],
+  ] as const) {
+    const { service } = await start();
+    await expect(service.request(line, 9_000)).rejects.toThrow(reason);
+  }
+  const closing = new AbortController();
+  const { service, dispose } = await start(closing.signal);
+  const waiting = service.request('wait 5000', 9_000);
+  closing.abort(new Error('The app is closing.'));
+  await expect(waiting).rejects.toThrow('The app is closing.');
+  await service.ended;
+  expect(dispose).toHaveBeenCalledOnce();
+});
