@@ -14,6 +14,7 @@ import { conversationAnswers } from './conversation-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
 import { planningAnswers } from './planning-answers.ts';
+import { SEARCH_ANSWERS } from './search-answers.ts';
 import { plannedWorld } from './planning-fixtures.ts';
 import { recordAnswers } from './record-answers.ts';
 import { runningAnswers } from './running-answers.ts';
@@ -52,6 +53,7 @@ export class StandIn {
       ...harnessAnswers(this),
       ...unattendedAnswers(this),
       ...planningAnswers(this),
+      ...SEARCH_ANSWERS,
       ...assistantAnswers(this),
       ...updateAnswers(this),
     };
