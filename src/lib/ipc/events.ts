@@ -1,4 +1,5 @@
 import type { SearchProgress } from '../types/search-model.ts';
+import type { SpeechEvent } from '../types/speech.ts';
 import type { EngineEvent } from '../types/agent-event.ts';
 import type { AppConfig } from '../types/app-config.ts';
 import type { AppControlRequest } from '../types/tools/app-control.ts';
@@ -21,6 +22,13 @@ import type {
   PopupWindowAction,
 } from '../types/browser/browser-windows.ts';
 import type { BrowserDownload, BrowserSitePermissions } from '../types/browser/browser-chrome.ts';
+import type {
+  BrowserExtensionView,
+  ExtensionActivityEntry,
+  ExtensionInstallProgress,
+  ExtensionSidePanel,
+} from '../types/extension.ts';
+import type { WorkMove } from '../types/design.ts';
 import type { FollowUpNotice } from '../types/follow-up.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
@@ -37,7 +45,7 @@ import type { OAuthLoginEvent } from '../types/providers/provider-account.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
 import type { SkillUpdateStatus } from '../types/tools/skill-market.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
-import type { Thread, ThreadAddress } from '../types/thread.ts';
+import type { AuthoredWorkKind, Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
 import type { UpdateWaiting, UpdaterStatus } from '../types/updater.ts';
 import type { McpOAuthEvent } from '../types/utility.ts';
@@ -102,18 +110,19 @@ export const appEvents = {
   'browser:permissionRequest': channel<(prompt: BrowserPermissionPrompt | null) => void>(),
   'browser:downloadRemoved': channel<(id: string) => void>(),
   'browser:inspectEvent': channel(),
-  'browser:extensions': channel(),
-  'browser:extensionActivity': channel(),
-  'browser:extensionInstallProgress': channel(),
-  'browser:extensionSidePanels': channel(),
+  'browser:extensions': channel<(extensions: BrowserExtensionView[]) => void>(),
+  'browser:extensionActivity': channel<(entry: ExtensionActivityEntry) => void>(),
+  'browser:extensionInstallProgress': channel<(progress: ExtensionInstallProgress) => void>(),
+  'browser:extensionSidePanels': channel<(panels: ExtensionSidePanel[]) => void>(),
   'computerUse:pipFrame': channel(),
   'computerUse:pipState': channel(),
   'config:changed': channel<(appConfig: AppConfig) => void>(),
-  'design:workGroupsChanged': channel(),
-  'design:screenBoardChanged': channel(),
-  'design:workRelocated': channel(),
-  'design:historyChanged': channel(),
-  'design:threadKindChanged': channel(),
+  'design:workGroupsChanged': channel<(projectId: string, kind: AuthoredWorkKind, updatedAt: number) => void>(),
+  'design:screenBoardChanged': channel<(projectId: string, directory: string, updatedAt: number) => void>(),
+  'design:workRelocated': channel<(projectId: string, moves: WorkMove[]) => void>(),
+  'design:historyChanged': channel<(projectId: string, directory: string) => void>(),
+  'design:threadKindChanged':
+    channel<(projectId: string, threadId: string, kind: AuthoredWorkKind, kinds: AuthoredWorkKind[]) => void>(),
   'display:target': channel(),
   'display:activity': channel(),
   'display:available': channel(),
@@ -140,7 +149,7 @@ export const appEvents = {
   'scope:worktree:progress': channel<(progress: ScopeWorktreeProgress) => void>(),
   'screenshot:captured': channel(),
   'search:progress': channel<(progress: SearchProgress) => void>(),
-  'speech:event': channel(),
+  'speech:event': channel<(event: SpeechEvent) => void>(),
   'tdlCleanup:progress': channel<(progress: TdlCleanupProgress) => void>(),
   'tdlCleanup:stateChanged': channel<(state: TdlCleanupState) => void>(),
   'thread:updated': channel<(thread: Thread) => void>(),

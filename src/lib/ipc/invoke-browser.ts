@@ -29,6 +29,17 @@ import type {
   GlobalBrowserTabsSnapshot,
 } from '../types/browser/browser-library.ts';
 import type { ThreadBrowserPage } from '../types/browser/browser-agent.ts';
+import type {
+  BrowserExtensionBarMenuChoice,
+  BrowserExtensionBarMenuInput,
+  BrowserExtensionMenuChoice,
+  BrowserExtensionMenuInput,
+  BrowserExtensionView,
+  DarkReaderTabAction,
+  DarkReaderTabState,
+  ExtensionInstallInput,
+  ExtensionUpdatePatch,
+} from '../types/extension.ts';
 import { channel } from './channel.ts';
 
 export const invokeBrowserContract = {
@@ -72,7 +83,7 @@ export const invokeBrowserContract = {
         state: SitePermissionState,
       ) => void
     >(),
-  'browser:darkReaderTabScope': channel(),
+  'browser:darkReaderTabScope': channel<(tabId: string, action: DarkReaderTabAction) => DarkReaderTabState>(),
   'browser:inspectSetArmed': channel(),
   'browser:inspectFocus': channel(),
   /** The side window's id; null when none came of it. The tab stays. */
@@ -80,7 +91,8 @@ export const invokeBrowserContract = {
   /** Without a box it keeps its own. */
   'browser:openPopupAsTab': channel<(popupId: string, duplicate: boolean, boxId?: string | null) => void>(),
   'browser:popupWindowMenu': channel<(popupId: string, x: number, y: number) => void>(),
-  'browser:openExtensionPage': channel(),
+  /** The address of its options page in the global browser; null when it has none there. */
+  'browser:openExtensionPage': channel<(extensionId: string, boxId?: string | null) => string | null>(),
   /** Makes the hidden project that holds the conversations of the global browser's tabs. */
   'browser:ensureScope': channel<() => void>(),
   /** Until the tab's page ends, it is the one that this conversation's agent works on. */
@@ -133,15 +145,21 @@ export const invokeBrowserContract = {
   'browser:transportState': channel(),
   'browser:inspectSetMarkers': channel(),
   'browser:inspectSetTheme': channel(),
-  'browser:listExtensions': channel(),
-  'browser:installExtension': channel(),
-  'browser:updateExtension': channel(),
-  'browser:updateExtensionFromStore': channel(),
-  'browser:checkExtensionUpdates': channel(),
-  'browser:pickExtensionFolder': channel(),
-  'browser:uninstallExtension': channel(),
-  'browser:extensionMenu': channel(),
-  'browser:extensionBarMenu': channel(),
+  'browser:listExtensions': channel<() => BrowserExtensionView[]>(),
+  /** Settles when it is installed. The project is the one whose browser the page shows. */
+  'browser:installExtension': channel<(projectId: string, input: ExtensionInstallInput) => BrowserExtensionView>(),
+  'browser:updateExtension':
+    channel<(projectId: string, extensionId: string, patch: ExtensionUpdatePatch) => BrowserExtensionView>(),
+  'browser:updateExtensionFromStore': channel<(extensionId: string) => BrowserExtensionView>(),
+  'browser:checkExtensionUpdates': channel<() => void>(),
+  /** Null when the user chose none. */
+  'browser:pickExtensionFolder': channel<() => string | null>(),
+  'browser:uninstallExtension': channel<(extensionId: string) => void>(),
+  /** Changes nothing itself. */
+  'browser:extensionMenu':
+    channel<(input: BrowserExtensionMenuInput, x: number, y: number) => BrowserExtensionMenuChoice | null>(),
+  'browser:extensionBarMenu':
+    channel<(input: BrowserExtensionBarMenuInput, x: number, y: number) => BrowserExtensionBarMenuChoice | null>(),
   'browser:openExtensionPopup': channel(),
   'browser:listPopupWindows': channel<() => BrowserPopupWindow[]>(),
   'browser:showPopupWindow': channel<(popupId: string, frame: BrowserBounds) => void>(),
