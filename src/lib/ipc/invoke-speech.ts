@@ -1,56 +1,142 @@
+import type { LlamaRuntimeStatus } from '../types/local-ai.ts';
+import type {
+  DestructiveSpeechAction,
+  InstalledSpeechArtifact,
+  MlxMetalRuntimeStatus,
+  PlaybackSession,
+  SherpaRuntimeStatus,
+  SpeechAttempt,
+  SpeechCapability,
+  SpeechCapabilityReport,
+  SpeechCaptureStart,
+  SpeechCleanupMode,
+  SpeechCorrection,
+  SpeechHistoryPage,
+  SpeechLesson,
+  SpeechModelCatalog,
+  SpeechModelPathCheck,
+  SpeechRecording,
+  SpeechResult,
+  SpeechRuntime,
+  SpeechScope,
+  SpeechTranscription,
+  SpeechTranscripts,
+  SynthesizedSegment,
+} from '../types/speech.ts';
 import { channel } from './channel.ts';
 
+/** All but `speech:playgroundReadText` answer a result, and never fail otherwise. */
 export const invokeSpeechContract = {
-  'speech:getCapabilities': channel(),
-  'speech:getCatalog': channel(),
-  'speech:beginCapture': channel(),
-  'speech:beginNativeCapture': channel(),
-  'speech:armNativeCapture': channel(),
-  'speech:disarmNativeCapture': channel(),
-  'speech:ensureMicrophoneAccess': channel(),
-  'speech:recordPermissionFailure': channel(),
-  'speech:appendCapture': channel(),
-  'speech:finishCapture': channel(),
-  'speech:finishNativeCapture': channel(),
-  'speech:failCapture': channel(),
-  'speech:failNativeCapture': channel(),
-  'speech:markAttemptFailure': channel(),
-  'speech:discardCapture': channel(),
-  'speech:transcribe': channel(),
-  'speech:preloadAsr': channel(),
-  'speech:getHistory': channel(),
-  'speech:enforceHistoryLimit': channel(),
-  'speech:transcribeAudioToLlm': channel(),
-  'speech:validateModelPath': channel(),
-  'speech:importModel': channel(),
-  'speech:unregisterModel': channel(),
-  'speech:downloadArtifact': channel(),
-  'speech:cancelDownload': channel(),
-  'speech:cancelJob': channel(),
-  'speech:getLessons': channel(),
-  'speech:observeCorrection': channel(),
-  'speech:setLessonEnabled': channel(),
-  'speech:deleteLesson': channel(),
-  'speech:getLlamaRuntimeStatus': channel(),
-  'speech:downloadLlamaRuntime': channel(),
-  'speech:getMlxRuntimeStatus': channel(),
-  'speech:downloadMlxRuntime': channel(),
-  'speech:getSherpaRuntimeStatus': channel(),
-  'speech:downloadSherpaRuntime': channel(),
-  'speech:requestConfirmation': channel(),
-  'speech:deleteHistory': channel(),
-  'speech:deleteAllHistory': channel(),
-  'speech:readAudio': channel(),
-  'speech:exportRecording': channel(),
-  'speech:retryTranscription': channel(),
-  'speech:deleteArtifact': channel(),
-  'speech:preparePlayback': channel(),
-  'speech:synthesizePlaybackSegment': channel(),
-  'speech:cancelPlayback': channel(),
-  'speech:playgroundStage': channel(),
-  'speech:playgroundImportPath': channel(),
-  'speech:playgroundReadAudio': channel(),
-  'speech:playgroundTranscribe': channel(),
-  'speech:playgroundDiscard': channel(),
-  'speech:playgroundReadText': channel(),
+  'speech:getCapabilities': channel<() => SpeechResult<SpeechCapabilityReport>>(),
+  'speech:getCatalog': channel<() => SpeechResult<SpeechModelCatalog>>(),
+  /** A capture that the page records and sends in pieces. */
+  'speech:beginCapture': channel<(scope: SpeechScope, mimeType: string) => SpeechResult<SpeechCaptureStart>>(),
+  /** `pressedAt` is when the user pressed the key: the recorder keeps what was said since. */
+  'speech:beginNativeCapture': channel<(scope: SpeechScope, pressedAt?: number) => SpeechResult<SpeechCaptureStart>>(),
+  /** Makes the recorder ready while the user reaches for the key; answers whether this device has one. */
+  'speech:armNativeCapture': channel<() => SpeechResult<boolean>>(),
+  'speech:disarmNativeCapture': channel<() => SpeechResult<void>>(),
+  'speech:ensureMicrophoneAccess': channel<() => SpeechResult<{ granted: boolean; message?: string }>>(),
+  'speech:recordPermissionFailure': channel<(scope: SpeechScope, message: string) => SpeechResult<SpeechAttempt>>(),
+  /** At most `MAX_SPEECH_CHUNK_BYTES` at once, one after another; answers the bytes written so far. */
+  'speech:appendCapture': channel<(sessionId: string, audio: Uint8Array) => SpeechResult<number>>(),
+  'speech:finishCapture': channel<(sessionId: string, durationMs: number) => SpeechResult<SpeechAttempt>>(),
+  'speech:finishNativeCapture': channel<(sessionId: string, durationMs: number) => SpeechResult<SpeechAttempt>>(),
+  /** What was recorded is kept. */
+  'speech:failCapture': channel<(sessionId: string, message: string) => SpeechResult<SpeechAttempt>>(),
+  'speech:failNativeCapture': channel<(sessionId: string, message: string) => SpeechResult<SpeechAttempt>>(),
+  'speech:markAttemptFailure': channel<(attemptId: string, message: string) => SpeechResult<SpeechAttempt>>(),
+  /** The user abandons a dictation; nothing of it is kept. */
+  'speech:discardCapture': channel<(attemptId: string) => SpeechResult<void>>(),
+  'speech:transcribe':
+    channel<
+      (
+        attemptId: string,
+        runtime: SpeechRuntime,
+        artifactId: string,
+        language: string,
+        cleanupMode?: SpeechCleanupMode,
+      ) => SpeechResult<SpeechTranscription>
+    >(),
+  'speech:preloadAsr': channel<(runtime: SpeechRuntime, artifactId: string) => SpeechResult<void>>(),
+  'speech:getHistory': channel<(cursor?: string, limit?: number) => SpeechResult<SpeechHistoryPage>>(),
+  'speech:enforceHistoryLimit': channel<(limit: number) => SpeechResult<void>>(),
+  /** Sends the recording to the thread's model, if the user allows that in the settings. */
+  'speech:transcribeAudioToLlm':
+    channel<
+      (
+        attemptId: string,
+        scope: SpeechScope,
+        language: string,
+        cleanupMode?: SpeechCleanupMode,
+      ) => SpeechResult<SpeechTranscription>
+    >(),
+  'speech:validateModelPath': channel<(path: string) => SpeechResult<SpeechModelPathCheck>>(),
+  'speech:importModel':
+    channel<(path: string, capability?: SpeechCapability) => SpeechResult<InstalledSpeechArtifact>>(),
+  'speech:unregisterModel': channel<(artifactId: string, token: string) => SpeechResult<void>>(),
+  /** Answers once the model is installed; `speech:event` tells how it goes. */
+  'speech:downloadArtifact': channel<(artifactId: string, mode?: 'resume' | 'restart') => SpeechResult<void>>(),
+  'speech:cancelDownload': channel<(artifactId: string) => SpeechResult<boolean>>(),
+  'speech:cancelJob': channel<(jobId: string) => SpeechResult<boolean>>(),
+  'speech:getLessons': channel<(scope?: SpeechScope) => SpeechResult<SpeechLesson[]>>(),
+  /** Tells what the user made of a dictated text; answers what was learned. */
+  'speech:observeCorrection': channel<(correction: SpeechCorrection) => SpeechResult<SpeechLesson[]>>(),
+  'speech:setLessonEnabled': channel<(lessonId: string, enabled: boolean) => SpeechResult<SpeechLesson>>(),
+  'speech:deleteLesson': channel<(lessonId: string, token: string) => SpeechResult<void>>(),
+  'speech:getLlamaRuntimeStatus': channel<() => SpeechResult<LlamaRuntimeStatus>>(),
+  'speech:downloadLlamaRuntime': channel<() => SpeechResult<LlamaRuntimeStatus>>(),
+  'speech:getMlxRuntimeStatus': channel<() => SpeechResult<MlxMetalRuntimeStatus>>(),
+  'speech:downloadMlxRuntime': channel<() => SpeechResult<MlxMetalRuntimeStatus>>(),
+  'speech:getSherpaRuntimeStatus': channel<() => SpeechResult<SherpaRuntimeStatus>>(),
+  'speech:downloadSherpaRuntime': channel<() => SpeechResult<SherpaRuntimeStatus>>(),
+  /** A token for one deletion: `history-item` with the attempt's id, `all-history` with `all`, `lesson`, `model`. */
+  'speech:requestConfirmation': channel<(action: DestructiveSpeechAction, targetId: string) => SpeechResult<string>>(),
+  'speech:deleteHistory': channel<(attemptId: string, token: string) => SpeechResult<void>>(),
+  'speech:deleteAllHistory': channel<(token: string) => SpeechResult<void>>(),
+  'speech:readAudio': channel<(attemptId: string) => SpeechResult<SpeechRecording>>(),
+  /** Answers the path that the user chose; null when they changed their mind. */
+  'speech:exportRecording': channel<(attemptId: string) => SpeechResult<string | null>>(),
+  'speech:retryTranscription':
+    channel<
+      (
+        attemptId: string,
+        runtime: SpeechRuntime,
+        artifactId: string,
+        language: string,
+      ) => SpeechResult<SpeechTranscription>
+    >(),
+  'speech:deleteArtifact': channel<(artifactId: string, token: string) => SpeechResult<void>>(),
+  'speech:preparePlayback':
+    channel<(messageId: string, markdown: string, includeCodeBlocks: boolean) => SpeechResult<PlaybackSession>>(),
+  'speech:synthesizePlaybackSegment':
+    channel<
+      (
+        sessionId: string,
+        segmentIndex: number,
+        runtime: SpeechRuntime,
+        artifactId: string,
+        voiceId: string,
+      ) => SpeechResult<SynthesizedSegment>
+    >(),
+  'speech:cancelPlayback': channel<(sessionId?: string) => SpeechResult<boolean>>(),
+  'speech:playgroundStage':
+    channel<(audio: Uint8Array, mimeType: string) => SpeechResult<{ token: string; byteSize: number }>>(),
+  'speech:playgroundImportPath':
+    channel<(path: string) => SpeechResult<{ token: string; byteSize: number; fileName: string }>>(),
+  'speech:playgroundReadAudio': channel<(token: string) => SpeechResult<{ bytes: Uint8Array; mimeType: string }>>(),
+  'speech:playgroundTranscribe':
+    channel<
+      (
+        token: string,
+        runtime: SpeechRuntime,
+        artifactId: string,
+        language: string,
+        cleanupMode?: SpeechCleanupMode,
+      ) => SpeechResult<SpeechTranscripts>
+    >(),
+  'speech:playgroundDiscard': channel<(token: string) => SpeechResult<void>>(),
+  /** Null when the file holds no text that can be read aloud. */
+  'speech:playgroundReadText':
+    channel<(path: string) => { text: string; fileName: string; truncated: boolean } | null>(),
 };

@@ -45,3 +45,27 @@ export interface LocalAiModelLocation {
 export type LocalAiRepoDecision =
   | { kind: 'engine'; engine: LocalAiEngine; message: string }
   | { kind: 'unsupported' | 'unknown'; message: string };
+
+export interface LlamaRuntimeInstallation {
+  path: string;
+  source: 'environment' | 'managed' | 'canonical' | 'homebrew' | 'path';
+  realPath: string;
+  /** The release's tag, for the copy that the app installed. */
+  version?: string;
+}
+
+/** Which llama.cpp server the app uses for itself. */
+export interface LlamaRuntimeStatus {
+  available: boolean;
+  version?: string;
+  selectedPath?: string;
+  selectedBuild?: number;
+  /** The first is selected. */
+  installations: LlamaRuntimeInstallation[];
+  managedDir: string;
+  releaseTag: string;
+  /** Nothing was found, and there is something to download. */
+  downloadRequired: boolean;
+  downloadName?: string;
+  downloadByteSize?: number;
+}

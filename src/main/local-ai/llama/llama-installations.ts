@@ -1,18 +1,12 @@
 import { realpath } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
+import type { LlamaRuntimeInstallation } from '../../../lib/types/local-ai.ts';
 import { isExecutableFile } from '../executable-file.ts';
 
-/** The best first: what names an installation that is found in several ways. */
-const SOURCES = ['environment', 'managed', 'canonical', 'homebrew', 'path'] as const;
-type Source = (typeof SOURCES)[number];
+type Source = LlamaRuntimeInstallation['source'];
 
-export interface LlamaRuntimeInstallation {
-  path: string;
-  source: Source;
-  realPath: string;
-  /** The release's tag, for the copy that the app installed. */
-  version?: string;
-}
+/** The best first: what names an installation that is found in several ways. */
+const SOURCES: readonly Source[] = ['environment', 'managed', 'canonical', 'homebrew', 'path'];
 
 interface InstallationSearch {
   serverName: string;

@@ -3,6 +3,7 @@ import { chmod, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import type { LlamaRuntimeStatus } from '../../../lib/types/local-ai.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { OwnedProcessJournal } from '../../base/owned-process-journal.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
@@ -12,7 +13,7 @@ import { killTree } from '../../base/process-tree-stop.ts';
 import { runProgram } from '../../base/run-program.ts';
 import { isExecutableFile } from '../executable-file.ts';
 import { LLAMA_JOURNAL } from './llama-journal.ts';
-import { discoverInstallations, type LlamaRuntimeInstallation } from './llama-installations.ts';
+import { discoverInstallations } from './llama-installations.ts';
 import { LLAMA_RELEASE, type LlamaRelease, type LlamaRuntimeAsset } from './llama-release.ts';
 
 const VERSION_TIMEOUT_MS = 5_000;
@@ -20,21 +21,6 @@ const EXTRACT_TIMEOUT_MS = 300_000;
 const MAX_OUTPUT_BYTES = 65_536;
 const MAX_ERROR_CHARS = 2_000;
 const SEARCH_DEPTH = 4;
-
-export interface LlamaRuntimeStatus {
-  available: boolean;
-  version?: string;
-  selectedPath?: string;
-  selectedBuild?: number;
-  /** The first is selected. */
-  installations: LlamaRuntimeInstallation[];
-  managedDir: string;
-  releaseTag: string;
-  /** Nothing was found, and there is something to download. */
-  downloadRequired: boolean;
-  downloadName?: string;
-  downloadByteSize?: number;
-}
 
 interface LlamaRuntimeOptions {
   configRoot: string;
@@ -101,14 +87,14 @@ export class LlamaRuntimeService {
   }
 
   /** Installs the pinned release; callers that come meanwhile wait for the same. The user has agreed before. */
-  download(signal: AbortSignal): Promise<LlamaRuntimeStatus> {
+  download(signal: AbortSignal, onProgress?: (received: number) => void): Promise<LlamaRuntimeStatus> {
     return this.#downloads.run('runtime', async () => {
       const asset = this.#release.assets[this.#platformKey];
       if (!asset) throw new Error(`No packaged llama.cpp runtime for ${this.#platformKey}.`);
       const staging = join(this.#root, 'staging');
       await rm(staging, { recursive: true, force: true });
       try {
-        await this.#install(asset, staging, signal);
+        await this.#install(asset, staging, signal, onProgress);
       } finally {
         await rm(staging, { recursive: true, force: true }).catch(() => undefined);
       }
@@ -202,11 +188,16 @@ export class LlamaRuntimeService {
     return build;
   }
 
-  async #install(asset: LlamaRuntimeAsset, staging: string, signal: AbortSignal): Promise<void> {
+  async #install(
+    asset: LlamaRuntimeAsset,
+    staging: string,
+    signal: AbortSignal,
+    onProgress?: (received: number) => void,
+  ): Promise<void> {
     const unpacked = join(staging, 'unpacked');
     await mkdir(unpacked, { recursive: true });
     const archive = join(staging, asset.archiveName);
-    await fetchVerified(`${this.#release.baseUrl}/${asset.archiveName}`, asset, archive, signal);
+    await fetchVerified(`${this.#release.baseUrl}/${asset.archiveName}`, asset, archive, signal, onProgress);
     await extract(archive, unpacked, signal);
     const server = await this.#locateBinary(unpacked, false);
     if (this.#platform !== 'win32') await chmod(server, 0o755).catch(() => undefined);
@@ -263,6 +254,7 @@ async function fetchVerified(
   { byteSize, sha256 }: LlamaRuntimeAsset,
   path: string,
   signal: AbortSignal,
+  onProgress?: (received: number) => void,
 ): Promise<void> {
   const response = await fetch(url, { signal });
   if (!response.ok || !response.body) {
@@ -277,6 +269,7 @@ async function fetchVerified(
     if (received > byteSize) throw new Error('Download exceeded the expected size.');
     digest.update(chunk);
     await file.writeFile(chunk);
+    onProgress?.(received);
   }
   if (digest.digest('hex') !== sha256)
     throw new Error('The llama.cpp runtime download failed its checksum verification.');
