@@ -29,6 +29,7 @@ import type {
   ExtensionSidePanel,
 } from '../types/extension.ts';
 import type { WorkMove } from '../types/design.ts';
+import type { WorkMove } from '../types/design.ts';
 import type { FollowUpNotice } from '../types/follow-up.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {

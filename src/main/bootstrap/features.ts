@@ -36,6 +36,7 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   );
   const browser = await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
   await install('search', import('../search/install.ts'), (it) => it.installSearch(core));
+  await install('design studio', import('../design/install.ts'), (it) => it.installDesign(core, utilities, browser));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));
   const language = await install('language servers', import('../language/install.ts'), (it) =>

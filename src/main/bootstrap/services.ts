@@ -434,6 +434,7 @@ export function createServices({
         threadSearch,
         checkpointManager,
         repositoryService,
+        directoryPreviews: directoryPreviewService,
         scopeManager,
         scopeRoots,
         scopeWorktrees,

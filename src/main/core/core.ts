@@ -40,6 +40,7 @@ import type { AssignmentWorkerScopeService } from '../workspaces/assignment-work
 import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
 import type { ScopeToolService } from '../workspaces/scope-tool-service.ts';
 import type { ScopeWorktreeService } from '../workspaces/scope-worktree/scope-worktree-service.ts';
+import type { DirectoryPreviews } from './directory-previews.ts';
 import type { FirstUse } from './first-use.ts';
 import type { HandlerFunctions } from './handler-context.ts';
 import type { CoreHooks } from './hooks.ts';
@@ -106,6 +107,7 @@ export interface Core extends HandlerFunctions {
   };
   readonly checkpointManager: CheckpointManager;
   readonly repositoryService: RepositoryService;
+  readonly directoryPreviews: DirectoryPreviews;
   readonly scopeManager: ScopeManager;
   readonly scopeRoots: ThreadScopeRootProvider;
   readonly scopeWorktrees: ScopeWorktreeService;

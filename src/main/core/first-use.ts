@@ -4,6 +4,8 @@ type AsyncMethod = (...args: never[]) => Promise<unknown>;
 
 /** The large part of a feature, whose code is loaded when somebody first needs it. */
 export class FirstUse<Feature> {
+  /** Resolves when it is loaded, which waiting for this does not bring about. */
+  readonly whenLoaded: Promise<Feature>;
   readonly #name: string;
   readonly #load: () => Promise<Feature>;
   #loading: Promise<Feature> | undefined;
@@ -11,7 +13,13 @@ export class FirstUse<Feature> {
 
   constructor(name: string, load: () => Promise<Feature>) {
     this.#name = name;
-    this.#load = load;
+    const { promise, resolve } = Promise.withResolvers<Feature>();
+    this.whenLoaded = promise;
+    this.#load = async () => {
+      const feature = await load();
+      resolve(feature);
+      return feature;
+    };
   }
 
   /** Undefined until it was used: for hooks and questions that need not wake it. */

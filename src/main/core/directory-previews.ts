@@ -1,0 +1,19 @@
+export interface PreviewRegistration {
+  /** Ends in `/`. */
+  url: string;
+  /** Canonical. */
+  root: string;
+  port: number;
+}
+
+/** Serves folders to browsers on this computer, each at an origin of its own. */
+export interface DirectoryPreviews {
+  /** The folder's running server, or a new one, which takes the port if it is free. */
+  open(directory: string, options?: { port?: number | null }): Promise<PreviewRegistration>;
+  /** Of a folder that is served already, by its canonical path. */
+  registrationFor(root: string): PreviewRegistration | undefined;
+  /** The canonical folder behind an origin. */
+  rootForOrigin(origin: string): string | undefined;
+  /** The folder has moved; its server goes on at the same origin. */
+  relocate(from: string, to: string): Promise<void>;
+}
