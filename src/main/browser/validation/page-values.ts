@@ -1,13 +1,12 @@
 /** What the pages send to go into a tab's page, as a script's data or a style. */
 
+import { MAX_PLAYBACK_RATE, MIN_PLAYBACK_RATE } from '../../../lib/design/composition-scripts.ts';
 import type { BrowserScrollbarTheme, InspectorMarker } from '../../../lib/types/browser/browser.ts';
 import { isRecord } from '../../../lib/validation.ts';
 
 const INSPECTOR_MARKER_ID_PATTERN = /^[\w:.-]{1,128}$/;
 const MAX_MARKERS = 40;
 const MAX_MARKER_TEXT_LENGTH = 2_000;
-const MIN_PLAYBACK_RATE = 0.1;
-const MAX_PLAYBACK_RATE = 4;
 const COLOUR = /^(#[\da-f]{3,8}|(rgba?|hsla?|oklch|oklab)\([\d\s.,%/-]{1,60}\))$/i;
 
 export function validateInspectorMarkers(value: unknown): InspectorMarker[] {
