@@ -9,10 +9,10 @@ export function isGgufName(name: string): boolean {
 }
 
 /** The model inside a model's folder. */
-export async function locateGgufModel(folder: string): Promise<string> {
+export async function locateGgufModel(folder: string, kind = 'embedding'): Promise<string> {
   const entries = await readdir(folder, { withFileTypes: true });
   const model = entries.find((entry) => (entry.isFile() || entry.isSymbolicLink()) && isGgufName(entry.name));
-  if (!model) throw new Error('The embedding model folder does not contain a GGUF file.');
+  if (!model) throw new Error(`The ${kind} model folder does not contain a GGUF file.`);
   const path = join(folder, model.name);
   await access(path, constants.R_OK);
   return path;
