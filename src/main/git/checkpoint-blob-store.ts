@@ -29,7 +29,7 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   }
 
   async put(hash: string, content: Uint8Array): Promise<void> {
-    assertHash(hash);
+    assertBlobName(hash);
     keepBlob(this.#directory, hash, content);
   }
 
@@ -41,7 +41,7 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   }
 
   async get(hash: string): Promise<Uint8Array | undefined> {
-    assertHash(hash);
+    assertBlobName(hash);
     return readOrNothing(join(this.#directory, hash));
   }
 
@@ -55,7 +55,7 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   }
 }
 
-function assertHash(hash: string): void {
+export function assertBlobName(hash: string): void {
   if (!/^[0-9a-f]{64}$/.test(hash)) throw new Error('A checkpoint blob is named by the SHA-256 of its content');
 }
 
@@ -92,7 +92,7 @@ function writeWhole(path: string, content: Uint8Array): void {
   }
 }
 
-async function readOrNothing(path: string): Promise<Buffer | undefined> {
+export async function readOrNothing(path: string): Promise<Buffer | undefined> {
   try {
     return await readFile(path);
   } catch (error) {

@@ -24,7 +24,6 @@ export interface ProjectDeletionServices {
       onProgress: (done: number, total: number) => void,
     ): Promise<{ swept: number; unresolved: number }>;
   };
-  designService?: () => { forgetProject(projectId: string): void | Promise<void> } | undefined;
   projectFilesService?: { disposeProject(projectId: string): void };
   /** Before the threads go. */
   onDeleting?: (projectId: string) => Promise<void>;
@@ -87,7 +86,6 @@ export async function deleteProjectCascade(
 
   enter('cleanup');
   services.scopeManager.forgetProject(projectId);
-  await services.designService?.()?.forgetProject(projectId);
   await services.onDeleted?.(projectId);
   services.projectFilesService?.disposeProject(projectId);
   await purgeTrees(services.backgroundIo, [join(services.configRoot, 'projects', projectId)], true, log);

@@ -1,0 +1,129 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testDatabase } from '../../database/test-database.ts';
+import { DesignHistoryService, type DesignHistoryTarget } from './design-history-service.ts';
+
+async function start() {
+  const home = mkdtempSync(join(tmpdir(), 'history-'));
+  vi.stubEnv('RERORUV_CONFIG_ROOT', join(home, 'config'));
+  const database = await testDatabase();
+  database.run(
+    `INSERT INTO projects (id, name, path, source, provider_id, workflow_id, thread_limit, created_at, updated_at)
+     VALUES ('shop', 'Shop', ?, 'local', '', '', 70, 1, 1)`,
+    join(home, 'shop'),
+  );
+  const history = new DesignHistoryService(database, join(home, 'config'));
+  const targetOf = (directory: string): DesignHistoryTarget => ({
+    projectId: 'shop',
+    projectPath: join(home, 'shop'),
+    folder: directory,
+    directory,
+    absolute: join(home, 'shop', directory),
+    gitMode: false,
+  });
+  const target = targetOf('.tdl/designs/home');
+  mkdirSync(target.absolute, { recursive: true });
+  return {
+    home,
+    database,
+    history,
+    target,
+    targetOf,
+    write: (page: string, text: string) => writeFileSync(join(target.absolute, page), text),
+    read: (page: string) => readFileSync(join(target.absolute, page), 'utf8'),
+    look: () => history.state(target, 'user'),
+    [Symbol.dispose]() {
+      void database.close();
+      rmSync(home, { recursive: true });
+      vi.unstubAllEnvs();
+    },
+  };
+}
+
+test('a folder goes back and forth byte for byte, and an edit after going back drops what was undone', async () => {
+  using studio = await start();
+  const { history, target, write, read, look } = studio;
+  write('index.html', 'one');
+  await look();
+  expect((await look()).revisions).toHaveLength(1);
+  write('index.html', 'two \u0000 bytes');
+  write('about.html', 'about');
+  const [first, second] = (await look()).revisions;
+
+  const undone = await history.restore(target, first?.id ?? '');
+  expect(undone).toMatchObject({ cursorIndex: 0, canUndo: false, canRedo: true });
+  expect([read('index.html'), existsSync(join(target.absolute, 'about.html'))]).toEqual(['one', false]);
+  await history.restore(target, second?.id ?? '');
+  expect([read('index.html'), read('about.html')]).toEqual(['two \u0000 bytes', 'about']);
+
+  await history.restore(target, first?.id ?? '');
+  write('index.html', 'three');
+  await expect(history.restore(target, second?.id ?? '')).rejects.toThrow('That point in the history is gone.');
+  expect((await look()).revisions.map(({ id }) => id)).not.toContain(second?.id);
+
+  const named = await history.checkpoint(target, 'index.html', ' Hero\n title ');
+  expect(named.revisions.at(-1)).toMatchObject({ label: 'Hero title', checkpointEntry: 'index.html' });
+  const again = await history.checkpoint(target, 'index.html', 'Other');
+  expect(again.revisions.at(-1)?.label).toBe('Hero title');
+  await expect(history.checkpoint(target, 'style.css', 'x')).rejects.toThrow('Checkpoint requires a screen');
+  await expect(history.checkpoint(target, 'gone.html', 'x')).rejects.toThrow('Checkpoint screen is missing');
+});
+
+test('one page goes back alone, and the folder finds its place again', async () => {
+  using studio = await start();
+  const { history, target, write, read, look } = studio;
+  for (const [a, b] of [
+    ['a1', 'b1'],
+    ['a2', 'b1'],
+    ['a2', 'b2'],
+  ] as const) {
+    write('a.html', a);
+    write('b.html', b);
+    await look();
+  }
+  const [first, second, third] = (await look()).revisions;
+  const back = await history.restoreFile(target, first?.id ?? '', 'a.html');
+  expect([read('a.html'), read('b.html')]).toEqual(['a1', 'b2']);
+  expect(back.history).toMatchObject({ modified: true, cursorId: third?.id });
+  expect(back.page).toMatchObject({ cursorIndex: 0, canUndo: false, canRedo: true });
+  expect((await look()).revisions).toHaveLength(3);
+  const forth = await history.restoreFile(target, second?.id ?? '', 'a.html');
+  expect(forth.history).toMatchObject({ modified: false, cursorId: third?.id });
+
+  write('c.html', 'new');
+  const page = await history.pageState(target, 'c.html');
+  expect(page.revisions.map(({ present }) => present)).toEqual([false, true]);
+  await history.restoreFile(target, page.revisions[0]?.revisionId ?? '', 'c.html');
+  expect(existsSync(join(target.absolute, 'c.html'))).toBe(false);
+});
+
+test('history follows a moved folder, also onto the name of one that vanished, and outlives a disk that is away', async () => {
+  using studio = await start();
+  const { home, history, target, targetOf, write, look } = studio;
+  write('index.html', 'one');
+  await look();
+  const other = targetOf('.tdl/designs/landing');
+  mkdirSync(other.absolute);
+  writeFileSync(join(other.absolute, 'index.html'), 'old');
+  await history.state(other, 'user');
+  rmSync(other.absolute, { recursive: true });
+
+  const move = async () => renameSync(target.absolute, other.absolute);
+  const undo = async () => renameSync(other.absolute, target.absolute);
+  await history.relocateFolder(target, other.folder, move, undo);
+  writeFileSync(join(other.absolute, 'index.html'), 'two');
+  const moved = await history.state(other, 'user');
+  expect(moved.revisions).toHaveLength(2);
+  await history.restore(other, moved.revisions[0]?.id ?? '');
+  expect(readFileSync(join(other.absolute, 'index.html'), 'utf8')).toBe('one');
+
+  renameSync(join(home, 'shop'), join(home, 'away'));
+  await history.reconcile();
+  expect((await history.state(other, 'user')).revisions).toHaveLength(2);
+  renameSync(join(home, 'away'), join(home, 'shop'));
+  rmSync(other.absolute, { recursive: true });
+  await history.reconcile();
+  expect((await history.state(other, 'user')).revisions).toHaveLength(0);
+});

@@ -1,0 +1,464 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import { isAbsolute, join, posix, relative, resolve } from 'node:path';
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { designScreenName, isDesignScreenEntry } from '../../../lib/design/screen-entries.ts';
+import type { CheckpointSnapshot } from '../../../lib/types/checkpoint.ts';
+import type {
+  HistoryCause,
+  PageHistory,
+  PageRevision,
+  WorkHistory,
+  WorkHistoryFile,
+} from '../../../lib/types/design.ts';
+import { isInside } from '../../base/contained-path.ts';
+import { Logger } from '../../base/logger.ts';
+import type { Database } from '../../database/database.ts';
+import { ProjectRepo } from '../../database/repositories/project-repo.ts';
+import { ChangeTrackingService } from '../../git/change-tracking-service.ts';
+import { hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
+import { isFolder } from '../roots/work-folders.ts';
+import { DesignHistoryBlobStore } from './design-history-blob-store.ts';
+import {
+  type DesignRevision,
+  DesignRevisionRepo,
+  type FileState,
+  type HistoryFolder,
+  type RevisionFiles,
+} from './design-revision-repo.ts';
+
+/** The folder whose history is asked for. */
+export interface DesignHistoryTarget extends HistoryFolder {
+  /** The checkout that the folder lies in. */
+  projectPath: string;
+  /** As answers name it. */
+  directory: string;
+  absolute: string;
+  gitMode: boolean;
+}
+
+interface Step {
+  entry: string;
+  label: string;
+}
+
+interface CaptureOptions {
+  cause: HistoryCause;
+  step?: Step;
+  /** A page was just restored from it. */
+  preferred?: DesignRevision;
+}
+
+/** Timelines are read whole, so no folder keeps more. */
+const MAX_REVISIONS = 200;
+const MAX_LABEL = 160;
+const GIT_TIMEOUT_MS = 10_000;
+const FOLDERS_AT_ONCE = 100;
+
+/**
+ * A timeline for each design and video that git does not keep: whoever looks at it has the folder's present state recorded, and the
+ * folder or one page of it goes back and forth on it.
+ */
+export class DesignHistoryService {
+  readonly #repo: DesignRevisionRepo;
+  readonly #projects: ProjectRepo;
+  readonly #configRoot: string;
+  readonly #trackers = new Map<string, ChangeTrackingService>();
+  readonly #queue = new KeyedQueue();
+
+  constructor(database: Database, configRoot: string) {
+    this.#repo = new DesignRevisionRepo(database);
+    this.#projects = new ProjectRepo(database);
+    this.#configRoot = configRoot;
+  }
+
+  state(target: DesignHistoryTarget, cause: HistoryCause): Promise<WorkHistory> {
+    return this.#exclusive(target, async () => {
+      if (await this.#isGitBacked(target)) return gitOwned(target);
+      return this.#readState(target, !(await this.#captureOrDrop(target, { cause })));
+    });
+  }
+
+  /** Names the folder's state as a step that was finished. */
+  async checkpoint(target: DesignHistoryTarget, entry: string, label: string): Promise<WorkHistory> {
+    if (!isPage(entry)) throw new Error('Checkpoint requires a screen');
+    const plain = label.replaceAll(/\s+/g, ' ').trim();
+    if (plain === '' || label.length > MAX_LABEL) throw new Error('Checkpoint requires a short step name');
+    return this.#exclusive(target, async () => {
+      if (await this.#isGitBacked(target)) return gitOwned(target);
+      await this.#capture(target, { cause: 'agent', step: { entry, label: plain } });
+      return this.#readState(target, false);
+    });
+  }
+
+  restore(target: DesignHistoryTarget, revisionId: string): Promise<WorkHistory> {
+    return this.#exclusive(target, async () => {
+      if (await this.#isGitBacked(target)) return gitOwned(target);
+      await this.#putBack(target, revisionId);
+      this.#repo.clearPageCursors(target);
+      this.#repo.setCursor(target, revisionId);
+      return this.#readState(target, false);
+    });
+  }
+
+  async pageState(target: DesignHistoryTarget, path: string): Promise<PageHistory> {
+    if (!isPage(path)) throw new Error('History requires a screen');
+    return this.#exclusive(target, async () => {
+      if (await this.#isGitBacked(target)) return gitOwnedPage(target, path);
+      await this.#captureOrDrop(target, { cause: 'user' });
+      return this.#readPageState(target, path);
+    });
+  }
+
+  /** Every other page stays as it is. */
+  async restoreFile(
+    target: DesignHistoryTarget,
+    revisionId: string,
+    path: string,
+  ): Promise<{ history: WorkHistory; page: PageHistory }> {
+    if (!isPage(path)) throw new Error('That page is not part of this design.');
+    return this.#exclusive(target, async () => {
+      if (await this.#isGitBacked(target)) return { history: gitOwned(target), page: gitOwnedPage(target, path) };
+      const preferred = await this.#putBack(target, revisionId, path);
+      this.#repo.setPageCursor(target, path, revisionId);
+      const isExact = await this.#capture(target, { cause: 'user', preferred });
+      return { history: await this.#readState(target, !isExact), page: await this.#readPageState(target, path) };
+    });
+  }
+
+  /** `move` moves the folder on disk, and `undo` moves it back should its history not follow. */
+  relocateFolder(
+    { projectId, folder }: HistoryFolder,
+    to: string,
+    move: () => Promise<void>,
+    undo: () => Promise<void>,
+  ): Promise<void> {
+    const [old, moved] = [
+      { projectId, folder },
+      { projectId, folder: to },
+    ];
+    return this.#exclusive(old, () =>
+      this.#exclusive(moved, async () => {
+        await move();
+        const [from, into] = [blobsOf(old), blobsOf(moved)];
+        let hasMovedBlobs = false;
+        try {
+          hasMovedBlobs = await from.moveTo(into);
+          await this.#repo.moveFolder(old, to);
+        } catch (error) {
+          if (hasMovedBlobs) await into.moveTo(from);
+          await undo();
+          throw error;
+        }
+        this.#trackers.delete(keyOf(old));
+        this.#trackers.delete(keyOf(moved));
+      }),
+    );
+  }
+
+  /** Drops the history of folders that are gone. */
+  async reconcile(): Promise<void> {
+    let last: HistoryFolder = { projectId: '', folder: '' };
+    for (;;) {
+      const folders = await this.#repo.foldersAfter(last, FOLDERS_AT_ONCE);
+      for (const folder of folders) {
+        // Looked at again once nobody works on it: it may have come back.
+        if (await this.#isGone(folder))
+          await this.#exclusive(folder, async () => {
+            if (await this.#isGone(folder)) await this.#drop(folder);
+          });
+      }
+      const next = folders.at(-1);
+      if (!next) return;
+      last = next;
+    }
+  }
+
+  forgetProject(projectId: string): void {
+    this.#repo.deleteProject(projectId);
+    for (const key of this.#trackers.keys()) if (key.startsWith(`${projectId}\0`)) this.#trackers.delete(key);
+    rm(DesignHistoryBlobStore.projectDirectory(projectId), { recursive: true, force: true }).catch((error: unknown) =>
+      Logger.dev('Design history project blob collection was skipped:', error),
+    );
+  }
+
+  /** Answers whether the folder equals a revision now. */
+  async #capture(target: DesignHistoryTarget, { cause, step, preferred }: CaptureOptions): Promise<boolean> {
+    let present: CheckpointSnapshot;
+    try {
+      present = await this.#tracker(target).snapshot(target.absolute);
+    } catch (error) {
+      if (step) throw error;
+      Logger.dev('A design history capture was skipped:', error);
+      return true;
+    }
+    const files: RevisionFiles = Object.fromEntries(
+      Object.entries(present.files).map(([path, { hash, size, binary }]) => [path, { hash, size, binary }]),
+    );
+    const digest = digestOf(files);
+    if (step && !Object.hasOwn(files, step.entry))
+      throw new Error('Checkpoint screen is missing or cannot be captured');
+
+    const cursorId = await this.#repo.cursorId(target);
+    const current =
+      preferred?.digest === digest ? preferred : cursorId ? await this.#repo.get(target, cursorId) : undefined;
+    const match =
+      current?.digest === digest ? current : step ? undefined : await this.#repo.findByDigest(target, digest);
+    if (match) {
+      if (step) this.#repo.labelCheckpoint(target, match.id, step.label, step.entry);
+      if (match.id !== cursorId) this.#repo.setCursor(target, match.id);
+      return true;
+    }
+    // A mixture of known states, such as after a page went back alone: a revision of it would cut off those ahead.
+    if (!step && (await this.#isExplained(target, files))) return false;
+
+    const parent = current ?? (await this.#repo.latest(target));
+    const changedPaths = changedBetween(parent?.files ?? {}, files);
+    const revision: DesignRevision = {
+      projectId: target.projectId,
+      folder: target.folder,
+      id: randomUUID(),
+      sequence: (parent?.sequence ?? 0) + 1,
+      parentId: parent?.id ?? null,
+      cause,
+      ...(step && { label: step.label, checkpointEntry: step.entry }),
+      digest,
+      files,
+      skippedFiles: present.skippedFiles ?? [],
+      unavailableFiles: present.unavailableFiles ?? [],
+      changedFiles: changedPaths.length,
+      changedPaths,
+      fileCount: Object.keys(files).length,
+      totalBytes: Object.values(files).reduce((sum, { size }) => sum + size, 0),
+      createdAt: Date.now(),
+    };
+    this.#repo.append(revision, parent);
+    await this.#prune(target, revision.id);
+    return true;
+  }
+
+  /** A folder that is gone has no history any more, unless all of its project is out of reach. */
+  async #captureOrDrop(target: DesignHistoryTarget, options: CaptureOptions): Promise<boolean> {
+    if (await isFolder(target.absolute)) return this.#capture(target, options);
+    if (await isFolder(target.projectPath)) await this.#drop(target);
+    return true;
+  }
+
+  async #isExplained(target: DesignHistoryTarget, files: RevisionFiles): Promise<boolean> {
+    const total = await this.#repo.count(target);
+    if (total === 0) return false;
+    const known = new Map<string, { hashes: Set<string>; revisions: number }>();
+    for (const { path, hash, revisions } of await this.#repo.contents(target)) {
+      const states = known.get(path) ?? { hashes: new Set(), revisions: 0 };
+      states.hashes.add(hash);
+      states.revisions += revisions;
+      known.set(path, states);
+    }
+    return (
+      Object.entries(files).every(([path, { hash }]) => known.get(path)?.hashes.has(hash)) &&
+      [...known].every(([path, { revisions }]) => revisions < total || Object.hasOwn(files, path))
+    );
+  }
+
+  async #prune(target: DesignHistoryTarget, cursorId: string): Promise<void> {
+    this.#repo.pruneOldest(target, (await this.#repo.count(target)) - MAX_REVISIONS, cursorId);
+    try {
+      const contents = await this.#repo.contents(target);
+      // A read that failed must not cost every content.
+      if (contents.length > 0) await blobsOf(target).prune(new Set(contents.map(({ hash }) => hash)));
+    } catch (error) {
+      Logger.dev('Design history blob collection was skipped:', error);
+    }
+  }
+
+  /** The folder, or one page of it, as it was in the revision. Its present state is kept first. */
+  async #putBack(target: DesignHistoryTarget, revisionId: string, path?: string): Promise<DesignRevision> {
+    await this.#capture(target, { cause: 'user' });
+    const wanted = await this.#repo.get(target, revisionId);
+    if (!wanted) throw new Error('That point in the history is gone.');
+    await mkdir(target.absolute, { recursive: true });
+    const tracker = this.#tracker(target);
+    const present = await tracker.snapshot(target.absolute);
+    const before: CheckpointSnapshot = {
+      id: wanted.id,
+      projectRoot: present.projectRoot,
+      createdAt: wanted.createdAt,
+      files: Object.fromEntries(Object.entries(wanted.files).map(([name, file]) => [name, { path: name, ...file }])),
+    };
+    const leftOut = new Set([...wanted.skippedFiles, ...(present.skippedFiles ?? [])]);
+    const paths = path === undefined ? [...Object.keys(before.files), ...Object.keys(present.files)] : [path];
+    await tracker.restoreBefore(before, present, new Set(paths.filter((each) => !leftOut.has(each))));
+    return wanted;
+  }
+
+  async #readState(target: DesignHistoryTarget, modified: boolean): Promise<WorkHistory> {
+    const [revisions, cursorId, latest, contents] = await Promise.all([
+      this.#repo.summaries(target, MAX_REVISIONS + 1),
+      this.#repo.cursorId(target),
+      this.#repo.latest(target),
+      this.#repo.contents(target),
+    ]);
+    const cursorIndex = revisions.findIndex(({ id }) => id === cursorId);
+    const pages = [...new Set(contents.map(({ path }) => path))].filter(isDesignScreenEntry).sort();
+    return {
+      directory: target.directory,
+      gitBacked: false,
+      revisions,
+      cursorId,
+      cursorIndex,
+      modified,
+      files: pages.map((path): WorkHistoryFile => ({
+        path,
+        name: designScreenName(path),
+        changeCount: revisions.filter(({ changedPaths }) => changedPaths.includes(path)).length,
+        present: latest !== undefined && Object.hasOwn(latest.files, path),
+      })),
+      canUndo: modified || cursorIndex > 0,
+      canRedo: cursorIndex >= 0 && cursorIndex < revisions.length - 1,
+    };
+  }
+
+  async #readPageState(target: DesignHistoryTarget, path: string): Promise<PageHistory> {
+    const [states, present] = await Promise.all([
+      this.#repo.fileStates(target, path, MAX_REVISIONS + 1),
+      hashOfFile(join(target.absolute, path)),
+    ]);
+    const line = states.filter((state, index) => index === 0 || state.hash !== states[index - 1]?.hash);
+    const at = { directory: target.directory, path, gitBacked: false };
+    if (!line.some(({ hash }) => hash !== null)) {
+      const modified = present !== null;
+      return { ...at, revisions: [], cursorIndex: -1, modified, canUndo: false, canRedo: false };
+    }
+    const saved = (await this.#repo.pageCursor(target, path)) ?? (await this.#repo.cursorId(target));
+    const sequence = states.find(({ id }) => id === saved)?.sequence ?? 0;
+    const savedIndex = line.findLastIndex((state) => state.sequence <= sequence);
+    const index = line[savedIndex]?.hash === present ? savedIndex : line.findLastIndex(({ hash }) => hash === present);
+    const cursorIndex = index === -1 ? line.length : index;
+    return {
+      ...at,
+      revisions: line.map((state) => pageRevision(state, path)),
+      cursorIndex,
+      modified: index === -1,
+      canUndo: cursorIndex > 0,
+      canRedo: cursorIndex < line.length - 1,
+    };
+  }
+
+  /** A timeline that was begun goes on. Without a clear answer from git, the app keeps one. */
+  async #isGitBacked(target: DesignHistoryTarget): Promise<boolean> {
+    if (!target.gitMode || (await this.#repo.count(target)) > 0) return false;
+    const git = (...args: string[]) => runGitProgram(target.projectPath, args, { timeoutMs: GIT_TIMEOUT_MS });
+    const folder = relative(target.projectPath, target.absolute);
+    const top = await git('rev-parse', '--show-toplevel');
+    if (!hasSucceeded(top) || top.stdout.length === 0) return false;
+    const ignored = await git('check-ignore', '-q', '--', folder);
+    if (ignored.end !== 'exit' || ignored.code !== 1) return false;
+    const tracked = await git('ls-files', '--error-unmatch', '--', folder);
+    return hasSucceeded(tracked) && tracked.stdout.length > 0;
+  }
+
+  /** Never as long as the project, whose disk may only be away, is out of reach itself. */
+  async #isGone({ projectId, folder }: HistoryFolder): Promise<boolean> {
+    try {
+      if (isAbsolute(folder) && isInside(this.#configRoot, folder)) return !(await isFolder(folder));
+      const project = await this.#projects.getViaWorker(projectId);
+      if (project?.source !== 'local' || !project.path) return project === undefined;
+      return (await isFolder(project.path)) && !(await isFolder(resolve(project.path, folder)));
+    } catch (error) {
+      Logger.dev('Unreadable design history folder left intact:', error);
+      return false;
+    }
+  }
+
+  async #drop(at: HistoryFolder): Promise<void> {
+    await this.#repo.deleteFolder(at);
+    await blobsOf(at).destroy();
+    this.#trackers.delete(keyOf(at));
+  }
+
+  #tracker(at: HistoryFolder): ChangeTrackingService {
+    const known = this.#trackers.get(keyOf(at)) ?? new ChangeTrackingService(blobsOf(at));
+    this.#trackers.set(keyOf(at), known);
+    return known;
+  }
+
+  #exclusive<T>(at: HistoryFolder, task: () => Promise<T>): Promise<T> {
+    return this.#queue.run(keyOf(at), task);
+  }
+}
+
+function blobsOf({ projectId, folder }: HistoryFolder): DesignHistoryBlobStore {
+  return new DesignHistoryBlobStore(projectId, folder);
+}
+
+function keyOf({ projectId, folder }: HistoryFolder): string {
+  return `${projectId}\0${folder}`;
+}
+
+function isPage(path: string): boolean {
+  return isDesignScreenEntry(path) && !path.includes('\0') && posix.normalize(path) === path;
+}
+
+function digestOf(files: RevisionFiles): string {
+  const digest = createHash('sha256');
+  for (const path of Object.keys(files).sort()) digest.update(`${path}\0${files[path]?.hash}\n`);
+  return digest.digest('hex');
+}
+
+function changedBetween(before: RevisionFiles, after: RevisionFiles): string[] {
+  const hashAt = (files: RevisionFiles, path: string) => (Object.hasOwn(files, path) ? files[path]?.hash : undefined);
+  return [...new Set([...Object.keys(before), ...Object.keys(after)])]
+    .filter((path) => hashAt(before, path) !== hashAt(after, path))
+    .sort();
+}
+
+async function hashOfFile(path: string): Promise<string | null> {
+  try {
+    const hash = createHash('sha256');
+    for await (const chunk of createReadStream(path)) hash.update(chunk);
+    return hash.digest('hex');
+  } catch {
+    return null;
+  }
+}
+
+function pageRevision(
+  { id, sequence, createdAt, label, checkpointEntry, hash }: FileState,
+  path: string,
+): PageRevision {
+  return {
+    revisionId: id,
+    sequence,
+    ...(label !== undefined && checkpointEntry === path && { label }),
+    createdAt,
+    present: hash !== null,
+  };
+}
+
+function gitOwned({ directory }: DesignHistoryTarget): WorkHistory {
+  return {
+    directory,
+    gitBacked: true,
+    revisions: [],
+    cursorId: null,
+    cursorIndex: -1,
+    modified: false,
+    files: [],
+    canUndo: false,
+    canRedo: false,
+  };
+}
+
+function gitOwnedPage({ directory }: DesignHistoryTarget, path: string): PageHistory {
+  return {
+    directory,
+    path,
+    gitBacked: true,
+    revisions: [],
+    cursorIndex: -1,
+    modified: false,
+    canUndo: false,
+    canRedo: false,
+  };
+}

@@ -1,0 +1,101 @@
+import { resolve } from 'node:path';
+import { mapInBatches } from '../../../lib/async/work-queue.ts';
+import { DEFAULT_WORK_ROOTS, normalizeWorkRoot } from '../../../lib/design/work-roots.ts';
+import { toPosixPath } from '../../../lib/path-text.ts';
+import type { WorkFolderEntry } from '../../../lib/types/design.ts';
+import { ASSISTANT_SPACE_ID, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
+import { isInside } from '../../base/contained-path.ts';
+import type { Database } from '../../database/database.ts';
+import type { WorkFolderRegistry } from './work-folder-registry.ts';
+import {
+  FOLDERS_AT_ONCE,
+  holdsWorkOfKind,
+  listProjectWorkFolders,
+  newestFirst,
+  readWorkFolder,
+} from './work-folders.ts';
+import type { AuthoredWorkScope, WorkOwner, WorkPlaces } from './work-places.ts';
+import type { WorkRootStore } from './work-roots.ts';
+
+export interface WorkListingDependencies {
+  database: Database;
+  places: WorkPlaces;
+  workRoots: WorkRootStore;
+  registry: WorkFolderRegistry;
+}
+
+/** Every folder of one kind that a project or a conversation holds, in all its places, the newest first. */
+export async function listAuthoredWork(
+  deps: WorkListingDependencies,
+  owner: WorkOwner,
+  kind: AuthoredWorkKind,
+): Promise<WorkFolderEntry[]> {
+  const { places, workRoots, registry } = deps;
+  const [first, ...others] = await places.authoredWorkRoots(owner);
+  if (!first) return [];
+  const listed = first.appOwned
+    ? await listConversationWorkFolders(deps.database, owner, first, kind)
+    : await registry.list(owner.projectId, first.path, kind);
+  const root = workRoots.currentWorkRoot(kind, owner.projectId);
+  const elsewhere = await Promise.all(
+    others.map(async ({ path }) =>
+      (await listProjectWorkFolders(path, root, kind)).map((entry) => ({
+        ...entry,
+        directory: toPosixPath(resolve(path, entry.directory)),
+      })),
+    ),
+  );
+  return newestFirst([...listed, ...elsewhere.flat()]);
+}
+
+/** From its disk and its threads' records: the registry can't tell the workspaces of one container apart. */
+async function listConversationWorkFolders(
+  database: Database,
+  { projectId, threadId }: WorkOwner,
+  { path, assistantId }: AuthoredWorkScope,
+  kind: AuthoredWorkKind,
+): Promise<WorkFolderEntry[]> {
+  const root = DEFAULT_WORK_ROOTS[kind];
+  const found = await listProjectWorkFolders(path, root, kind);
+  const listed = new Set(found.map(({ directory }) => directory));
+  const ownerId = projectId === ASSISTANT_SPACE_ID ? (assistantId ?? threadId) : threadId;
+  const recorded = await recordedWorkspaceFolders(database, projectId, ownerId ?? '', kind);
+  const elsewhere = await mapInBatches(
+    recorded.filter((directory) => !listed.has(directory) && isWorkspaceFolder(path, directory, root)),
+    FOLDERS_AT_ONCE,
+    async (directory) => {
+      const entry = await readWorkFolder(path, directory).catch(() => undefined);
+      return entry && (await holdsWorkOfKind(path, directory, kind).catch(() => false)) ? entry : undefined;
+    },
+  );
+  return newestFirst([...found, ...elsewhere.filter((entry) => entry !== undefined)]);
+}
+
+/** Those that the owner's threads work in, and those they made which are known as work of the kind. */
+async function recordedWorkspaceFolders(
+  database: Database,
+  projectId: string,
+  ownerId: string,
+  kind: AuthoredWorkKind,
+): Promise<string[]> {
+  const owner = projectId === ASSISTANT_SPACE_ID ? "COALESCE(NULLIF(t.assistant_id, ''), t.id)" : 't.id';
+  const read = await database.queryViaWorker<{ directory: string }>(
+    `SELECT d.directory FROM thread_designs d JOIN threads t ON t.id = d.thread_id
+       WHERE d.project_id = ?1 AND d.kind = ?2 AND ${owner} = ?3
+     UNION SELECT o.directory FROM design_origins o JOIN threads t ON t.id = o.thread_id
+       JOIN authored_work_folders f ON f.project_id = o.project_id AND f.directory = o.directory
+       WHERE o.project_id = ?1 AND f.kind = ?2 AND ${owner} = ?3`,
+    [projectId, kind, ownerId],
+  );
+  if (!read.ok) throw new Error('Could not read this workspace’s folders');
+  return read.rows.map(({ directory }) => directory);
+}
+
+function isWorkspaceFolder(workspacePath: string, directory: string, root: string): boolean {
+  return (
+    normalizeWorkRoot(directory) === directory &&
+    directory !== '.tdl' &&
+    directory !== root &&
+    isInside(workspacePath, resolve(workspacePath, directory))
+  );
+}
