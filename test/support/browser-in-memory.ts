@@ -10,6 +10,7 @@ import { TrustedIpcMain } from '../../src/main/ipc/trusted-ipc-main.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { BrowserService } from '../../src/main/browser/browser-service.ts';
 import { serveChromeChannels } from '../../src/main/browser/channels/chrome-channels.ts';
+import { serveDesignChannels } from '../../src/main/browser/channels/design-channels.ts';
 import { serveJarChannels } from '../../src/main/browser/channels/jar-channels.ts';
 import { serveTabChannels } from '../../src/main/browser/channels/tab-channels.ts';
 import { BrowserLibrary, registerGlobalBrowserIpcHandlers } from '../../src/main/browser/library/browser-library.ts';
@@ -50,6 +51,7 @@ export async function startTestBrowser(root = temporaryRoot()) {
   serveTabChannels(ipc, browser);
   serveJarChannels(ipc, browser);
   serveChromeChannels(ipc, browser);
+  serveDesignChannels(ipc, browser);
   registerGlobalBrowserIpcHandlers(ipc, library);
   const { invoke } = window.contents.page;
 

@@ -20,7 +20,8 @@ const RENDER_READY_TIMEOUT_MS = 10_000;
 const RENDER_READY_POLL_MS = 50;
 const FRAME_SETTLE_TIMEOUT_MS = 250;
 
-export type TransportCommand = 'play' | 'pause' | 'toggle' | 'seek' | 'freeze' | 'rate' | 'loop';
+export const TRANSPORT_COMMANDS = ['play', 'pause', 'toggle', 'seek', 'freeze', 'rate', 'loop'] as const;
+export type TransportCommand = (typeof TRANSPORT_COMMANDS)[number];
 
 export interface CompositionTimeline {
   /** In seconds. */

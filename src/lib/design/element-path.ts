@@ -14,7 +14,7 @@ export const ELEMENT_PATH_SOURCE = `
       if (id) {
         const named = '#' + escapeId(id);
         try {
-          if (document.querySelectorAll(named).length === 1) {
+          if (element.ownerDocument.querySelectorAll(named).length === 1) {
             steps.unshift(step + named);
             return steps.join(' > ');
           }

@@ -1,4 +1,7 @@
 import type { BrowserKeymap } from '../browser/shortcuts.ts';
+import type { TransportCommand } from '../design/composition-scripts.ts';
+import type { InspectorTheme } from '../types/browser/inspector.ts';
+import type { CompositionPlayback } from '../types/browser/playback.ts';
 import type { BrowserFindRequest, BrowserPopupWindow, FindStopAction } from '../types/browser/browser-windows.ts';
 import type {
   BrowserBounds,
@@ -10,6 +13,7 @@ import type {
   BrowserPermissionDecision,
   BrowserScrollbarTheme,
   BrowserTabState,
+  InspectorMarker,
   SitePermissionState,
   TabCloseReason,
 } from '../types/browser/browser.ts';
@@ -84,8 +88,9 @@ export const invokeBrowserContract = {
       ) => void
     >(),
   'browser:darkReaderTabScope': channel<(tabId: string, action: DarkReaderTabAction) => DarkReaderTabState>(),
-  'browser:inspectSetArmed': channel(),
-  'browser:inspectFocus': channel(),
+  /** Lets the person pick elements of the page. */
+  'browser:inspectSetArmed': channel<(tabId: string, armed: boolean, theme?: InspectorTheme) => void>(),
+  'browser:inspectFocus': channel<(tabId: string, markerId: string, scroll: boolean) => void>(),
   /** The side window's id; null when none came of it. The tab stays. */
   'browser:moveTabToSidePanel': channel<(tabId: string, url: string) => string | null>(),
   /** Without a box it keeps its own. */
@@ -141,10 +146,12 @@ export const invokeBrowserContract = {
   'browser:forgetBox': channel<(projectId: string, boxId: string) => void>(),
   /** Gives a conversation's agent one of the user's tabs; null takes it back. */
   'browser:bindThreadPage': channel<(projectId: string, threadId: string, page: ThreadBrowserPage | null) => void>(),
-  'browser:transport': channel(),
-  'browser:transportState': channel(),
-  'browser:inspectSetMarkers': channel(),
-  'browser:inspectSetTheme': channel(),
+  /** Null for a tab that plays nothing. */
+  'browser:transport':
+    channel<(tabId: string, command: TransportCommand, value?: number | boolean) => CompositionPlayback | null>(),
+  'browser:transportState': channel<(tabId: string) => CompositionPlayback | null>(),
+  'browser:inspectSetMarkers': channel<(tabId: string, markers: InspectorMarker[]) => void>(),
+  'browser:inspectSetTheme': channel<(tabId: string, theme: InspectorTheme) => void>(),
   'browser:listExtensions': channel<() => BrowserExtensionView[]>(),
   /** Settles when it is installed. The project is the one whose browser the page shows. */
   'browser:installExtension': channel<(projectId: string, input: ExtensionInstallInput) => BrowserExtensionView>(),

@@ -13,6 +13,7 @@ import { BrowserJars } from './jars/browser-jars.ts';
 import { BrowserSessions } from './jars/browser-sessions.ts';
 import type { CookieEncryption } from './jars/session-cookies.ts';
 import { BrowserSiteDataService } from './jars/site-data.ts';
+import { DesignBrowser } from './design/design-browser.ts';
 import type { BrowserLibrary } from './library/browser-library.ts';
 import { BrowserPermissions } from './permissions/browser-permissions.ts';
 import { AgentTabs } from './tabs/agent-tabs.ts';
@@ -68,6 +69,7 @@ export class BrowserService {
   readonly configuration: BrowserConfiguration;
   readonly downloads: BrowserDownloadManager;
   readonly siteData: BrowserSiteDataService;
+  readonly design: DesignBrowser;
   readonly lifecycle: BrowserLifecycle;
 
   constructor(environment: BrowserEnvironment) {
@@ -88,6 +90,7 @@ export class BrowserService {
     this.configuration = new BrowserConfiguration(this);
     this.downloads = new BrowserDownloadManager(this);
     this.siteData = new BrowserSiteDataService(this);
+    this.design = new DesignBrowser(this);
     this.lifecycle = new BrowserLifecycle(this);
   }
 

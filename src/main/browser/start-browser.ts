@@ -1,6 +1,7 @@
 import type { Core } from '../core/core.ts';
 import { BrowserService } from './browser-service.ts';
 import { serveChromeChannels } from './channels/chrome-channels.ts';
+import { serveDesignChannels } from './channels/design-channels.ts';
 import { serveJarChannels } from './channels/jar-channels.ts';
 import { servePageChannels } from './channels/page-channels.ts';
 import { serveTabChannels } from './channels/tab-channels.ts';
@@ -52,6 +53,7 @@ export async function startBrowser(
   serveJarChannels(ipc, browser);
   serveChromeChannels(ipc, browser);
   servePageChannels(ipc, browser, core.claimWindowKeys);
+  serveDesignChannels(ipc, browser);
   ipc.handle('browser:ensureScope', async () => {
     await core.projectManager.ensureGlobalBrowserSpace();
     await core.threadManager.ensureGlobalBrowserThread();

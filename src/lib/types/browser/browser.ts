@@ -47,7 +47,15 @@ export interface TabMark {
   composition: CompositionMark | null;
 }
 
-export interface BrowserTabState extends BrowserPageOwner, TabMark {
+/** What a page records, by the number of its live tracks. */
+export interface CaptureActivity {
+  count: number;
+  microphoneActive: boolean;
+  cameraActive: boolean;
+  screenActive: boolean;
+}
+
+export interface BrowserTabState extends BrowserPageOwner, TabMark, Partial<CaptureActivity> {
   url: string;
   title: string;
   /** A `data:` address. */
@@ -57,6 +65,7 @@ export interface BrowserTabState extends BrowserPageOwner, TabMark {
   loadError: BrowserLoadError | null;
   audible: boolean;
   muted: boolean;
+  capturing: boolean;
   zoomFactor: number;
   canGoBack: boolean;
   canGoForward: boolean;

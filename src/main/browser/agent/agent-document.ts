@@ -4,7 +4,7 @@ import { cutText } from '../../../lib/text-bounds.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { PageDialog } from '../../../lib/view-layers.ts';
 import type { View, ViewFrame } from '../../../shell/index.ts';
-import { pageBundle } from './page-bundle.ts';
+import { pageBundle } from '../../base/page-bundles.ts';
 import type { PageRequests } from './page-requests.ts';
 import { agentSelector, frameNumber } from './tool-input.ts';
 
@@ -13,6 +13,7 @@ export const BROWSER_WAIT_MAX_TIMEOUT_MS = 30_000;
 const ANSWER_TIMEOUT_MS = BROWSER_WAIT_MAX_TIMEOUT_MS + 5_000;
 const MAX_AGENT_FRAMES = 12;
 const MAX_AGENT_FRAME_DEPTH = 8;
+const pageScripts = pageBundle('agent-page-scripts');
 
 /** An element as the page scripts are told of it. */
 export interface AgentTarget {
@@ -64,15 +65,15 @@ export class AgentDocument {
 
   /** Undefined when the script answered no record. */
   async run<Name extends keyof PageRequests>(name: Name, request: PageRequests[Name]) {
-    return this.#evaluate(`${await pageBundle()}.run(...${JSON.stringify([this.#refPrefix, name, request])})`);
+    return this.#evaluate(`${await pageScripts()}.run(...${JSON.stringify([this.#refPrefix, name, request])})`);
   }
 
   async evaluate(expression: string): Promise<UnknownRecord | undefined> {
-    return this.#evaluate(`${await pageBundle()}.evaluate("${this.#refPrefix}", async () => (\n${expression}\n))`);
+    return this.#evaluate(`${await pageScripts()}.evaluate("${this.#refPrefix}", async () => (\n${expression}\n))`);
   }
 
   async setInputFiles(selector: string, paths: readonly string[]): Promise<void> {
-    const source = `${await pageBundle()}.resolveElement(${JSON.stringify(selector)})`;
+    const source = `${await pageScripts()}.resolveElement(${JSON.stringify(selector)})`;
     await askPage(this.view, () => this.frame.setInputFiles(source, paths));
   }
 

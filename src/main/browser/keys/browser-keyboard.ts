@@ -5,6 +5,7 @@ import {
   type BrowserShortcutAction,
   type PageKeyInput,
 } from '../../../lib/browser/shortcuts.ts';
+import { designScreenEntryFromUrl } from '../../../lib/design/screen-entries.ts';
 import type { BrowserPanelTarget } from '../../../lib/types/browser/browser.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { KeyChord, PageContents, View } from '../../../shell/index.ts';
@@ -61,8 +62,6 @@ interface Claim {
 
 /** Decides whose a key is: the browser's, the app's or the page's. */
 export class BrowserKeyboard {
-  /** Set by the studio: whether an address is a screen of the folder that is served at the origin. */
-  isScreen: ((url: string, origin: string) => boolean) | undefined;
   readonly #browser: BrowserService;
   readonly #claimWindowKeys: (chords: readonly KeyChord[]) => void;
   #keymap: BrowserKeymap = {
@@ -142,7 +141,7 @@ export class BrowserKeyboard {
   canUseScreenHistory(tabId: string): boolean {
     const tab = this.#browser.tabs.get(tabId);
     const mark = tab?.design ?? tab?.composition;
-    return Boolean(tab && mark && this.isScreen?.(tab.view.navigation.url, mark.origin));
+    return Boolean(tab && mark && designScreenEntryFromUrl(tab.view.navigation.url, mark.origin));
   }
 
   #consumeChromeShortcut(input: PageKeyInput): void {

@@ -18,17 +18,8 @@ export class PageState {
     this.#browser = browser;
   }
 
-  stateFor({
-    tabId,
-    projectId,
-    threadId,
-    boxId,
-    view,
-    favicon,
-    loadError,
-    design,
-    composition,
-  }: BrowserTab): BrowserTabState {
+  stateFor(tab: BrowserTab): BrowserTabState {
+    const { tabId, projectId, threadId, boxId, view, favicon, loadError, design, composition } = tab;
     const { url, title, isLoading, canGoBack, canGoForward } = view.navigation;
     return {
       tabId,
@@ -42,6 +33,7 @@ export class PageState {
       loadError,
       audible: view.isAudible,
       muted: view.isMuted,
+      ...this.#browser.design.capture.stateFor(tab),
       zoomFactor: view.zoomFactor,
       design,
       composition,

@@ -1,11 +1,19 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { previewTargetId, type PreviewFolder, type PreviewTarget } from '../../../lib/design/preview-identity.ts';
 
 export const AGENT_TAB_PREFIX = 'browser:agent:';
+export const SCREEN_TAB_PREFIX = 'browser:screen:';
+export const BOARD_TAB_PREFIX = 'browser:board:';
 
 export const newTabId = (prefix = 'browser:'): string => prefix + randomUUID();
 
 /** One composition always has the same hidden tab, also after the window's page has loaded anew. */
-export function compositionBoardTabId(board: { projectId: string; threadId: string; directory: string }): string {
-  const digest = createHash('sha256').update([board.projectId, board.threadId, board.directory].join('\0'));
-  return `browser:board:${digest.digest('hex').slice(0, 32)}`;
-}
+export const compositionBoardTabId = ({ projectId, threadId, directory }: PreviewFolder): string =>
+  BOARD_TAB_PREFIX + digestOf(projectId, threadId, directory);
+
+/** And one screen of a design the same tab. */
+export const designScreenTabId = (screen: PreviewTarget): string =>
+  SCREEN_TAB_PREFIX + digestOf(previewTargetId(screen));
+
+const digestOf = (...parts: string[]): string =>
+  createHash('sha256').update(parts.join('\0')).digest('hex').slice(0, 32);

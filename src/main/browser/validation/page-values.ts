@@ -15,6 +15,11 @@ export function validateInspectorMarkers(value: unknown): InspectorMarker[] {
   return Array.from(value, validateMarker);
 }
 
+export function validateInspectorReferenceId(value: unknown): string {
+  if (typeof value === 'string' && INSPECTOR_MARKER_ID_PATTERN.test(value)) return value;
+  throw new TypeError('Inspector reference is invalid');
+}
+
 function validateMarker(value: unknown): InspectorMarker {
   if (!isRecord(value)) throw new TypeError('Inspector marker must be an object');
   const { id, number, frame } = value;
@@ -59,4 +64,4 @@ export function validateScrollbarTheme(value: unknown): BrowserScrollbarTheme {
   return { thumb, thumbHover };
 }
 
-const isColour = (value: unknown): value is string => typeof value === 'string' && COLOUR.test(value);
+export const isColour = (value: unknown): value is string => typeof value === 'string' && COLOUR.test(value);
