@@ -1,4 +1,3 @@
-import type { LlamaRuntimeStatus } from '../types/local-ai.ts';
 import type {
   DestructiveSpeechAction,
   InstalledSpeechArtifact,
@@ -84,8 +83,6 @@ export const invokeSpeechContract = {
   'speech:observeCorrection': channel<(correction: SpeechCorrection) => SpeechResult<SpeechLesson[]>>(),
   'speech:setLessonEnabled': channel<(lessonId: string, enabled: boolean) => SpeechResult<SpeechLesson>>(),
   'speech:deleteLesson': channel<(lessonId: string, token: string) => SpeechResult<void>>(),
-  'speech:getLlamaRuntimeStatus': channel<() => SpeechResult<LlamaRuntimeStatus>>(),
-  'speech:downloadLlamaRuntime': channel<() => SpeechResult<LlamaRuntimeStatus>>(),
   'speech:getMlxRuntimeStatus': channel<() => SpeechResult<MlxMetalRuntimeStatus>>(),
   'speech:downloadMlxRuntime': channel<() => SpeechResult<MlxMetalRuntimeStatus>>(),
   'speech:getSherpaRuntimeStatus': channel<() => SpeechResult<SherpaRuntimeStatus>>(),

@@ -179,7 +179,7 @@ export interface SpeechRecording {
   extension: string;
 }
 
-export type SpeechModelFamilyId = 'whisper' | 'parakeet' | 'punctuation' | 'qwen-cleanup' | 'kokoro';
+export type SpeechModelFamilyId = 'whisper' | 'parakeet' | 'qwen-cleanup' | 'kokoro';
 
 export interface SpeechModelFamily {
   id: SpeechModelFamilyId;
