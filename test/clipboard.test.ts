@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { X11Clipboard } from '../src/shell/chromium/x11-clipboard.ts';
 import { x11, type XDisplay, type XEvent } from '../src/shell/chromium/x11-client.ts';
 import { TestDesktop } from './test-desktop.ts';
@@ -46,33 +46,38 @@ async function copy({ client, screen: [screen] }: XDisplay, format: string, piec
   });
   client.SetSelectionOwner(window, selection);
   // Whatever is answered now, the server has also done what came before.
-  await atom(format);
+  await new Promise<void>((resolve) => {
+    client.GetProperty(0, window, format, 0, 0, 0, () => resolve());
+  });
 }
+
+// The X11 client keeps the numbers of names for good, so all tries share one server.
+let desktop: TestDesktop | undefined;
+
+afterAll(() => {
+  desktop?.stop();
+});
 
 test.skipIf(!TestDesktop.isAvailable())(
   'copied files can be pasted in a file manager, their text elsewhere, and copied pictures here',
   async () => {
-    const desktop = await TestDesktop.start();
+    desktop ??= await TestDesktop.start();
     const { display } = desktop;
-    try {
-      const other = await new Promise<XDisplay>((resolve, reject) => {
-        x11.createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected)));
-      });
-      other.client.on('error', () => {});
-      const clipboard = new X11Clipboard(display);
-      await clipboard.writeFiles(['/old'], 'old');
-      await clipboard.writeFiles(['/home/maria/a b.ts', '/home/maria/ü'], 'a b.ts\nü');
-      expect(await paste(other, 'text/uri-list')).toBe('file:///home/maria/a%20b.ts\r\nfile:///home/maria/%C3%BC\r\n');
-      expect(await paste(other, 'x-special/gnome-copied-files')).toBe(
-        'copy\nfile:///home/maria/a%20b.ts\nfile:///home/maria/%C3%BC',
-      );
-      expect(await paste(other, 'UTF8_STRING')).toBe('a b.ts\nü');
-      expect(await paste(other, 'image/png')).toBeUndefined();
-      expect(await clipboard.readImage()).toBeUndefined();
-      await copy(other, 'image/png', [Buffer.alloc(200_000, 'a'), Buffer.from('z')]);
-      expect(await clipboard.readImage()).toHaveLength(200_001);
-    } finally {
-      desktop.stop();
-    }
+    const other = await new Promise<XDisplay>((resolve, reject) => {
+      x11.createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected)));
+    });
+    other.client.on('error', () => {});
+    const clipboard = new X11Clipboard(display);
+    await clipboard.writeFiles(['/old'], 'old');
+    await clipboard.writeFiles(['/home/maria/a b.ts', '/home/maria/ü'], 'a b.ts\nü');
+    expect(await paste(other, 'text/uri-list')).toBe('file:///home/maria/a%20b.ts\r\nfile:///home/maria/%C3%BC\r\n');
+    expect(await paste(other, 'x-special/gnome-copied-files')).toBe(
+      'copy\nfile:///home/maria/a%20b.ts\nfile:///home/maria/%C3%BC',
+    );
+    expect(await paste(other, 'UTF8_STRING')).toBe('a b.ts\nü');
+    expect(await paste(other, 'image/png')).toBeUndefined();
+    expect(await clipboard.readImage()).toBeUndefined();
+    await copy(other, 'image/png', [Buffer.alloc(200_000, 'a'), Buffer.from('z')]);
+    expect(await clipboard.readImage()).toHaveLength(200_001);
   },
 );
