@@ -114,6 +114,7 @@ export interface ExtensionActivityEntry {
   extensionId: string;
   /** Null for what holds in every tab; a tab's own entry goes over it. */
   tabId: string | null;
+  /** Null when nothing is set any more. */
   activity: ExtensionActivity | null;
   /** The extension starts anew: whatever was known of it in this jar is void. */
   reset: boolean;

@@ -8,6 +8,8 @@ const ENTRIES = {
   'design-inspector': '../browser/design/page/inspector.ts',
   'screen-canvas': '../design/canvas/page/canvas.ts',
   'design-tweaks': '../design/canvas/page/tweaks.ts',
+  'extension-bridge': '../extensions/compat/page/bridge.ts',
+  'extension-preamble': '../extensions/compat/page/preamble.ts',
 } as const;
 export type PageBundleName = keyof typeof ENTRIES;
 export const PAGE_BUNDLE_NAMES = Object.keys(ENTRIES) as PageBundleName[];

@@ -33,6 +33,7 @@ interface ZipEntry {
   compressedSize: number;
   size: number;
   headerOffset: number;
+  isLink: boolean;
 }
 
 /**
@@ -55,6 +56,11 @@ export class ZipArchive {
   /** In bytes, unpacked; nothing for a name the archive doesn't hold. */
   sizeOf(name: string): number | undefined {
     return this.#entries.get(name)?.size;
+  }
+
+  /** Whether unpacking it would make a symbolic link. */
+  isLink(name: string): boolean {
+    return this.#entries.get(name)?.isLink === true;
   }
 
   /** Nothing for a name the archive doesn't hold. */
@@ -129,6 +135,8 @@ export function readZip(bytes: Buffer, { maxEntryBytes, maxBytes, maxEntries = 4
       checksum: bytes.readUInt32LE(offset + 16),
       compressedSize: bytes.readUInt32LE(offset + 20),
       headerOffset: bytes.readUInt32LE(offset + 42),
+      // The upper half holds the file mode of a Unix system.
+      isLink: (bytes.readUInt16LE(offset + 40) & 0o170000) === 0o120000,
     });
     offset = next;
   }
@@ -136,14 +144,14 @@ export function readZip(bytes: Buffer, { maxEntryBytes, maxBytes, maxEntries = 4
   return new ZipArchive(bytes, entries, maxBytes);
 }
 
-/** Entries keep their order; the same entries always give the same bytes. */
-export function writeZip(entries: Iterable<readonly [name: string, content: string | Uint8Array]>): Buffer {
+/** Entries keep their order; the same entries always give the same bytes. A lower `level`, from 1 to 9, is faster. */
+export function writeZip(entries: Iterable<readonly [name: string, content: string | Uint8Array]>, level = 6): Buffer {
   const files: Buffer[] = [];
   const directory: Buffer[] = [];
   let offset = 0;
   for (const [name, text] of entries) {
     const content = Buffer.from(text);
-    const deflated = deflateRawSync(content);
+    const deflated = deflateRawSync(content, { level });
     const isSmaller = deflated.length < content.length;
     const packed = isSmaller ? deflated : content;
     const encodedName = Buffer.from(name);

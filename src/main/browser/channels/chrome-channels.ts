@@ -40,7 +40,7 @@ function validateSiteMenuPoint(value: unknown, label: string): number {
   return Math.max(0, Math.round(value));
 }
 
-const pointOf = (x: unknown, y: unknown): Point => ({
+export const pointOf = (x: unknown, y: unknown): Point => ({
   x: validateSiteMenuPoint(x, 'x coordinate'),
   y: validateSiteMenuPoint(y, 'y coordinate'),
 });

@@ -1,0 +1,161 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { BridgeCommand, BridgeNews } from '../../../lib/extensions/wire.ts';
+import { findBrowser } from '../../../shell/chromium/browser-program.ts';
+import { BrowserProcess } from '../../../shell/chromium/browser-process.ts';
+import type { TargetInfo } from '../../../shell/chromium/devtools-protocol.ts';
+import type { DevToolsSession } from '../../../shell/chromium/devtools-connection.ts';
+import { compatibilityCode } from '../compatibility-code.ts';
+import { COMPAT_BRIDGE_PAGE_FILE_NAME } from '../copy/compatibility.ts';
+import { stripInstalledManifestPermissions } from '../copy/manifest.ts';
+import { buildExtensionCopy } from '../installation/build-copy.ts';
+
+const WORKER = `
+const heard = [];
+const hear = (name) => (...args) => heard.push([name, ...args]);
+chrome.runtime.onInstalled.addListener((details) => {
+  hear('installed')(details);
+  chrome.contextMenus.create({ id: 7, title: 'Look up', contexts: ['selection'] });
+});
+chrome.runtime.onStartup.addListener(hear('startup'));
+chrome.runtime.onConnect.addListener(hear('connect'));
+chrome.contextMenus.onClicked.addListener((info) => hear('menu')(info.menuItemId));
+chrome.notifications.onClicked.addListener(hear('notification'));
+chrome.downloads.onCreated.addListener(({ id }) => hear('download')(id));
+chrome.webNavigation.onCommitted.addListener(({ url }) => hear('navigation')(url), { url: [{ hostSuffix: 'shop.example' }] });
+chrome.sidePanel.onOpened.addListener(({ tabId }) => hear('panel')(tabId));
+chrome.debugger.onEvent.addListener(hear('debugger'));
+const fails = (work) => work.then(() => 'worked', ({ message }) => message);
+`;
+
+interface Extension {
+  bridge: DevToolsSession;
+  worker(): Promise<DevToolsSession>;
+  tell(command: BridgeCommand): Promise<unknown>;
+  news(): Promise<BridgeNews>;
+}
+
+async function startExtension(): Promise<Extension> {
+  const folder = mkdtempSync(join(tmpdir(), 'reroruv-compat-'));
+  const source = join(folder, 'source');
+  mkdirSync(source);
+  const permissions =
+    'contextMenus cookies debugger downloads nativeMessaging notifications sidePanel tabs webNavigation';
+  writeFileSync(
+    join(source, 'manifest.json'),
+    JSON.stringify({
+      manifest_version: 3,
+      name: 'All',
+      version: '1',
+      permissions: permissions.split(' '),
+      action: {},
+      side_panel: { default_path: 'panel.html' },
+      background: { service_worker: 'worker.js' },
+    }),
+  );
+  writeFileSync(join(source, 'worker.js'), WORKER);
+  const copy = join(folder, 'copy');
+  const request = { destinationDir: copy, crxPath: null, folderPath: source, expectedId: null };
+  const { id } = await buildExtensionCopy({ ...request, compatibility: await compatibilityCode() }, () => {});
+  await stripInstalledManifestPermissions(copy);
+
+  const browser = new BrowserProcess({
+    program: findBrowser(undefined, undefined, process.env['PATH']),
+    profile: join(folder, 'profile'),
+    flags: ['--headless=new'],
+  });
+  onTestFinished(async () => {
+    browser.kill();
+    await browser.ended;
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  });
+  const send = <Answer>(method: string, params: object): Promise<Answer> =>
+    browser.connection.send(method, params, undefined) as Promise<Answer>;
+  await send('Extensions.loadUnpacked', { path: copy });
+  const attach = async (targetId: string): Promise<DevToolsSession> => {
+    const { sessionId } = await send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
+    return browser.connection.session(sessionId);
+  };
+  const url = `chrome-extension://${id}/${COMPAT_BRIDGE_PAGE_FILE_NAME}`;
+  const { targetId } = await send<{ targetId: string }>('Target.createTarget', { url, hidden: true, background: true });
+  const bridge = await attach(targetId);
+  await expect.poll(() => bridge.evaluate('typeof __tdlBridgeNext')).toBe('function');
+  return {
+    bridge,
+    async worker() {
+      const { targetInfos } = await send<{ targetInfos: TargetInfo[] }>('Target.getTargets', {});
+      const worker = targetInfos.find(
+        ({ type, url: address }) => type === 'service_worker' && address.includes(id ?? ''),
+      );
+      return attach(worker?.targetId ?? '');
+    },
+    tell: (command) => bridge.evaluate(`__tdlBridgeRequest(${JSON.stringify(command)})`),
+    news: async () => JSON.parse(String(await bridge.evaluate('__tdlBridgeNext()'))) as BridgeNews,
+  };
+}
+
+test('an extension finds the interfaces that the app answers for, and hears of everything once', async () => {
+  const { worker: findWorker, tell, news, bridge } = await startExtension();
+  await tell({ kind: 'installed', details: { reason: 'install' } });
+  await tell({ kind: 'startup' });
+  const worker = await findWorker();
+  const heard = async (): Promise<unknown> =>
+    JSON.parse(String(await worker.evaluate('JSON.stringify(heard.splice(0))')));
+  expect(await heard()).toEqual([['installed', { reason: 'install' }], ['startup']]);
+  await expect
+    .poll(async () => (await news()).mailbox)
+    .toMatchObject({
+      menus: [{ id: '7', rawId: 7, title: 'Look up' }],
+      sidePanel: { options: [{ path: 'panel.html' }] },
+    });
+
+  await tell({ kind: 'menu-click', info: { menuItemId: 7 }, tab: {} });
+  await tell({ kind: 'notification-click', id: 'n' });
+  await tell({ kind: 'downloads', name: 'onCreated', args: [{ id: 3, url: 'https://shop.example/a' }] });
+  for (const url of ['https://shop.example/', 'https://other.example/'])
+    await tell({ kind: 'web-navigation', name: 'onCommitted', details: { url } });
+  await tell({ kind: 'side-panel-opened', tabId: 5 });
+  expect(await heard()).toEqual([
+    ['menu', 7],
+    ['notification', 'n'],
+    ['download', 3],
+    ['navigation', 'https://shop.example/'],
+    ['panel', 5],
+  ]);
+
+  void worker.evaluate(
+    `chrome.action.setBadgeText({ text: '4' }), chrome.notifications.create('n', { title: 'Done' })`,
+  );
+  const shown = await news();
+  expect(JSON.stringify([shown, await news()])).toMatch(/"badgeText":"4".*"title":"Done"/s);
+
+  const cookies = worker.evaluate(`chrome.cookies.getAll({ domain: 'shop.example' }).then(JSON.stringify)`);
+  const asked = (await news()).cookies?.[0] as { requestId: number };
+  expect(asked).toMatchObject({ filter: { domain: 'shop.example' } });
+  await bridge.evaluate(
+    `__tdlBridgeReceive({ kind: 'cookies-result', requestId: ${asked.requestId}, cookies: [{ name: 'a' }] })`,
+  );
+  expect(await cookies).toBe('[{"name":"a"}]');
+
+  void worker.evaluate(`
+    globalThis.port = chrome.runtime.connectNative('com.host');
+    port.onMessage.addListener(hear('native'));
+    port.onDisconnect.addListener(() => hear('ended')(chrome.runtime.lastError?.message));
+    port.postMessage('hello')`);
+  const connect = (await news()).native?.[0] as { requestId: number };
+  const deliver = (command: BridgeCommand) => bridge.evaluate(`__tdlBridgeReceive(${JSON.stringify(command)})`);
+  await deliver({ kind: 'native-connect-result', requestId: connect.requestId, portId: 'p', error: null });
+  expect((await news()).native).toMatchObject([{ op: 'post', portId: 'p', message: 'hello' }]);
+  await deliver({ kind: 'native-message', portId: 'p', message: 1 });
+  await deliver({ kind: 'native-disconnect', portId: 'p', error: 'locked' });
+  await expect.poll(() => worker.evaluate('JSON.stringify(heard)')).toBe('[["native",1],["ended","locked"]]');
+
+  expect(await worker.evaluate(`fails(chrome.debugger.attach({}, '1.3'))`)).toBe(
+    'chrome.debugger is not available in this browser',
+  );
+  expect(await worker.evaluate(`chrome.permissions.contains({ permissions: ['cookies'] })`)).toBe(false);
+  expect(await worker.evaluate(`chrome.permissions.contains({ permissions: ['tabs'] })`)).toBe(true);
+  expect(await worker.evaluate('typeof chrome.history')).toBe('undefined');
+});

@@ -1,0 +1,118 @@
+import type { BrowserExtensionRecord, BrowserExtensionView } from '../../../lib/types/extension.ts';
+import { Logger } from '../../base/logger.ts';
+import { DARK_READER_EXTENSION_ID } from '../activity/dark-reader-tabs.ts';
+import type { BrowserExtensionService } from '../extension-service.ts';
+import type { WebStoreRelease } from '../packages/web-store.ts';
+import { assertLoadable, recordParts } from './extension-installation.ts';
+
+const EXTENSION_UPDATE_CHECK_INTERVAL_MS = 6 * 60 * 60_000;
+const CHECKS_AT_ONCE = 2;
+
+/** Looks for newer versions in the Web Store, and puts them in when the user asks for it. */
+export class ExtensionUpdates {
+  /** The newer version, by extension. */
+  readonly available = new Map<string, string>();
+  readonly #extensions: BrowserExtensionService;
+  #check: Promise<void> | undefined;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(extensions: BrowserExtensionService) {
+    this.#extensions = extensions;
+  }
+
+  start(): void {
+    void this.checkForUpdates();
+    this.#timer = setInterval(() => void this.checkForUpdates(), EXTENSION_UPDATE_CHECK_INTERVAL_MS).unref();
+  }
+
+  stop(): void {
+    clearInterval(this.#timer);
+  }
+
+  /** Loads nothing. One look at a time; never fails. */
+  checkForUpdates(): Promise<void> {
+    this.#check ??= this.#checkAll()
+      .catch((error: unknown) => Logger.dev('Browser extension update checks could not finish:', error))
+      .finally(() => (this.#check = undefined));
+    return this.#check;
+  }
+
+  /** A repair puts the current version in again, and keeps all that the user chose. */
+  async updateFromWebStore(extensionId: string, repair = false): Promise<BrowserExtensionView> {
+    const { installation, environment, ready, registry } = this.#extensions;
+    await ready;
+    const record = this.#extensions.installed(extensionId);
+    const { webstoreId, version, source } = record;
+    if (source !== 'webstore' || webstoreId === null)
+      throw new Error('Only extensions installed from the Web Store can be updated here');
+    if (installation.isChanging(extensionId)) throw new Error('That extension is already being installed or updated');
+    const updated = await installation.whileBusy(extensionId, async () => {
+      const release = repair
+        ? await environment.store.release(webstoreId)
+        : await environment.store.update(webstoreId, version);
+      if (release) return this.#install(record, release);
+      this.available.delete(extensionId);
+      return undefined;
+    });
+    if (!updated) {
+      this.#extensions.publish();
+      return this.#extensions.toView(registry.get(extensionId) ?? record);
+    }
+    const view = await installation.reload(updated, version);
+    if (extensionId === DARK_READER_EXTENSION_ID && updated.enabled) await this.#extensions.darkReader.power(true);
+    return view;
+  }
+
+  async #install(before: BrowserExtensionRecord, release: WebStoreRelease): Promise<BrowserExtensionRecord> {
+    const { installation, registry, darkReader, runtime } = this.#extensions;
+    try {
+      return await installation.withPreparedCopy({ release }, async (prepared, finished) => {
+        if (prepared.id !== before.id || prepared.version !== release.version)
+          throw new Error('The downloaded package did not match the Web Store update');
+        assertLoadable(prepared);
+        const current = registry.get(before.id);
+        if (current?.version !== before.version)
+          throw new Error('The installed extension changed before its update could be applied');
+        if (before.id === DARK_READER_EXTENSION_ID) await darkReader.power(false);
+        const parts = recordParts(prepared);
+        const updated = { ...current, ...parts, pinned: current.pinned && parts.popupPath !== null };
+        await installation.replaceCopy(updated, finished);
+        return updated;
+      });
+    } catch (error) {
+      // It may have been unloaded already.
+      queueMicrotask(() => void runtime?.reconcileLiveJars().catch(() => {}));
+      throw error;
+    }
+  }
+
+  async #checkAll(): Promise<void> {
+    await this.#extensions.ready;
+    const { registry } = this.#extensions;
+    const waiting = registry.list().filter(({ source, webstoreId }) => source === 'webstore' && webstoreId !== null);
+    let isNews = false;
+    const work = async (): Promise<void> => {
+      for (let record = waiting.shift(); record && !this.#extensions.disposed; record = waiting.shift())
+        isNews = (await this.#checkOne(record)) || isNews;
+    };
+    await Promise.all(Array.from({ length: CHECKS_AT_ONCE }, work));
+    if (isNews) this.#extensions.publish();
+  }
+
+  /** Answers whether the pages are to learn something. */
+  async #checkOne({ id, version, webstoreId }: BrowserExtensionRecord): Promise<boolean> {
+    const { environment, installation, registry, disposed } = this.#extensions;
+    if (webstoreId === null || installation.isChanging(id)) return false;
+    try {
+      const newer = (await environment.store.update(webstoreId, version))?.version;
+      const isStale = disposed || registry.get(id)?.version !== version || installation.isChanging(id);
+      if (isStale || newer === this.available.get(id)) return false;
+      if (newer === undefined) this.available.delete(id);
+      else this.available.set(id, newer);
+      return true;
+    } catch (error) {
+      Logger.dev('Browser extension update check failed:', id, error);
+      return false;
+    }
+  }
+}

@@ -1,0 +1,169 @@
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
+import { ExtensionStore, REAL_EXTENSIONS } from '../../../../test/support/extension-store.ts';
+import type { ExtensionInstallProgress } from '../../../lib/types/extension.ts';
+import { extensionSourceDirectory, extensionStagingRoot, extensionDownloadRoot } from '../copy/store-layout.ts';
+import { BrowserExtensionService, type ExtensionRuntime } from '../extension-service.ts';
+import { WebStore } from '../packages/web-store.ts';
+
+async function setUp() {
+  const folder = mkdtempSync(join(tmpdir(), 'reroruv-store-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const store = await ExtensionStore.start(folder);
+  onTestFinished(() => store[Symbol.asyncDispose]());
+  const { browser, root, sent } = await startTestBrowser();
+  const extensions = new BrowserExtensionService({
+    configRoot: root,
+    storage: browser.environment.storage,
+    browser,
+    store: new WebStore(async () => '156.0.0.0', `${store.url}/`),
+    notifications: undefined,
+    nativeHosts: { platform: 'linux', home: root, userData: root },
+  });
+  onTestFinished(() => extensions.dispose());
+  const runtime = {
+    reconcileLiveJars: vi.fn(async () => {}),
+    settled: async () => {},
+    ensureJarLoaded: async () => {},
+    unloadEverywhere: vi.fn(async () => {}),
+  } satisfies ExtensionRuntime;
+  extensions.runtime = runtime;
+  await extensions.ready;
+  let last = 0;
+  const install = (value: string, source: 'webstore' | 'folder' = 'webstore') =>
+    extensions.installation.install({ installId: `i${(last += 1)}`, source, value, boxes: ['box:a'] });
+  const progress = () => sent('browser:extensionInstallProgress').map(([line]) => line as ExtensionInstallProgress);
+  const source = (id: string, file = ''): string => join(extensionSourceDirectory(root, id), file);
+  /** Nothing half done stays. */
+  const leftovers = () =>
+    [extensionStagingRoot(root), extensionDownloadRoot(root)].flatMap((path) =>
+      existsSync(path) ? readdirSync(path) : [],
+    );
+  return { folder, store, root, extensions, runtime, install, progress, source, leftovers };
+}
+
+test('extensions that people use are installed from the store, two at a time', async () => {
+  const { store, extensions, install, progress, source, leftovers } = await setUp();
+  const ids = [];
+  for (const [publisher, folder] of Object.entries(REAL_EXTENSIONS)) ids.push(await store.publish(publisher, folder));
+  const [consent = '', recorder = '', remote = ''] = ids;
+  const views = await Promise.all(ids.map((id) => install(`https://chromewebstore.google.com/detail/x/${id}?hl=en`)));
+  expect(views).toMatchObject([
+    { id: consent, name: 'Autoconsent', popupPath: 'popup.html', injected: 'prepend-classic', boxes: ['box:a'] },
+    { id: recorder, name: 'Video Capture', optionsPath: 'options.html', missingCapabilities: ['tabCapture'] },
+    { id: remote, name: 'Playwriter', injected: 'module-bootstrap', iconDataUrl: expect.stringMatching(/^data:image/) },
+  ]);
+  expect(
+    extensions
+      .list()
+      .map(({ id }) => id)
+      .toSorted(),
+  ).toEqual(ids.toSorted());
+  expect(store.load.most).toBe(2);
+  expect(leftovers()).toEqual([]);
+  const phases = progress()
+    .filter(({ installId }) => installId === 'i3')
+    .map(({ phase }) => phase);
+  expect([phases[0], phases.at(-1)]).toEqual(['queued', 'done']);
+  const manifest = JSON.parse(readFileSync(source(remote, 'manifest.json'), 'utf8')) as { key: string };
+  expect(manifest.key.length).toBeGreaterThan(100);
+});
+
+test('a package that is not whole, not its publisher’s or not credible is refused, and the old version stays', async () => {
+  const { store, extensions, install, source, leftovers, runtime } = await setUp();
+  const id = await store.publish('consent', REAL_EXTENSIONS.consent, (manifest) => (manifest.version = '1.0'));
+  const foreign = await store.publish('recorder', REAL_EXTENSIONS.recorder);
+  await install(id);
+  const before = readFileSync(source(id, 'manifest.json'), 'utf8');
+  await extensions.settings.update(id, { pinned: true, blockedHosts: ['bank.example'] });
+
+  await store.publish('consent', REAL_EXTENSIONS.consent, (manifest) => (manifest.version = '2.0'));
+  const { bytes } = store.release(id);
+  const damaged = Buffer.from(bytes);
+  damaged[bytes.length >> 1] = (damaged[bytes.length >> 1] ?? 0) ^ 1;
+  const attempts: [() => void, string][] = [
+    [() => store.offer(id, damaged, '2.0'), 'The package is damaged, or was changed after its publisher signed it'],
+    [
+      () => store.offer(id, store.release(foreign).bytes, '2.0'),
+      'The package is signed by a different publisher than the id it was fetched for',
+    ],
+    [() => store.offer(id, bytes, '3.0'), 'The downloaded package did not match the Web Store update'],
+    [
+      () => (store.release(id).declared = { hash: 'ab'.repeat(32) }),
+      'The downloaded package did not match the hash the Web Store declared',
+    ],
+    [() => (store.release(id).declared = { size: 999_999_999 }), 'That package is larger than an extension can be'],
+    [
+      () => (store.release(id).declared = { size: bytes.length + 1 }),
+      'The downloaded package was shorter than the Web Store said it would be',
+    ],
+  ];
+  for (const [tamper, message] of attempts) {
+    tamper();
+    await expect(extensions.updates.updateFromWebStore(id)).rejects.toThrow(message);
+    expect(readFileSync(source(id, 'manifest.json'), 'utf8')).toBe(before);
+  }
+  expect(leftovers()).toEqual([]);
+  expect(extensions.registry.get(id)?.version).toBe('1.0');
+
+  store.offer(id, bytes, '2.0');
+  await extensions.updates.checkForUpdates();
+  expect(extensions.list().find((each) => each.id === id)?.updateAvailableVersion).toBe('2.0');
+  let told: unknown;
+  runtime.reconcileLiveJars.mockImplementation(async () => void (told ??= extensions.pendingInstalledEvents.get(id)));
+  expect(await extensions.updates.updateFromWebStore(id)).toMatchObject({
+    version: '2.0',
+    pinned: true,
+    blockedHosts: ['bank.example'],
+    updateAvailableVersion: null,
+  });
+  expect(told).toEqual({ reason: 'update', previousVersion: '1.0' });
+  await extensions.installation.uninstall(id);
+  expect([existsSync(source(id)), extensions.list()]).toEqual([false, []]);
+});
+
+test('a folder is copied without what links to elsewhere, and refused where that cannot work', async () => {
+  const { folder, root, extensions, install } = await setUp();
+  const own = join(folder, 'own');
+  mkdirSync(own);
+  symlinkSync('/etc', join(own, 'link'));
+  writeFileSync(
+    join(own, 'manifest.json'),
+    '{"manifest_version":3,"name":"Own","action":{"default_popup":"gone.html"}}',
+  );
+  const view = await install(own, 'folder');
+  expect(view).toMatchObject({ name: 'Own', popupPath: null, injected: 'none', source: 'folder' });
+  expect(view.warnings).toEqual([
+    '1 symbolic links in the folder were skipped',
+    'Its popup page is missing from the package, so it has no popup to open.',
+  ]);
+  await expect(extensions.settings.update(view.id, { pinned: true })).rejects.toThrow('declares no popup');
+
+  const old = join(folder, 'old');
+  cpSync(own, old, { recursive: true, filter: (path) => !path.endsWith('link') });
+  writeFileSync(join(old, 'manifest.json'), '{"manifest_version":2,"name":"Old"}');
+  writeFileSync(join(root, 'manifest.json'), '{}');
+  const refused = {
+    [old]: 'Old is a Manifest V2 extension, which this browser no longer runs',
+    [root]: "That folder holds the app's own extension store",
+    [join(root, 'browser/extensions')]: "That folder is inside the app's own extension store",
+    [join(old, 'manifest.json')]: 'That is not a folder',
+    [folder]: 'That folder is not an extension: it has no manifest.json',
+    relative: 'An extension folder has to be given as an absolute path',
+  };
+  for (const [path, message] of Object.entries(refused)) await expect(install(path, 'folder')).rejects.toThrow(message);
+  await expect(install('no id')).rejects.toThrow('That is not a Chrome Web Store id or link');
+});

@@ -1,0 +1,33 @@
+import { homedir } from 'node:os';
+import { BrowserExtensionService } from './extension-service.ts';
+import { serveExtensionChannels } from './channels/extension-channels.ts';
+import { WebStore } from './packages/web-store.ts';
+import type { BrowserService } from '../browser/browser-service.ts';
+import type { Core } from '../core/core.ts';
+import type { NotificationService } from '../notifications/notification-service.ts';
+
+/** What sites of the store are told where the engine does not say its version. */
+const FALLBACK_ENGINE_VERSION = '140.0.0.0';
+
+/** Makes the service and what follows the browser for it, one line each. */
+export function startExtensions(
+  core: Core,
+  browser: BrowserService,
+  notifications: NotificationService | undefined,
+): BrowserExtensionService {
+  const { shell, storage, configRoot, ipc } = core;
+  const extensions = new BrowserExtensionService({
+    configRoot,
+    storage,
+    browser,
+    store: new WebStore(async () => (await shell.app.engineVersion()) ?? FALLBACK_ENGINE_VERSION),
+    notifications,
+    nativeHosts: { platform: process.platform, home: homedir(), userData: shell.app.paths.profile },
+  });
+  browser.navigation.isExtensionPageAllowed = (url, jar) => extensions.isExtensionPageAllowed(url, jar);
+  browser.hooks.erasingJar.add((jar, forever) => forever && extensions.forgetJar(jar));
+  core.onQuit('before', 'browser extensions', () => extensions.dispose());
+  void extensions.ready.then(() => extensions.updates.start());
+  serveExtensionChannels(ipc, extensions);
+  return extensions;
+}
