@@ -1,3 +1,4 @@
+import { ChevronDown, ChevronRight } from 'lucide-react';
 import { useLayoutEffect, useRef, useState, type DragEvent, type KeyboardEvent, type ReactNode } from 'react';
 import { rowsOf } from './board-rows.ts';
 import { Frame, type FrameProps } from './frame.tsx';
@@ -25,13 +26,15 @@ export interface BoardGroup {
   id: string;
   name: string;
   fact?: ReactNode;
-  /** A second line. */
+  /** A second line; in a graph below the name, otherwise at its right. */
   under?: ReactNode;
   tiles: readonly BoardTile[];
+  /** Its tiles can be folded away. */
+  folding?: { folded: boolean; onFold: (folded: boolean) => void };
 }
 
-interface Props extends FrameProps {
-  title?: string;
+export interface TilesProps {
+  title?: string | undefined;
   lead?: ReactNode;
   /** What the tiles are: "Tasks". */
   label: string;
@@ -42,8 +45,17 @@ interface Props extends FrameProps {
   onMove?: ((tile: string, group: string) => void) | undefined;
 }
 
+/** Tiles in named groups, on a page of their own. */
+export function Board({ title, lead, label, groups, chosen, onChoose, onMove, ...frame }: TilesProps & FrameProps) {
+  return (
+    <Frame about={chosen} {...frame}>
+      <Tiles {...{ title, lead, label, groups, chosen, onChoose, onMove }} />
+    </Frame>
+  );
+}
+
 /** Tiles in named groups. Where one waits for another the groups are columns with lines between them. */
-export function Board({ title, lead, label, groups, chosen, onChoose, onMove, ...frame }: Props) {
+export function Tiles({ title, lead, label, groups, chosen, onChoose, onMove }: TilesProps) {
   const isGraph = groups.some(({ tiles }) => tiles.some(({ after }) => after));
   const menuOf = (tile: BoardTile, group: BoardGroup): (() => readonly MenuEntry[]) | undefined => {
     const others = onMove ? groups.filter((each) => each !== group) : [];
@@ -77,29 +89,43 @@ export function Board({ title, lead, label, groups, chosen, onChoose, onMove, ..
       />
     ));
   return (
-    <Frame about={chosen} {...frame}>
-      <div className="scroll">
-        <div className="board" role="group" aria-label={label} onKeyDown={moveThroughTiles}>
-          {title && <h2>{title}</h2>}
-          {lead && <div className="lead">{lead}</div>}
-          {isGraph ? (
-            <Graph groups={groups} chosen={chosen} tilesOf={tilesOf} takes={takes} />
-          ) : (
-            groups.map((group) => (
-              <section key={group.id} aria-label={group.name} {...takes(group.id)}>
-                <div className="label">
-                  <h3>{group.name}</h3>
-                  {group.fact !== undefined && <span className="fact">{group.fact}</span>}
-                  <span className="push" />
-                  {group.under}
-                </div>
-                <div className="tiles">{tilesOf(group, () => undefined)}</div>
-              </section>
-            ))
-          )}
-        </div>
+    <div className="scroll">
+      <div className="board" role="group" aria-label={label} onKeyDown={moveThroughTiles}>
+        {title && <h2>{title}</h2>}
+        {lead && <div className="lead">{lead}</div>}
+        {isGraph ? (
+          <Graph groups={groups} chosen={chosen} tilesOf={tilesOf} takes={takes} />
+        ) : (
+          groups.map((group) => (
+            <section key={group.id} aria-label={group.name} {...takes(group.id)}>
+              <div className="label">
+                {group.folding && <Fold name={group.name} {...group.folding} />}
+                <h3>{group.name}</h3>
+                {group.fact !== undefined && <span className="fact">{group.fact}</span>}
+                <span className="push" />
+                {group.under}
+              </div>
+              {!group.folding?.folded && <div className="tiles">{tilesOf(group, () => undefined)}</div>}
+            </section>
+          ))
+        )}
       </div>
-    </Frame>
+    </div>
+  );
+}
+
+function Fold({ name, folded, onFold }: { name: string } & NonNullable<BoardGroup['folding']>) {
+  const Sign = folded ? ChevronRight : ChevronDown;
+  return (
+    <button
+      type="button"
+      className="icon small"
+      aria-label={name}
+      aria-expanded={!folded}
+      onClick={() => onFold(!folded)}
+    >
+      <Sign className="i" />
+    </button>
   );
 }
 

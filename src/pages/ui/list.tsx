@@ -30,6 +30,8 @@ export interface ListGroup {
   fact?: ReactNode;
   /** A button at the right of its name. */
   action?: ReactNode;
+  /** It stays without items, too: somebody made it. */
+  stays?: boolean;
   items: readonly ListItem[];
 }
 
@@ -60,7 +62,7 @@ export function List({ label, groups, chosen, onChoose, search, filter, above, e
   const words = search === true ? query.toLowerCase().split(/\s+/).filter(Boolean) : [];
   const shown = groups
     .map((group) => ({ ...group, items: group.items.filter((item) => hasAll(item, words)) }))
-    .filter(({ items }) => items.length > 0);
+    .filter(({ items, stays }) => items.length > 0 || (stays && words.length === 0));
   const items = shown.flatMap((group) => group.items);
   const tabStop = items.find(({ id }) => id === chosen) ?? items[0];
   const lines = shown.flatMap((group) => [

@@ -21,7 +21,10 @@ export function readInspectorEvent(event: UnknownRecord): InspectorEvent | null 
 }
 
 function targetOf(target: UnknownRecord): Omit<InspectorTarget, 'rect'> {
-  const text = (name: string, longest = MAX_PATH_LENGTH): string => String(target[name] ?? '').slice(0, longest);
+  const text = (name: string, longest = MAX_PATH_LENGTH): string => {
+    const value = target[name];
+    return typeof value === 'string' ? value.slice(0, longest) : '';
+  };
   const { frame, ancestors } = target;
   return {
     selector: text('selector'),

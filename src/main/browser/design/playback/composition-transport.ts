@@ -92,7 +92,12 @@ export class CompositionTransport {
     const generation = tab.navigationGeneration;
     const underWay = this.#arming.get(tab);
     if (underWay?.generation === generation) return underWay.done;
-    const done = this.#install(tab).finally(() => {
+    const isCurrent = (): boolean => this.#browser.tabs.holds(tab) && tab.navigationGeneration === generation;
+    const install = this.#install(tab, isCurrent).catch((error: unknown) => {
+      // Whatever a document failed to do no longer matters once it has gone.
+      if (isCurrent()) throw error;
+    });
+    const done = install.finally(() => {
       if (this.#arming.get(tab)?.done === done) this.#arming.delete(tab);
     });
     this.#arming.set(tab, { generation, done });
@@ -111,9 +116,8 @@ export class CompositionTransport {
     if (this.#browser.tabs.holds(tab)) view.navigation.reload();
   }
 
-  async #install(tab: BrowserTab): Promise<void> {
+  async #install(tab: BrowserTab, isCurrent: () => boolean): Promise<void> {
     const { composition, view, navigationGeneration: generation } = tab;
-    const isCurrent = (): boolean => this.#browser.tabs.holds(tab) && tab.navigationGeneration === generation;
     if (!composition || !isCurrent() || webOrigin(view.navigation.url) !== composition.origin) return;
     const { directory, duration, fps } = composition;
     const isFrozen = isVideoCaptureUrl(view.navigation.url);

@@ -14,7 +14,13 @@ color:var(--color-foreground,CanvasText)`;
 type Control = HTMLInputElement | HTMLSelectElement;
 
 const values: Record<string, string> = {};
-if (!document.querySelector(`[${PANEL}]`)) build(readManifest());
+// The script may stand in the head, and its manifest below it.
+if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', start);
+else start();
+
+function start(): void {
+  if (!document.querySelector(`[${PANEL}]`)) build(readManifest());
+}
 
 function readManifest(): unknown[] {
   const text = document.querySelector('script[type="application/json"][data-tdl-tweaks]')?.textContent ?? '';
