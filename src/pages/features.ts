@@ -35,6 +35,7 @@ import { usage } from './usage/feature.tsx';
 import { unattended } from './unattended/feature.tsx';
 import { views } from './views/feature.tsx';
 import { utilities } from './utilities/feature.tsx';
+import { vantles } from './vantles/feature.tsx';
 import { windowHabits } from './window/feature.tsx';
 
 /** In the order in which their commands are offered and their parts stand in a slot. */
@@ -69,6 +70,7 @@ export const FEATURES: readonly Feature[] = [
   providers,
   utilities,
   agentTools,
+  vantles,
   cloud,
   usage,
   settings,

@@ -11,6 +11,7 @@ import { followCloseKey } from './state/close-key.ts';
 import { followOpenedPaths } from './state/opened-paths.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import { FaultGuard } from './ui/fault-guard.tsx';
+import { withCheckoutCalls } from './vantles/checkout-calls.ts';
 import { warmUp } from './warm-up.ts';
 
 declare const api: PageApi;
@@ -26,7 +27,7 @@ addEventListener(
   { capture: true, passive: true },
 );
 
-const workspace = new Workspace(api, FEATURES);
+const workspace = new Workspace(withCheckoutCalls(api), FEATURES);
 for (const feature of FEATURES) feature.start?.(workspace);
 followCloseKey(workspace);
 followOpenedPaths(workspace);

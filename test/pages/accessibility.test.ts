@@ -182,6 +182,16 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await page.getByRole('button', { name: 'Bring back' }).waitFor();
     },
   },
+  {
+    name: 'another machine, and how to add one',
+    scenario: 'assisted',
+    steps: async (page) => {
+      await openSettings(page, 'Vantles');
+      await page.getByRole('button', { name: 'Try again' }).waitFor();
+      await page.getByRole('button', { name: 'Add a Vantle' }).click();
+      await page.getByRole('textbox', { name: 'Host' }).waitFor();
+    },
+  },
   { name: 'keys in the settings', steps: (page) => openSettings(page, 'Keyboard') },
 ];
 

@@ -21,6 +21,7 @@ import { runningAnswers } from './running-answers.ts';
 import { scopeAnswers } from './scope-answers.ts';
 import { unattendedAnswers } from './unattended-answers.ts';
 import { updateAnswers } from './update-answers.ts';
+import { vantleAnswers } from './vantle-answers.ts';
 import { busyWorld, emptyWorld, makeProject, makeThread, type World } from './fixtures.ts';
 
 export type Handlers = {
@@ -56,6 +57,7 @@ export class StandIn {
       ...SEARCH_ANSWERS,
       ...assistantAnswers(this),
       ...updateAnswers(this),
+      ...vantleAnswers(() => globalThis.scenario === 'assisted'),
     };
   }
 

@@ -151,6 +151,13 @@ export interface VantleSetupConfiguration {
   packageUpgrades: boolean;
 }
 
+/** As a page asks for it: a git key may come along, which goes into the vault. */
+export interface VantleSetupRequest {
+  configuration: Partial<Omit<VantleSetupConfiguration, 'git' | 'selectedHarnesses'>> &
+    Pick<VantleSetupConfiguration, 'selectedHarnesses'> & { git?: Partial<VantleGitConfiguration> };
+  gitIdentity?: { privateKey: string };
+}
+
 export interface VantleAgentScriptRequest {
   platform: 'linux' | 'darwin' | 'win32';
   identity: boolean;
@@ -164,4 +171,21 @@ export interface VantleAgentRegistration {
   user?: string;
   name?: string;
   port?: number;
+}
+
+/** Folders of any two machines, by their absolute paths there. */
+export interface TransferReviewInput {
+  sourceVantleId: string;
+  sourceRoot: string;
+  targetVantleId: string;
+  targetRoot: string;
+}
+
+/** What a transfer would copy. */
+export interface TransferReview extends TransferReviewInput {
+  id: string;
+  /** Links count, folders do not. */
+  files: number;
+  bytes: number;
+  expiresAt: number;
 }

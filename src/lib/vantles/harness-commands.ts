@@ -28,3 +28,8 @@ export function isVantleHarnessCommand(command: unknown): command is VantleHarne
 export function vantleHarnessIdForCommand(command: string): string | undefined {
   return isVantleHarnessCommand(command) ? VANTLE_HARNESS_ID_BY_COMMAND[command] : undefined;
 }
+
+/** Undefined for a harness that cannot run on another machine. */
+export function vantleCommandForHarness(harnessId: string): VantleHarnessCommand | undefined {
+  return VANTLE_HARNESS_COMMANDS.find((command) => VANTLE_HARNESS_ID_BY_COMMAND[command] === harnessId);
+}

@@ -41,3 +41,17 @@ export function runsAtCheckout(channel: string): boolean {
 export function reachesGitRemote(channel: string): boolean {
   return REMOTE_CHANNELS.has(channel);
 }
+
+/** These involve this computer: its files, its dialogs and its browser. */
+const SHARED_CHANNELS = new Set([
+  'projectFiles:importPaths',
+  'projectFiles:dropPaths',
+  'projectFiles:paste',
+  'projectFiles:saveAs',
+  'directoryPreview:open',
+]);
+
+/** Whether a channel works for the checkout of a thread on another machine. */
+export function isRootChannel(channel: string): boolean {
+  return SHARED_CHANNELS.has(channel) || runsAtCheckout(channel);
+}

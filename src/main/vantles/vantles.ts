@@ -12,6 +12,7 @@ import { VantleHostTrust } from './host-trust/vantle-host-trust.ts';
 import { registerVantleRegistryHandlers } from './registry/vantle-registry-handlers.ts';
 import { VantleRegistry } from './registry/vantle-registry.ts';
 import { serviceBundle } from './service-bundle.ts';
+import { startVantleSetup, type VantleSetup } from './setup/start-setup.ts';
 import { VantleSsh } from './ssh/vantle-ssh.ts';
 
 /** What work on other machines stands on. */
@@ -27,6 +28,7 @@ export interface Vantles {
   readonly transfers: VantleTransfers;
   readonly previews: VantlePreview;
   readonly media: VantleMedia;
+  readonly setup: VantleSetup;
 }
 
 export function startVantles(core: Core): Vantles {
@@ -55,15 +57,26 @@ export function startVantles(core: Core): Vantles {
     threads: core.threadManager,
     projects: core.projectManager,
   });
+  const transfers = new VantleTransfers(service);
+  const previews = new VantlePreview(service, ssh);
+  const setup = startVantleSetup(core, {
+    registry,
+    trust,
+    ssh,
+    service,
+    accounts,
+    transfers,
+    previews,
+    runs: { read: async () => undefined },
+  });
   registerVantleRegistryHandlers(core.ipc, registry, ssh, {
     warm: (vantleId) => service.warm(vantleId),
     disposeChannel: (vantleId) => {
       service.disposeChannel(vantleId);
       gitIdentity.forget(vantleId);
+      setup.peeks.invalidate(vantleId);
     },
   });
-  const transfers = new VantleTransfers(service);
-  const previews = new VantlePreview(service, ssh);
   const media = new VantleMedia(service, core.projectManager);
   startRootOperations(core, { service, transfers, previews });
   core.onQuit('services', 'connections to Vantles', async () => {
@@ -72,5 +85,5 @@ export function startVantles(core: Core): Vantles {
     await ssh.closeAllShared();
   });
   const gate = new VantleResourceGate(service, registry);
-  return { core, registry, trust, ssh, service, accounts, gate, terminals, transfers, previews, media };
+  return { core, registry, trust, ssh, service, accounts, gate, terminals, transfers, previews, media, setup };
 }

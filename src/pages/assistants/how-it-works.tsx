@@ -9,6 +9,7 @@ import { Setting } from '../settings/setting.tsx';
 import { findModel } from '../state/catalogs.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { DetailHeading } from '../ui/frame.tsx';
+import { RunsOn } from '../vantles/runs-on.tsx';
 import { assistantsOf } from './assistants.ts';
 import { ModelsDialog } from './models-dialog.tsx';
 import { ReportsDialog } from './reports-dialog.tsx';
@@ -47,20 +48,7 @@ export function HowItWorks({ assistant }: { assistant: Assistant }) {
         </Opens>
       </Setting>
       <Setting name="Runs on">
-        {execution ? (
-          <>
-            <span className="fact">{execution.vantleId}</span>
-            <button
-              type="button"
-              className="quiet"
-              onClick={() => void assistants.change(assistant.id, { execution: null })}
-            >
-              Run it on this computer
-            </button>
-          </>
-        ) : (
-          <span className="fact">This computer</span>
-        )}
+        <RunsOn execution={execution} onChange={(next) => void assistants.change(assistant.id, { execution: next })} />
       </Setting>
       {!assistantIsOrvo(assistant) && (
         <Setting name="Reports">

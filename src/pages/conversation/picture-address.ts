@@ -1,7 +1,7 @@
 import { standaloneFileAddress, treeFileAddress } from '../../lib/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/preview-types.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { placeOfThread } from '../state/file-place.ts';
+import { addressedPlace, placeOfThread } from '../state/file-place.ts';
 import { within } from './tools.ts';
 
 export interface PictureAddress {
@@ -17,7 +17,7 @@ export function pictureAddress(source: string, thread: Thread | undefined): Pict
   if (!named || !thread || previewTypeForPath(named)?.kind !== 'image') return undefined;
   const path = pathInFolder(source, thread);
   return path
-    ? { url: treeFileAddress({ ...placeOfThread(thread), path }), path }
+    ? { url: treeFileAddress({ ...addressedPlace(placeOfThread(thread)), path }), path }
     : { url: standaloneFileAddress(named) };
 }
 

@@ -7,6 +7,7 @@ import { folderOf, nameOf } from '../changes/change-names.ts';
 import { ideOf } from '../ide/ide.ts';
 import { IdePanel } from '../ide/ide-panel.tsx';
 import type { EditedFile } from './edited-files.ts';
+import { addressedPlace } from '../state/file-place.ts';
 import { useSelected } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -105,7 +106,7 @@ function FileBody({ folder, path, file }: { folder: WorkFolder; path: string; fi
   const { saved, theirs } = file;
   const preview = previewTypeForPath(path);
   if (!saved || !isShownAsText(file, path)) {
-    const address = treeFileAddress({ ...place, path });
+    const address = treeFileAddress({ ...addressedPlace(place), path });
     switch (preview?.kind) {
       case 'image':
         return (

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
@@ -20,7 +21,9 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
   }, [scopes, projectId]);
 
   const own = board?.buckets.find(({ id }) => id === scopeBucketId);
-  const branch = own && isManagedScopeRoot(own.root) ? own.root.branch : (source?.currentBranch ?? thread.branch);
+  const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
+  const here = own && isManagedScopeRoot(own.root) ? own.root.branch : source?.currentBranch;
+  const branch = isElsewhere ? thread.branch : (here ?? thread.branch);
   const entries: MenuEntry[] = [
     ...(board?.buckets ?? [])
       .filter((bucket) => bucket.archivedAt === undefined)

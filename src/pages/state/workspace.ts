@@ -10,6 +10,7 @@ import {
   type ThreadSettings,
 } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { Highlighter } from '../code/highlighter.ts';
 import { followAppearance } from './appearance.ts';
@@ -260,15 +261,22 @@ export class Workspace {
     const providerId = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
     if (untouched?.settings && settings && this.#isGone(untouched.settings))
       await this.threads.changeSettings(untouched, settings);
+    const vantleId = untouched ? undefined : await this.#machineForNew();
     const thread =
       untouched ??
       (await this.threads.create({
         projectId,
         providerId,
-        ...(settings && { settings }),
+        ...(settings && { settings: { ...settings, ...(vantleId && { vantleId }) } }),
         ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }),
       }));
     if (thread) this.navigation.openThread(thread.id);
+  }
+
+  /** Nothing while new threads begin on this computer. */
+  async #machineForNew(): Promise<string | undefined> {
+    const registry = await this.api.invoke('vantle:getState').catch(() => undefined);
+    return isRemoteVantleId(registry?.defaultVantleId) ? registry?.defaultVantleId : undefined;
   }
 
   /** A conversation without a project. */

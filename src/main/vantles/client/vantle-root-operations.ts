@@ -5,7 +5,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { parseRemoteScopeKey } from '../../../lib/vantles/remote-scope-key.ts';
-import { runsAtCheckout } from '../../../lib/vantles/root-channels.ts';
+import { isRootChannel } from '../../../lib/vantles/root-channels.ts';
 import type { SyncPeersInput, WorkspaceFileInfo } from '../../../lib/vantles/service-protocol.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import type { VantlePreview } from './previews/vantle-preview.ts';
@@ -82,7 +82,7 @@ export class VantleRootOperations {
     args: unknown,
     expectedVantleId?: unknown,
   ): Promise<unknown> {
-    if (typeof channel !== 'string' || !Array.isArray(args) || args.length > MAX_ARGUMENTS || !isRouted(channel))
+    if (typeof channel !== 'string' || !Array.isArray(args) || args.length > MAX_ARGUMENTS || !isRootChannel(channel))
       throw new TypeError('Invalid Vantle root operation.');
     const projectId = validateEntityId(project, 'Project ID');
     const threadId = validateEntityId(thread, 'Thread ID');
@@ -251,18 +251,6 @@ export class VantleRootOperations {
     if (branch !== undefined && thread && thread.branch !== branch)
       await threads.setBranch(projectId, threadId, branch);
   }
-}
-
-const APP_SIDE = new Set([
-  'projectFiles:importPaths',
-  'projectFiles:dropPaths',
-  'projectFiles:paste',
-  'projectFiles:saveAs',
-  'directoryPreview:open',
-]);
-
-function isRouted(channel: string): boolean {
-  return APP_SIDE.has(channel) || runsAtCheckout(channel);
 }
 
 function entryOf({ path, kind }: WorkspaceFileInfo): CopiedEntry {

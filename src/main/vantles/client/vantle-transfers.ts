@@ -5,6 +5,7 @@ import type {
   WorkspaceOperations,
   WorkspaceRequest,
 } from '../../../lib/vantles/service-protocol.ts';
+import type { TransferReview, TransferReviewInput } from '../../../lib/types/vantle.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import { WorkspaceService } from '../service/workspace/workspace-operations.ts';
 import { readWorkspaceAnswer } from './service-answers.ts';
@@ -23,21 +24,6 @@ export interface TransferRoot {
   vantleId: string;
   /** An absolute path there. */
   root: string;
-}
-
-export interface TransferReviewInput {
-  sourceVantleId: string;
-  sourceRoot: string;
-  targetVantleId: string;
-  targetRoot: string;
-}
-
-export interface TransferReview extends TransferReviewInput {
-  id: string;
-  /** Links count, folders do not. */
-  files: number;
-  bytes: number;
-  expiresAt: number;
 }
 
 interface PendingReview {

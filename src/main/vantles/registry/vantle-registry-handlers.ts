@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
@@ -5,6 +6,8 @@ import type { VantleService } from '../client/vantle-service.ts';
 import type { VantleSsh } from '../ssh/vantle-ssh.ts';
 import type { VantleRegistry } from './vantle-registry.ts';
 import { validateIdentityPath, validateSaveVantle } from './vantle-validation.ts';
+
+const SECRETS = ['privateKey', 'passphrase', 'publicKey', 'password'] as const;
 
 const vantleId = (value: unknown): string => validateEntityId(value, 'Vantle ID');
 
@@ -15,15 +18,16 @@ export function registerVantleRegistryHandlers(
   ssh: Pick<VantleSsh, 'applySettings' | 'closeShared'>,
   service: Pick<VantleService, 'disposeChannel' | 'warm'>,
 ): void {
-  ipc.handle('vantle:getState', () => registry.state());
   ipc.handle('vantle:save', async (_event, value) => {
     const settings = validateSaveVantle(value);
     const { connection } = settings;
     if (connection.authentication === 'identity')
       connection.identityFile = await validateIdentityPath(connection.identityFile);
+    const previous = settings.id === undefined ? undefined : await registry.require(settings.id);
     const saved = await registry.save(settings);
+    const hasNewSecret = SECRETS.some((field) => settings[field] !== undefined);
     // A shared connection would go on with the login that the user has just replaced.
-    if (settings.id !== undefined) {
+    if (previous && (hasNewSecret || !isDeepStrictEqual(previous.connection, saved.connection))) {
       service.disposeChannel(saved.id);
       await ssh.applySettings(saved.id);
     }

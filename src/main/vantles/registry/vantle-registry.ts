@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import type {
-  LocalVantle,
   PresentedVantleEntry,
   VantleConnectionStatus,
   VantleEntry,
@@ -15,8 +14,9 @@ import { readIconDataUrl, removeIconFile, storeCustomIconFile } from '../../engi
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import type { VantleSource } from '../ssh/vantle-ssh.ts';
+import { LOCAL_VANTLE } from './local-vantle.ts';
+import { VANTLE_REGISTRY_PATH } from './registry-path.ts';
 
-export const VANTLE_REGISTRY_PATH = 'vantles/registry.json';
 const MAX_VANTLES = 100;
 const VANTLE_MISSING = 'This Vantle no longer exists.';
 
@@ -26,20 +26,6 @@ const SECRETS = [
   { field: 'publicKey', ref: 'publicKeyRef', label: 'Public key' },
   { field: 'password', ref: 'passwordRef', label: 'Password' },
 ] as const;
-
-const LOCAL_VANTLE: LocalVantle = {
-  id: LOCAL_VANTLE_ID,
-  kind: 'local',
-  name: 'Local',
-  icon: 'cpu',
-  color: '#6b7280',
-  hasPrivateKey: false,
-  hasPassphrase: false,
-  hasPublicKey: false,
-  hasPassword: false,
-  createdAt: 0,
-  updatedAt: 0,
-};
 
 interface RegistryDocument {
   version: 1;
@@ -77,6 +63,11 @@ export class VantleRegistry implements VantleSource {
       defaultVantleId,
       secureStorageAvailable: this.vault.isAvailable(),
     };
+  }
+
+  /** The remote ones, by their names. */
+  async listOthers(): Promise<{ id: string; name: string }[]> {
+    return (await this.#documents.read()).vantles.map(({ id, name }) => ({ id, name }));
   }
 
   /** With the places of its secrets; never for a page. */

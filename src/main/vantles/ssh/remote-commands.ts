@@ -20,7 +20,10 @@ const FOLDERS_WITH_NODE = [
  * Precedes a command of a POSIX shell that runs Node.js or a harness: the programs that the app installed come first.
  * The patterns are for `sh`, as some login shells fail on one without a match.
  */
-export const VANTLE_HARNESS_PATH = `export PATH="$HOME/${VANTLE_NPM_PREFIX}/bin:$(sh -c ${sshQuote(FOLDERS_WITH_NODE)})$PATH:/opt/homebrew/bin:/usr/local/bin";`;
+export const VANTLE_HARNESS_PATH = `export PATH="$HOME/${VANTLE_NPM_PREFIX}/bin:$(sh -c ${sshQuote(FOLDERS_WITH_NODE)})$PATH:$HOME/.local/bin:/opt/homebrew/bin:/usr/local/bin";`;
+
+/** Stands before a POSIX command that may run npm: harnesses go where the user may write. */
+export const VANTLE_NPM_ENV = `npm_config_prefix="$HOME/${VANTLE_NPM_PREFIX}"`;
 
 const NODE_REQUIRED = 'Node.js 22 or later is required on this Vantle';
 /** The diagnosis of failures knows these lines. */

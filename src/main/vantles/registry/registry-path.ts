@@ -1,0 +1,2 @@
+/** Below the configuration root. */
+export const VANTLE_REGISTRY_PATH = 'vantles/registry.json';

@@ -1,0 +1,399 @@
+import { randomUUID } from 'node:crypto';
+import { errorText } from '../../../../lib/error-text.ts';
+import type {
+  PreflightReport,
+  VantlePreflight,
+  VantleSetupOperation,
+  VantleSetupProgress,
+  VantleSetupStep,
+} from '../../../../lib/types/vantle-setup.ts';
+import type { VantleSetupConfiguration } from '../../../../lib/types/vantle.ts';
+import { Logger } from '../../../base/logger.ts';
+import { isInstanceAlive } from '../../../workspaces/scope-worktree/temporary-paths.ts';
+import { assessPreflight } from '../machine/assessment.ts';
+import { deviceTimezone } from '../machine/clock.ts';
+import { buildSetupPlan, type PlannedStep, plannedStepsToSetupSteps, type SetupPlan } from '../plan/setup-plan.ts';
+import type { SetupPorts } from './setup-ports.ts';
+import { appended, type SetupJournal, SetupRecords } from './setup-records.ts';
+import { type RunningStep, SetupSteps } from './setup-steps.ts';
+
+const INTERRUPTED = 'Reroruv closed while this step was running. Its result is re-checked before setup continues.';
+const STILL_ENDING =
+  'The step that was running when setup was cancelled has not ended on the Vantle yet. Try again once it has.';
+
+/** What the transport and its diagnosis say when sudo or root is missing. */
+const REFUSED_ELEVATION =
+  /^sudo:|not allowed to run this command with sudo|require root or sudo|cannot authenticate sudo|incorrect password attempt/i;
+/** The command may have gone on without anybody to hear it. */
+const UNCERTAIN = /connection timeout|connection to the Vantle was lost|^SSH connection failed/;
+
+/** The set-up of one Vantle. */
+interface Setup {
+  operation?: VantleSetupOperation;
+  /** Another running instance of the app works on the operation. */
+  foreignOwner?: string;
+  journal?: SetupJournal;
+  /** Never stored: after a restart the machine is looked at anew. */
+  plan?: SetupPlan;
+  report?: PreflightReport;
+  isExecuting: boolean;
+  isCancelled: boolean;
+}
+
+/** Prepares Vantles for agents: looks, plans, and goes through the steps, one set-up at a time for each Vantle. */
+export class VantleSetupService {
+  readonly #ports: SetupPorts;
+  readonly #steps: SetupSteps;
+  readonly #records: SetupRecords;
+  readonly #setups = new Map<string, Setup>();
+  #recovered: Promise<number> | undefined;
+
+  constructor(storage: ConstructorParameters<typeof SetupRecords>[0], ports: SetupPorts) {
+    this.#records = new SetupRecords(storage);
+    this.#ports = ports;
+    this.#steps = new SetupSteps(ports);
+  }
+
+  async preflight(vantleId: string): Promise<VantlePreflight> {
+    await this.recover();
+    const report = await this.#ports.preflight(vantleId);
+    this.#setupOf(vantleId).report = report;
+    return { report, assessment: assessPreflight(report) };
+  }
+
+  /** Answers as soon as the steps begin. A set-up that is under way is answered as it is. */
+  async startSetup(vantleId: string, configuration: VantleSetupConfiguration): Promise<VantleSetupOperation> {
+    const running = await this.getOperationForVantle(vantleId);
+    const setup = this.#setupOf(vantleId);
+    if (running && isActive(running)) {
+      Logger.dev('Vantle setup already active', { vantleId, operationId: running.id });
+      return running;
+    }
+    if (setup.isExecuting) throw new Error(STILL_ENDING);
+    const { assessment } = await this.#look(vantleId);
+    const blocking = assessment.issues.find((issue) => issue.blocking)?.message;
+    const plan = buildSetupPlan(assessment, configuration, deviceTimezone());
+    const obstacle = blocking ?? plan.blockers[0];
+    if (obstacle !== undefined) throw new Error(`${obstacle} Fix this on the Vantle, then run setup again.`);
+
+    // Somebody else may have started one while the machine was looked at.
+    const { operation: former } = setup;
+    if (former && isActive(former)) return structuredClone(former);
+    const now = Date.now();
+    const operation: VantleSetupOperation = {
+      id: randomUUID(),
+      vantleId,
+      status: 'running',
+      setupComplete: former?.setupComplete === true || former?.status === 'succeeded',
+      configuration,
+      steps: plannedStepsToSetupSteps(plan),
+      startedAt: now,
+      updatedAt: now,
+    };
+    Object.assign(setup, { operation, plan, journal: { sequence: 0, events: [] } });
+    delete setup.foreignOwner;
+    return this.#begin(vantleId, setup, operation, plan);
+  }
+
+  async retrySetup(vantleId: string): Promise<VantleSetupOperation> {
+    await this.recover();
+    const setup = this.#setupOf(vantleId);
+    const { operation, plan: former } = setup;
+    if (!operation) throw new Error('There is no vantle setup operation to retry.');
+    if (isActive(operation)) throw new Error('This vantle setup is still running.');
+    if (!former) throw new Error('The setup plan for this vantle is no longer available. Start setup again.');
+    if (setup.isExecuting) throw new Error(STILL_ENDING);
+    const { assessment } = await this.preflight(vantleId);
+    const plan = buildSetupPlan(assessment, operation.configuration, deviceTimezone());
+    if (plan.blockers[0] !== undefined)
+      throw new Error(`${plan.blockers[0]} Fix this on the Vantle, then retry setup.`);
+    if (isActive(operation)) throw new Error('This vantle setup is still running.');
+    const isSamePlan = plan.steps.every(({ id }, index) => id === former.steps[index]?.id);
+    setup.plan = plan;
+    operation.status = 'running';
+    operation.updatedAt = Date.now();
+    delete operation.error;
+    delete operation.finishedAt;
+    if (isSamePlan) for (const step of operation.steps) step.retryCount = (step.retryCount ?? 0) + 1;
+    else operation.steps = plannedStepsToSetupSteps(plan);
+    return this.#begin(vantleId, setup, operation, plan);
+  }
+
+  /** What already runs on the Vantle ends there by itself, and its outcome is kept. */
+  async cancelSetup(vantleId: string): Promise<VantleSetupOperation> {
+    const setup = this.#setupOf(vantleId);
+    const { operation } = setup;
+    if (!operation) throw new Error('There is no vantle setup operation to cancel.');
+    if (!isActive(operation)) return structuredClone(operation);
+    setup.isCancelled = setup.isExecuting;
+    for (const step of operation.steps)
+      if (step.status === 'running' || step.status === 'pending') step.status = 'cancelled';
+    this.#end(operation, 'cancelled');
+    await this.#store(setup);
+    await this.#publish(vantleId, 'finalize', undefined, 'Setup cancelled. Completed steps were kept.');
+    return structuredClone(operation);
+  }
+
+  async getOperationForVantle(vantleId: string): Promise<VantleSetupOperation | null> {
+    await this.recover();
+    const setup = this.#setupOf(vantleId);
+    if (setup.foreignOwner !== undefined) await this.#readStored(vantleId, setup);
+    return setup.operation ? structuredClone(setup.operation) : null;
+  }
+
+  async progress(vantleId: string, after = 0): Promise<VantleSetupProgress> {
+    await this.recover();
+    const setup = this.#setupOf(vantleId);
+    if (!setup.journal || setup.foreignOwner !== undefined) setup.journal = await this.#records.readJournal(vantleId);
+    const seen = Number.isSafeInteger(after) && after > 0 ? after : 0;
+    const events = setup.journal.events.filter(({ sequence }) => sequence > seen);
+    return { events: structuredClone(events), hasMore: events.length < setup.journal.events.length };
+  }
+
+  /** Answers how many set-ups the app's last end has interrupted. */
+  recover(): Promise<number> {
+    this.#recovered ??= (async () => {
+      let interrupted = 0;
+      for (const vantleId of await this.#records.vantleIds())
+        if (await this.#readStored(vantleId, this.#setupOf(vantleId))) interrupted += 1;
+      return interrupted;
+    })();
+    return this.#recovered;
+  }
+
+  /** Answers whether its work was cut short. */
+  async #readStored(vantleId: string, setup: Setup): Promise<boolean> {
+    const stored = await this.#records.readOperation(vantleId);
+    if (!stored) return false;
+    const { operation, owner } = stored;
+    setup.operation = operation;
+    delete setup.foreignOwner;
+    if (!isActive(operation)) return false;
+    if (isInstanceAlive(owner)) {
+      setup.foreignOwner = owner;
+      return false;
+    }
+    for (const step of operation.steps)
+      if (step.status === 'running') Object.assign(step, { status: 'interrupted', error: INTERRUPTED });
+    operation.status = 'interrupted';
+    operation.updatedAt = Date.now();
+    await this.#store(setup);
+    return true;
+  }
+
+  /** The pages have often just looked themselves. */
+  async #look(vantleId: string): Promise<VantlePreflight> {
+    Logger.info('Vantle setup preflight started', { vantleId });
+    const recent = this.#ports.recentReport(vantleId);
+    if (recent) {
+      this.#setupOf(vantleId).report = recent;
+      const { platform, packageManager } = recent;
+      Logger.info('Vantle setup reused the recent check', { vantleId, platform, packageManager });
+      return { report: recent, assessment: assessPreflight(recent) };
+    }
+    try {
+      const found = await this.preflight(vantleId);
+      const { platform, packageManager } = found.report;
+      Logger.info('Vantle setup preflight finished', { vantleId, platform, packageManager });
+      return found;
+    } catch (error) {
+      Logger.error('Vantle setup preflight failed', { vantleId, message: errorText(error) });
+      throw error;
+    }
+  }
+
+  async #begin(
+    vantleId: string,
+    setup: Setup,
+    operation: VantleSetupOperation,
+    plan: SetupPlan,
+  ): Promise<VantleSetupOperation> {
+    setup.isExecuting = true;
+    await this.#store(setup);
+    const [first] = plan.steps;
+    await this.#publish(vantleId, first?.phase ?? 'preflight', first?.id);
+    const answer = structuredClone(operation);
+    void this.#execute(vantleId, setup, operation, plan);
+    return answer;
+  }
+
+  async #execute(vantleId: string, setup: Setup, operation: VantleSetupOperation, plan: SetupPlan): Promise<void> {
+    try {
+      await this.#runSteps(vantleId, setup, operation, plan);
+    } catch (error) {
+      const message = errorText(error);
+      Logger.error('Vantle setup failed unexpectedly', { vantleId, message });
+      if (isActive(operation)) {
+        this.#end(operation, 'failed', message);
+        await this.#store(setup);
+        await this.#publish(vantleId, 'finalize');
+      }
+    } finally {
+      setup.isExecuting = false;
+      setup.isCancelled = false;
+    }
+  }
+
+  async #runSteps(vantleId: string, setup: Setup, operation: VantleSetupOperation, plan: SetupPlan): Promise<void> {
+    for (const planned of plan.steps) {
+      const step = operation.steps.find(({ id }) => id === planned.id);
+      if (!step) continue;
+      if (setup.isCancelled) return;
+      const about = { vantleId, operationId: operation.id, stepId: step.id };
+      if (step.status === 'succeeded') {
+        Logger.info('Vantle setup step retained', about);
+        continue;
+      }
+      if (planned.skippedReason !== undefined) {
+        const { skippedReason } = planned;
+        Object.assign(step, { status: 'skipped', skippedReason, finishedAt: Date.now(), durationMs: 0 });
+        Logger.info('Vantle setup step skipped', { ...about, reason: skippedReason });
+        continue;
+      }
+      await this.#runStep(vantleId, setup, operation, planned, step);
+      if (setup.isCancelled || operation.status !== 'running') return;
+    }
+    this.#end(operation, 'succeeded');
+    operation.setupComplete = true;
+    await this.#store(setup);
+    await this.#publish(vantleId, 'finalize', undefined, 'Vantle setup finished.');
+  }
+
+  async #runStep(
+    vantleId: string,
+    setup: Setup,
+    operation: VantleSetupOperation,
+    planned: PlannedStep,
+    step: VantleSetupStep,
+  ): Promise<void> {
+    const publish = (message?: string, isLogged = true) =>
+      this.#publish(vantleId, planned.phase, step.id, message, isLogged);
+    const startedAt = Date.now();
+    for (const field of ['finishedAt', 'durationMs', 'error', 'installProgress', 'skippedReason', 'detail'] as const)
+      delete step[field];
+    Object.assign(step, { status: 'running', startedAt }, planned.detail !== undefined && { detail: planned.detail });
+    operation.updatedAt = startedAt;
+    await this.#store(setup);
+    await publish();
+
+    const end = (outcome: Partial<VantleSetupStep>): void => {
+      const now = Date.now();
+      Object.assign(step, outcome, { finishedAt: now, durationMs: now - startedAt });
+      operation.updatedAt = now;
+    };
+    const running = this.#contextOf(vantleId, setup, operation, planned, step, publish);
+    try {
+      const skipped = planned.handledByApp
+        ? await this.#steps.runAppStep(running)
+        : await this.#steps.runShellStep(running);
+      if (skipped) {
+        end({ status: 'skipped', ...skipped });
+        const about = { vantleId, operationId: operation.id, stepId: step.id, reason: skipped.skippedReason };
+        Logger.info('Vantle setup step skipped', about);
+      } else {
+        if (planned.verify && planned.phase === 'harnesses') await running.showProgress({ stage: 'verifying' });
+        await this.#steps.verify(running);
+        end({ status: 'succeeded' });
+      }
+      await this.#store(setup);
+      await publish();
+    } catch (error) {
+      const message = errorText(error);
+      delete step.installProgress;
+      if (planned.requiresElevation && REFUSED_ELEVATION.test(message)) {
+        const blocked = `${message} Setup cannot continue past this step without that access.`;
+        end({ status: 'blocked', error: blocked });
+        this.#end(operation, 'blocked', blocked);
+      } else {
+        end({ status: UNCERTAIN.test(message) ? 'interrupted' : 'failed', error: message });
+        this.#end(operation, 'failed', message);
+      }
+      await this.#store(setup);
+      await publish(message);
+    }
+  }
+
+  #contextOf(
+    vantleId: string,
+    setup: Setup,
+    operation: VantleSetupOperation,
+    planned: PlannedStep,
+    step: VantleSetupStep,
+    publish: (message?: string, isLogged?: boolean) => Promise<void>,
+  ): RunningStep {
+    const readAgain = async () => (setup.report = await this.#ports.preflight(vantleId));
+    return {
+      vantleId,
+      operation,
+      planned,
+      report: async () => setup.report ?? readAgain(),
+      readAgain,
+      setDetail: (detail) => void (step.detail = detail),
+      isCancelled: () => setup.isCancelled,
+      showProgress: async (installProgress) => {
+        if (step.status !== 'running') return;
+        step.installProgress = installProgress;
+        await publish(undefined, false);
+      },
+    };
+  }
+
+  #end(operation: VantleSetupOperation, status: VantleSetupOperation['status'], error?: string): void {
+    const now = Date.now();
+    Object.assign(operation, { status, finishedAt: now, updatedAt: now }, error !== undefined && { error });
+  }
+
+  async #store({ operation }: Setup): Promise<void> {
+    if (operation) await this.#records.writeOperation(operation);
+  }
+
+  async #publish(
+    vantleId: string,
+    phase: string,
+    currentStepId?: string,
+    message?: string,
+    isLogged = true,
+  ): Promise<void> {
+    const setup = this.#setupOf(vantleId);
+    const { operation } = setup;
+    if (!operation) return;
+    const { id, status, startedAt, finishedAt, error } = operation;
+    const current = operation.steps.find((step) => step.id === currentStepId);
+    const told = { ...(message !== undefined && { message }), ...(error !== undefined && { error }) };
+    if (isLogged) {
+      const level = status === 'failed' || status === 'blocked' ? 'error' : 'info';
+      const { status: stepStatus, durationMs } = current ?? {};
+      const about = { vantleId, operationId: id, phase, stepId: currentStepId, status, stepStatus, durationMs };
+      Logger[level]('Vantle setup progress', { ...about, ...told });
+    }
+    setup.journal = appended(setup.journal ?? { sequence: 0, events: [] }, {
+      operationId: id,
+      vantleId,
+      status,
+      phase,
+      steps: operation.steps.map(summarizeStep),
+      ...(currentStepId !== undefined && { currentStepId }),
+      startedAt,
+      ...(finishedAt !== undefined && { finishedAt }),
+      ...told,
+    });
+    await this.#records.writeJournal(vantleId, setup.journal);
+  }
+
+  #setupOf(vantleId: string): Setup {
+    const setup = this.#setups.get(vantleId) ?? { isExecuting: false, isCancelled: false };
+    this.#setups.set(vantleId, setup);
+    return setup;
+  }
+}
+
+function isActive({ status }: VantleSetupOperation): boolean {
+  return status === 'running' || status === 'preparing';
+}
+
+/** Without what carries no value: each event holds every step. */
+function summarizeStep(step: VantleSetupStep): VantleSetupStep {
+  const { id, name, status, durationMs, ...rest } = structuredClone(step);
+  const told = Object.fromEntries(Object.entries(rest).filter(([, value]) => Boolean(value)));
+  return { id, name, status, ...told, ...(durationMs !== undefined && { durationMs }) };
+}

@@ -1,0 +1,78 @@
+import { errorText } from '../../../lib/error-text.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
+import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
+import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
+import type { ThreadManager } from '../../engines/thread-manager.ts';
+import { threadIds } from '../../ipc/validation/fields.ts';
+import { validateEntityId } from '../../../lib/validation.ts';
+import type { VantleService } from '../client/vantle-service.ts';
+import type { VantleRegistry } from '../registry/vantle-registry.ts';
+
+const MAX_PATH = 4_096;
+
+/** What is known of a thread's latest run on a Vantle. */
+interface LatestRun {
+  vantleId: string;
+  runId: string;
+  finished: boolean;
+}
+
+export interface ThreadRuns {
+  read(thread: { projectId: string; threadId: string }): Promise<LatestRun | undefined>;
+}
+
+interface SelectionParts {
+  threads: Pick<ThreadManager, 'getThread' | 'clearSessionId' | 'updateSettings'>;
+  registry: Pick<VantleRegistry, 'require'>;
+  service: Pick<VantleService, 'events' | 'warm'>;
+  runs: ThreadRuns;
+}
+
+/** Moves a thread to a machine, where its next turn begins a conversation of its own. */
+export async function selectThreadVantle(
+  { threads, registry, service, runs }: SelectionParts,
+  project: unknown,
+  thread: unknown,
+  vantle: unknown,
+  workspacePath?: unknown,
+): Promise<Thread> {
+  const [projectId, threadId] = threadIds(project, thread);
+  const vantleId = validateEntityId(vantle, 'Vantle ID');
+  const given = workspacePath ?? '';
+  if (typeof given !== 'string' || given.length > MAX_PATH || /[\0\r\n]/.test(given))
+    throw new TypeError('Invalid Vantle workspace.');
+  const stored = await threads.getThread(projectId, threadId);
+  if (!stored?.settings) throw new Error('This thread is not ready for a Vantle selection.');
+  if (isThreadBusyStatus(stored.status)) throw new Error('Stop or finish the active turn before changing Vantles.');
+  const latest = await runs.read({ projectId, threadId });
+  if (latest && !latest.finished && (await isRunning(service, latest)))
+    throw new Error('The Vantle is still working on this chat. Finish or stop its turn first.');
+  const isRemote = isRemoteVantleId(vantleId);
+  if (isRemote) await registry.require(vantleId);
+  await threads.clearSessionId(projectId, threadId);
+  const { vantlePath: _former, ...settings } = stored.settings;
+  const path = given.trim();
+  const changed = await threads.updateSettings(projectId, threadId, {
+    ...settings,
+    vantleId,
+    ...(isRemote && path !== '' && { vantlePath: path }),
+  });
+  // The first message will want it. Whatever stands in the way is told then.
+  if (isRemote) service.warm(vantleId).catch(() => undefined);
+  return changed;
+}
+
+async function isRunning(
+  service: Pick<VantleService, 'events'>,
+  { vantleId, runId }: LatestRun,
+): Promise<boolean> {
+  try {
+    const { run } = await service.events(vantleId, runId, 0);
+    return run.status === 'running';
+  } catch (error) {
+    // The Vantle has forgotten the run, so it has ended.
+    if (errorText(error) === VANTLE_RUN_MISSING) return false;
+    throw error;
+  }
+}

@@ -1,0 +1,53 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
+import { buildPreflightReport } from './machine/preflight.ts';
+import { VantlePeekService, type VantlePeekServiceParts } from './vantle-peek-service.ts';
+
+const PROBE = { platform: 'linux' } as unknown as VantleProbe;
+
+test('One check answers all who ask, five machines at a time, and the next start knows it', async () => {
+  const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'peeks-')) });
+  const waiting: (() => void)[] = [];
+  const parts = {
+    service: {
+      probe: vi.fn(
+        () =>
+          new Promise<VantleProbe>((resolve) => {
+            waiting.push(() => resolve(PROBE));
+          }),
+      ),
+    },
+    ssh: { inspectProtection: async () => ({ state: 'post-quantum' as const }) },
+    harnesses: { cachedInventory: () => [], inventoryFromProbe: async () => [] },
+    storage,
+    preflight: async (id: string) => buildPreflightReport(id, 'posix', 'os.uname\tLinux', 1),
+    reached: vi.fn(),
+  } satisfies VantlePeekServiceParts;
+  const peeks = new VantlePeekService(parts);
+  const ids = ['a', 'b', 'c', 'd', 'e', 'f', 'g'];
+  const all = peeks.peekAll(ids);
+  const again = peeks.peek('a');
+  await expect.poll(() => waiting.length).toBe(5);
+  waiting.shift()?.();
+  await expect.poll(() => parts.service.probe.mock.calls.length).toBe(6);
+  await vi.waitFor(() => {
+    for (const answer of waiting.splice(0)) answer();
+    expect(parts.reached).toHaveBeenCalledTimes(7);
+  });
+  expect((await all).map(({ vantleId }) => vantleId)).toEqual(ids);
+  expect((await again).probe).toEqual(PROBE);
+  expect(peeks.recentPreflight('a')?.platform).toBe('linux');
+  expect(peeks.recentPreflight('a', -1)).toBeNull();
+
+  // Answered from the store, without a way to the machine.
+  parts.service.probe.mockRejectedValue(new Error('This host is unreachable from this computer.'));
+  await expect.poll(() => storage.read('vantles/checks.json')).toMatchObject({ vantles: { g: {} } });
+  const next = new VantlePeekService(parts);
+  expect(await next.peek('a')).toMatchObject({ probe: PROBE, stale: false });
+  next.invalidate('a');
+  expect(await next.peek('a')).toMatchObject({ probe: null, error: expect.stringContaining('unreachable') });
+});

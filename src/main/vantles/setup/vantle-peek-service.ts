@@ -1,0 +1,208 @@
+import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import { createWorkQueue } from '../../../lib/async/work-queue.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import type { PreflightReport, VantlePeek, VantlePreflight } from '../../../lib/types/vantle-setup.ts';
+import type { SshProtection } from '../../../lib/types/vantle.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
+import { Logger } from '../../base/logger.ts';
+import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
+import type { VantleService } from '../client/vantle-service.ts';
+import type { VantleSsh } from '../ssh/vantle-ssh.ts';
+import type { VantleHarnessService } from './harnesses/vantle-harness-service.ts';
+import { assessPreflight } from './machine/assessment.ts';
+
+const PEEK_STORE_PATH = 'vantles/checks.json';
+const CONCURRENCY = 5;
+const PEEK_DEADLINE_MS = 150_000;
+const PEEK_TTL_MS = 60_000;
+const REFRESH_FLOOR_MS = 5_000;
+/** Long enough to read what a check found and to choose what set-up shall do. */
+const SETUP_REUSE_MS = 5 * 60_000;
+
+interface PeekStore {
+  version: 1;
+  vantles: Record<string, VantlePeek>;
+}
+
+export interface VantlePeekServiceParts {
+  service: Pick<VantleService, 'probe'>;
+  ssh: Pick<VantleSsh, 'inspectProtection'>;
+  harnesses: Pick<VantleHarnessService, 'cachedInventory' | 'inventoryFromProbe'>;
+  storage: JsonStoreStorage;
+  preflight(vantleId: string): Promise<PreflightReport>;
+  /** After every check that reached its Vantle. */
+  reached?: (vantleId: string, probe: VantleProbe, sshProtection: SshProtection) => void;
+}
+
+/** One check answers every page that shows a Vantle: whether it is there, its harnesses and its packages. */
+export class VantlePeekService {
+  readonly #parts: VantlePeekServiceParts;
+  readonly #cache = new Map<string, VantlePeek>();
+  readonly #lookups = new SingleFlight<VantlePeek>();
+  readonly #slots = createWorkQueue(CONCURRENCY);
+  readonly #store: JsonStore<PeekStore>;
+  #stored: Promise<void> | undefined;
+
+  constructor(parts: VantlePeekServiceParts) {
+    this.#parts = parts;
+    this.#store = new JsonStore(parts.storage, {
+      path: PEEK_STORE_PATH,
+      parse: readStore,
+      empty: () => ({ version: 1, vantles: {} }),
+      damaged: 'aside',
+    });
+  }
+
+  peek(vantleId: string, refresh = false): Promise<VantlePeek> {
+    return this.#lookups.run(vantleId, async () => {
+      await this.#ensureStored();
+      const known = this.#cache.get(vantleId);
+      const age = known ? Date.now() - known.checkedAt : Infinity;
+      if (known && !refresh) return { ...known, stale: age > PEEK_TTL_MS };
+      if (known && age < REFRESH_FLOOR_MS) return { ...known, stale: false };
+      return this.#check(vantleId, refresh);
+    });
+  }
+
+  peekAll(vantleIds: readonly string[], refresh = false): Promise<VantlePeek[]> {
+    return Promise.all(vantleIds.map((id) => this.peek(id, refresh)));
+  }
+
+  cached(vantleId: string): VantlePeek | null {
+    return this.#cache.get(vantleId) ?? null;
+  }
+
+  /** What a set-up may start from without another look at the machine. */
+  recentPreflight(vantleId: string, maxAgeMs = SETUP_REUSE_MS): PreflightReport | null {
+    const known = this.#cache.get(vantleId);
+    const report = known?.preflight?.report;
+    if (!known || !report) return null;
+    // A check brings the packages of the one before it along until it has read its own.
+    const oldest = Math.min(known.checkedAt, report.checkedAt);
+    return Date.now() - oldest <= maxAgeMs ? report : null;
+  }
+
+  invalidate(vantleId: string): void {
+    this.#cache.delete(vantleId);
+  }
+
+  #check(vantleId: string, refresh: boolean): Promise<VantlePeek> {
+    return this.#slots(async () => {
+      const startedAt = Date.now();
+      let timer: NodeJS.Timeout | undefined;
+      const late = new Promise<VantlePeek>((resolve) => {
+        timer = setTimeout(() => resolve(this.#unfinished(vantleId, startedAt)), PEEK_DEADLINE_MS);
+      });
+      try {
+        return await Promise.race([this.#inspect(vantleId, refresh, startedAt), late]);
+      } finally {
+        clearTimeout(timer);
+      }
+    });
+  }
+
+  #unfinished(vantleId: string, startedAt: number): VantlePeek {
+    const durationMs = Date.now() - startedAt;
+    Logger.dev('Vantle check did not finish in time', { vantleId, durationMs });
+    return {
+      vantleId,
+      checkedAt: Date.now(),
+      durationMs,
+      probe: null,
+      inventory: this.#parts.harnesses.cachedInventory(vantleId),
+      preflight: this.#cache.get(vantleId)?.preflight ?? null,
+      error: 'The check did not finish. Press Check Vantle to try again.',
+      stale: false,
+    };
+  }
+
+  /** The packages take longest; they come after the answer. */
+  async #inspect(vantleId: string, refresh: boolean, startedAt: number): Promise<VantlePeek> {
+    const { service, ssh, harnesses, reached } = this.#parts;
+    const former = this.#cache.get(vantleId)?.preflight;
+    let packages: VantlePreflight | null = former
+      ? { report: former.report, assessment: assessPreflight(former.report) }
+      : null;
+    const probing = service.probe(vantleId, { refresh }).then(
+      (probe) => ({ probe, error: undefined }),
+      (error: unknown) => ({ probe: null, error: errorText(error) }),
+    );
+    void this.#readPackages(vantleId, (fresh) => (packages = fresh));
+    const { probe, error } = await probing;
+    const unverified: SshProtection = { state: 'unverified' };
+    const protecting = probe ? ssh.inspectProtection(vantleId).catch(() => unverified) : unverified;
+    let inventory = harnesses.cachedInventory(vantleId);
+    if (probe)
+      try {
+        inventory = await harnesses.inventoryFromProbe(vantleId, probe);
+      } catch (failure) {
+        Logger.dev('Vantle check could not resolve harness versions', { vantleId, error: errorText(failure) });
+      }
+    const sshProtection = await protecting;
+    const answer: VantlePeek = {
+      vantleId,
+      checkedAt: Date.now(),
+      durationMs: Date.now() - startedAt,
+      sshProtection,
+      probe,
+      inventory,
+      preflight: packages,
+      ...(error !== undefined && { error }),
+      stale: false,
+    };
+    this.#cache.set(vantleId, answer);
+    if (probe) {
+      reached?.(vantleId, probe, sshProtection);
+      this.#persist(answer);
+    }
+    Logger.dev('Vantle check finished', {
+      vantleId,
+      durationMs: answer.durationMs,
+      device: probe !== null,
+      packages: packages !== null,
+    });
+    return answer;
+  }
+
+  async #readPackages(vantleId: string, keep: (fresh: VantlePreflight) => void): Promise<void> {
+    try {
+      const report = await this.#parts.preflight(vantleId);
+      const preflight = { report, assessment: assessPreflight(report) };
+      keep(preflight);
+      const known = this.#cache.get(vantleId);
+      if (!known) return;
+      const next = { ...known, preflight };
+      this.#cache.set(vantleId, next);
+      if (next.probe) this.#persist(next);
+    } catch (error) {
+      Logger.dev('Vantle package check did not complete', { vantleId, error: errorText(error) });
+    }
+  }
+
+  #ensureStored(): Promise<void> {
+    this.#stored ??= this.#store.read().then(
+      ({ vantles }) => {
+        for (const [id, peek] of Object.entries(vantles))
+          if (!this.#cache.has(id)) this.#cache.set(id, { ...peek, stale: true });
+      },
+      () => undefined,
+    );
+    return this.#stored;
+  }
+
+  #persist(answer: VantlePeek): void {
+    this.#store
+      .update((store) => ({ ...store, vantles: { ...store.vantles, [answer.vantleId]: { ...answer, stale: true } } }))
+      .catch((error: unknown) => Logger.dev('Vantle check could not be persisted', { error: errorText(error) }));
+  }
+}
+
+function readStore(value: unknown): PeekStore {
+  if (!isRecord(value) || value['version'] !== 1 || !isRecord(value['vantles']))
+    throw new Error('The checks of Vantles have a form this version does not know');
+  const checks = Object.entries(value['vantles']).filter(
+    (entry): entry is [string, VantlePeek] => isRecord(entry[1]) && typeof entry[1]['checkedAt'] === 'number',
+  );
+  return { version: 1, vantles: Object.fromEntries(checks) };
+}

@@ -1,0 +1,119 @@
+import { useState } from 'react';
+import { size } from '../../lib/sizes.ts';
+import type { TransferReview } from '../../lib/types/vantle.ts';
+import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+import { vantlesOf } from './vantles.ts';
+
+interface End {
+  vantleId: string;
+  root: string;
+}
+
+/** Copies a folder to another machine, once the reader has seen how much that is. */
+export function CopyFolderDialog({
+  source,
+  target,
+  confirm = 'Copy',
+  onCopied,
+  onClose,
+}: {
+  source?: Partial<End>;
+  target?: Partial<End>;
+  confirm?: string;
+  /** Answers whether the dialog is done. */
+  onCopied?: (review: TransferReview) => Promise<boolean>;
+  onClose: () => void;
+}) {
+  const vantles = vantlesOf(useWorkspace());
+  const [from, setFrom] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...source });
+  const [to, setTo] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...target });
+  const [review, setReview] = useState<TransferReview>();
+  const [refusal, setRefusal] = useState<string>();
+  const change = (set: (end: End) => void) => (end: End) => {
+    setReview(undefined);
+    setRefusal(undefined);
+    set(end);
+  };
+  const submit = async () => {
+    try {
+      if (!review) {
+        setReview(
+          await vantles.api.invoke('vantle:reviewTransfer', {
+            sourceVantleId: from.vantleId,
+            sourceRoot: from.root.trim(),
+            targetVantleId: to.vantleId,
+            targetRoot: to.root.trim(),
+          }),
+        );
+        return false;
+      }
+      const copied = await vantles.api.invoke('vantle:executeTransfer', review.id);
+      return onCopied ? await onCopied(copied) : true;
+    } catch (error) {
+      setReview(undefined);
+      setRefusal(sentenceOf(error));
+      return false;
+    }
+  };
+  return (
+    <FormDialog
+      title="Copy a folder"
+      confirm={review ? confirm : 'Review'}
+      ready={from.root.trim() !== '' && to.root.trim() !== ''}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <Place label="From" end={from} onChange={change(setFrom)} />
+      <Place label="To" end={to} note="A new folder: nothing that is there is touched." onChange={change(setTo)} />
+      {review && (
+        <StateLine mark="review">
+          {count(review.files, 'file')}, {size(review.bytes)}, unsaved changes of agents and hidden files included.
+        </StateLine>
+      )}
+      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
+    </FormDialog>
+  );
+}
+
+function Place({
+  label,
+  end,
+  note,
+  onChange,
+}: {
+  label: string;
+  end: End;
+  note?: string;
+  onChange: (end: End) => void;
+}) {
+  const registry = useStore(vantlesOf(useWorkspace()).registry);
+  return (
+    <>
+      <div className="line">
+        {label}
+        <Pick
+          label={`${label} which machine`}
+          choices={(registry?.vantles ?? []).map(({ id, name }) => ({ value: id, label: name }))}
+          value={end.vantleId}
+          onChange={(vantleId) => onChange({ ...end, vantleId })}
+        />
+      </div>
+      <TextLine
+        label="Folder"
+        aria-label={`${label} which folder`}
+        placeholder="An absolute path there"
+        value={end.root}
+        onChange={(root) => onChange({ ...end, root })}
+      />
+      {note && <p className="fact">{note}</p>}
+    </>
+  );
+}

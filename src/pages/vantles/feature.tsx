@@ -1,0 +1,37 @@
+import { Server } from 'lucide-react';
+import type { Feature } from '../feature.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { later } from '../ui/later.tsx';
+import { hostTrustOf } from './host-trust.ts';
+
+const HostTrustDialog = later(async () => (await import('./host-trust-dialog.tsx')).HostTrustDialog);
+
+export const vantles: Feature = {
+  start: hostTrustOf,
+  settingsPages: [
+    {
+      id: 'vantles',
+      name: 'Vantles',
+      about: 'The machines that agents work on',
+      icon: Server,
+      Page: later(async () => (await import('./vantles-page.tsx')).VantlesPage),
+      settings: [
+        { name: 'Add a Vantle', also: 'ssh remote machine server host' },
+        { name: 'Register agent', also: 'registration code installer script' },
+      ],
+    },
+  ],
+  ThreadHead: later(async () => (await import('./vantle-of-thread.tsx')).VantleOfThread),
+  commands: [
+    {
+      title: 'Show the Vantles',
+      also: 'ssh remote machines servers',
+      run: ({ navigation }) => navigation.openSettings('vantles'),
+    },
+  ],
+  Overlay: function HostTrust() {
+    const [question] = useStore(hostTrustOf(useWorkspace()).questions);
+    return question && <HostTrustDialog key={question.requestId} question={question} />;
+  },
+};

@@ -1,0 +1,79 @@
+import { useState } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Choices } from '../ui/choices.tsx';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+import { CopyFolderDialog } from './copy-folder-dialog.tsx';
+import { vantlesOf } from './vantles.ts';
+
+type Way = 'checkout' | 'folder' | 'copy';
+
+/** Asks which folder of the other machine a thread shall go on in. */
+export function MoveThreadDialog({
+  thread,
+  vantleId,
+  onClose,
+}: {
+  thread: Thread;
+  vantleId: string;
+  onClose: () => void;
+}) {
+  const workspace = useWorkspace();
+  const vantles = vantlesOf(workspace);
+  const name = vantles.named(vantleId)?.name ?? 'the Vantle';
+  const [way, setWay] = useState<Way>('checkout');
+  const [path, setPath] = useState('');
+  const [isCopying, setIsCopying] = useState(false);
+  const select = async (workspacePath?: string) =>
+    (await vantles.attempt(() =>
+      vantles.api.invoke('vantle:selectThread', thread.projectId, thread.id, vantleId, workspacePath),
+    )) !== undefined;
+  if (isCopying) {
+    const { vantleId: now = LOCAL_VANTLE_ID, vantlePath } = thread.settings ?? {};
+    const root = isRemoteVantleId(now) ? vantlePath : thread.workingDirectory;
+    return (
+      <CopyFolderDialog
+        source={{ vantleId: now, ...(root && { root }) }}
+        target={{ vantleId }}
+        confirm="Copy, and work there"
+        onCopied={({ targetRoot }) => select(targetRoot)}
+        onClose={onClose}
+      />
+    );
+  }
+  const submit = async () => {
+    if (way !== 'copy') return select(way === 'folder' ? path : undefined);
+    setIsCopying(true);
+    return false;
+  };
+  return (
+    <FormDialog
+      title={`Work on ${name}`}
+      confirm={way === 'copy' ? 'Choose the folder…' : 'Work there'}
+      ready={way !== 'folder' || path.trim() !== ''}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <Choices<Way>
+        label="Where"
+        value={way}
+        onChange={setWay}
+        choices={[
+          {
+            value: 'checkout',
+            label: 'In a checkout of its own',
+            note: 'Cloned from GitHub with the next message. What is not pushed stays here.',
+          },
+          { value: 'copy', label: 'In a copy of the folder it has now', note: 'You see first how much is copied.' },
+          { value: 'folder', label: 'In a folder that is there' },
+        ]}
+      />
+      {way === 'folder' && (
+        <TextLine label="Folder" placeholder="An absolute path there" value={path} onChange={setPath} />
+      )}
+      <p className="fact">The agent begins a new conversation there; what was said stays in the thread.</p>
+    </FormDialog>
+  );
+}

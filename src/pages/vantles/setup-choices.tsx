@@ -1,0 +1,137 @@
+import { useState } from 'react';
+import type { HarnessObservation } from '../../lib/types/vantle-setup.ts';
+import type { PresentedVantleEntry, VantleSetupConfiguration } from '../../lib/types/vantle.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { DetailHeading } from '../ui/frame.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { vantlesOf } from './vantles.ts';
+
+/** What is wanted when nobody has said anything. */
+const USUAL = ['claude-code', 'codex', 'opencode', 'pi'];
+
+/** What the machine is, and what it shall get. */
+export function SetupChoices({
+  vantle: { id, name },
+  previous,
+  onBegun,
+}: {
+  vantle: PresentedVantleEntry;
+  previous: VantleSetupConfiguration | undefined;
+  onBegun: () => void;
+}) {
+  const vantles = vantlesOf(useWorkspace());
+  const assessment = useSelected(vantles.peeks, (peeks) => peeks.get(id)?.preflight?.assessment);
+  const isChecking = useSelected(vantles.checking, (checking) => checking.has(id));
+  const [chosen, choose] = useState(() => previous?.selectedHarnesses.map(({ harnessId }) => harnessId) ?? USUAL);
+  const [options, setOptions] = useState({
+    synchronizeAccounts: previous?.synchronizeAccounts ?? true,
+    synchronizeConfiguration: previous?.synchronizeConfiguration ?? true,
+    packageUpgrades: previous?.packageUpgrades ?? false,
+  });
+  const [hasGitKey, setHasGitKey] = useState(previous?.git.enabled ?? false);
+  const [gitKey, setGitKey] = useState('');
+  const [isStarting, setIsStarting] = useState(false);
+  if (!assessment)
+    return isChecking ? (
+      <WorkingLine>Looking at the machine</WorkingLine>
+    ) : (
+      <StateLine
+        mark="todo"
+        action={
+          <button type="button" className="plain" onClick={() => void vantles.look(id, true)}>
+            Look at it
+          </button>
+        }
+      >
+        Setup begins with a look at the machine.
+      </StateLine>
+    );
+  const { issues, harnesses } = assessment;
+  const offered = harnesses.filter(({ supported }) => supported);
+  const isBlocked = issues.some(({ blocking }) => blocking);
+  const lacksKey = hasGitKey && gitKey.trim() === '' && previous?.git.privateKeyRef === undefined;
+  const start = async () => {
+    setIsStarting(true);
+    const hasBegun = await vantles.setUp(id, {
+      configuration: {
+        ...options,
+        selectedHarnesses: offered
+          .filter(({ harnessId }) => chosen.includes(harnessId))
+          .map(({ harnessId }) => ({ harnessId, install: true, update: true })),
+        git: { ...(hasGitKey && previous?.git), enabled: hasGitKey, host: 'github' },
+      },
+      ...(hasGitKey && gitKey.trim() !== '' && { gitIdentity: { privateKey: gitKey } }),
+    });
+    setIsStarting(false);
+    if (hasBegun) onBegun();
+  };
+  const option = (key: keyof typeof options, label: string, note: string) => (
+    <Tick checked={options[key]} note={note} onChange={(isOn) => setOptions({ ...options, [key]: isOn })}>
+      {label}
+    </Tick>
+  );
+  return (
+    <>
+      {issues.map(({ code, message, blocking }) => (
+        <StateLine key={`${code} ${message}`} mark={blocking ? 'fail' : 'review'}>
+          {message}
+        </StateLine>
+      ))}
+      <DetailHeading title="Harnesses" />
+      {offered.map((harness) => (
+        <Tick
+          key={harness.harnessId}
+          checked={chosen.includes(harness.harnessId)}
+          note={noteOf(harness)}
+          onChange={(isOn) =>
+            choose(isOn ? [...chosen, harness.harnessId] : chosen.filter((each) => each !== harness.harnessId))
+          }
+        >
+          {harness.name}
+        </Tick>
+      ))}
+      <DetailHeading title="What comes along" />
+      {option('synchronizeAccounts', 'Accounts', 'Agents are signed in there as they are here.')}
+      {options.synchronizeAccounts &&
+        option('synchronizeConfiguration', 'Settings of the harnesses', 'Models and preferences, never conversations.')}
+      {option('packageUpgrades', 'Upgrade the packages of the machine', 'Never its operating-system release.')}
+      <Tick
+        checked={hasGitKey}
+        note="Without one, the machine uses the key that this computer has for GitHub."
+        onChange={setHasGitKey}
+      >
+        A key of its own for GitHub
+      </Tick>
+      {hasGitKey && (
+        <label className="line">
+          Private key
+          <textarea
+            className="field"
+            rows={4}
+            spellCheck={false}
+            placeholder={previous?.git.privateKeyRef ? 'Stays as it is' : '-----BEGIN OPENSSH PRIVATE KEY-----'}
+            value={gitKey}
+            onChange={({ target }) => setGitKey(target.value)}
+          />
+        </label>
+      )}
+      <div className="line">
+        <button
+          type="button"
+          className="primary"
+          disabled={isBlocked || lacksKey || isStarting}
+          onClick={() => void start()}
+        >
+          Set up {name}
+        </button>
+      </div>
+    </>
+  );
+}
+
+function noteOf({ health, installedVersion }: HarnessObservation): string | undefined {
+  if (health === 'healthy') return `${installedVersion} is there, and is brought up to date.`;
+  return health === 'broken' ? 'It is there, but does not answer.' : undefined;
+}

@@ -1,0 +1,134 @@
+import { Ellipsis, SquareTerminal } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Detail } from '../ui/frame.tsx';
+import { LookDialog } from '../ui/look-dialog.tsx';
+import type { Look } from '../ui/look-mark.tsx';
+import { Menu } from '../ui/menu.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { Tabs } from '../ui/tabs.tsx';
+import { ConnectionView } from './connection-view.tsx';
+import { CopyFolderDialog } from './copy-folder-dialog.tsx';
+import { HarnessList } from './harness-list.tsx';
+import { SetupView } from './setup-view.tsx';
+import { ShellDialog } from './shell-dialog.tsx';
+import { VantleDialog } from './vantle-dialog.tsx';
+import { vantlesOf } from './vantles.ts';
+
+const TABS = [
+  { id: 'setup', name: 'Setup' },
+  { id: 'harnesses', name: 'Harnesses' },
+  { id: 'connection', name: 'Connection' },
+] as const;
+type TabId = (typeof TABS)[number]['id'];
+
+/** One other machine. */
+export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
+  const workspace = useWorkspace();
+  const vantles = vantlesOf(workspace);
+  const { id, name, connection } = vantle;
+  const peek = useSelected(vantles.peeks, (peeks) => peeks.get(id));
+  const isChecking = useSelected(vantles.checking, (checking) => checking.has(id));
+  const [tab, setTab] = useState<TabId>('setup');
+  const [dialog, setDialog] = useState<'connection' | 'look' | 'shell' | 'copy'>();
+  const close = () => setDialog(undefined);
+  useEffect(() => {
+    void vantles.look(id);
+    void vantles.follow(id);
+  }, [vantles, id]);
+  const address = `${connection.user ? `${connection.user}@` : ''}${connection.host}`;
+  const system = peek?.preflight?.report;
+  const remove = () =>
+    workspace.asked.set({
+      title: `Remove ${name}?`,
+      text: 'Its keys are deleted here. Nothing changes on the machine, and work that goes on there is not stopped.',
+      confirm: 'Remove',
+      run: () => void vantles.change((api) => api.invoke('vantle:remove', id)),
+    });
+  const entries = [
+    { label: 'Check again', disabled: isChecking, run: () => void vantles.look(id, true) },
+    { label: 'Copy a folder…', run: () => setDialog('copy') },
+    { label: 'Change the connection…', apart: true, run: () => setDialog('connection') },
+    { label: 'Colour and icon…', run: () => setDialog('look') },
+    { label: 'Remove…', apart: true, run: remove },
+  ];
+  return (
+    <Detail
+      title={name}
+      lead={
+        <>
+          <code>{address}</code>
+          {system && `, ${system.osName}, ${system.architecture}`}
+        </>
+      }
+      actions={
+        <>
+          <button type="button" className="quiet" onClick={() => setDialog('shell')}>
+            <SquareTerminal className="i" />
+            Terminal
+          </button>
+          <Menu
+            entries={entries}
+            trigger={
+              <button type="button" className="icon" aria-label={`More about ${name}`} title="More">
+                <Ellipsis className="i" />
+              </button>
+            }
+          />
+        </>
+      }
+    >
+      {peek?.error !== undefined && !isChecking && (
+        <StateLine
+          mark="fail"
+          action={
+            <button type="button" className="plain" onClick={() => void vantles.look(id, true)}>
+              Check Vantle
+            </button>
+          }
+        >
+          {peek.error}
+        </StateLine>
+      )}
+      <Tabs label={name} tabs={TABS} value={tab} onChange={setTab} />
+      {tab === 'setup' && <SetupView vantle={vantle} />}
+      {tab === 'harnesses' && <HarnessList vantleId={id} />}
+      {tab === 'connection' && <ConnectionView vantle={vantle} onChange={() => setDialog('connection')} />}
+      {dialog === 'connection' && <VantleDialog vantle={vantle} onClose={close} />}
+      {dialog === 'look' && <VantleLook vantle={vantle} onClose={close} />}
+      {dialog === 'shell' && <ShellDialog vantleId={id} name={name} onClose={close} />}
+      {dialog === 'copy' && <CopyFolderDialog target={{ vantleId: id }} onClose={close} />}
+    </Detail>
+  );
+}
+
+function VantleLook({ vantle, onClose }: { vantle: PresentedVantleEntry; onClose: () => void }) {
+  const vantles = vantlesOf(useWorkspace());
+  const { id, name, connection, color, icon, customSvg = null, imageDataUrl } = vantle;
+  const [look, setLook] = useState<Look>({ color, iconType: icon, customSvg });
+  const isNewIcon = look.iconType !== icon;
+  const save = async () => {
+    const settings = {
+      id,
+      name,
+      connection,
+      color: look.color,
+      icon: look.iconType ?? 'server',
+      ...(look.customSvg && { customSvg: look.customSvg }),
+      ...(isNewIcon && imageDataUrl && { clearImage: true }),
+    };
+    return (await vantles.change((api) => api.invoke('vantle:save', settings))) !== undefined;
+  };
+  return (
+    <LookDialog
+      name={name}
+      look={look}
+      picture={isNewIcon ? undefined : imageDataUrl}
+      onChange={setLook}
+      onSave={save}
+      onClose={onClose}
+    />
+  );
+}

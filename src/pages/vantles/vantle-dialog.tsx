@@ -1,0 +1,185 @@
+import { useState } from 'react';
+import type { PresentedVantleEntry, VantleAuthentication, VantleSettingsInput } from '../../lib/types/vantle.ts';
+import { PROJECT_COLORS } from '../../lib/workspace/project-colors.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { ConnectionTest } from './connection-test.tsx';
+import { vantlesOf } from './vantles.ts';
+
+const LOGINS: readonly { value: VantleAuthentication; label: string }[] = [
+  { value: 'agent', label: 'The keys that SSH has here' },
+  { value: 'identity', label: 'A key file' },
+  { value: 'vault', label: 'A pasted key' },
+  { value: 'password', label: 'A password' },
+];
+
+interface Fields {
+  name: string;
+  host: string;
+  user: string;
+  port: string;
+  authentication: VantleAuthentication;
+  identityFile: string;
+  /** Undefined while nobody has touched them: what is stored stays. */
+  privateKey?: string;
+  passphrase?: string;
+  password?: string;
+  allowsClassical: boolean;
+}
+
+/** Adds a machine, or changes how one is reached. */
+export function VantleDialog({
+  vantle,
+  onSaved,
+  onClose,
+}: {
+  vantle?: PresentedVantleEntry;
+  onSaved?: (vantleId: string) => void;
+  onClose: () => void;
+}) {
+  const vantles = vantlesOf(useWorkspace());
+  const [fields, setFields] = useState(() => fieldsOf(vantle));
+  const [refusal, setRefusal] = useState<string>();
+  const change = (patch: Partial<Fields>) => setFields((now) => ({ ...now, ...patch }));
+  const { name, host, user, port, authentication, allowsClassical } = fields;
+  const settings = settingsOf(fields, vantle);
+  const stored = (has: boolean | undefined) => (has ? 'Stays as it is' : '');
+  const isReady = host.trim() !== '' && Number(port) > 0;
+  const save = async () => {
+    const { api } = vantles;
+    try {
+      const saved = await api.invoke('vantle:save', settings);
+      await vantles.load();
+      onSaved?.(saved.id);
+      return true;
+    } catch (error) {
+      setRefusal(sentenceOf(error));
+      return false;
+    }
+  };
+  return (
+    <FormDialog
+      title={vantle ? `Connection to ${vantle.name}` : 'Add a Vantle'}
+      confirm={vantle ? 'Save' : 'Add'}
+      ready={isReady}
+      onSubmit={save}
+      onClose={onClose}
+    >
+      <TextLine
+        label="Host"
+        autoFocus
+        placeholder="A name from your SSH settings, or an address"
+        value={host}
+        onChange={(text) => change({ host: text })}
+      />
+      <TextLine label="Port" inputMode="numeric" value={port} onChange={(text) => change({ port: text })} />
+      <TextLine label="User" placeholder="As SSH does it" value={user} onChange={(text) => change({ user: text })} />
+      <TextLine label="Name" placeholder={host} value={name} onChange={(text) => change({ name: text })} />
+      <div className="line">
+        Sign in with
+        <Pick
+          label="Sign in with"
+          choices={LOGINS}
+          value={authentication}
+          onChange={(login) => change({ authentication: login })}
+        />
+      </div>
+      {authentication === 'identity' && (
+        <TextLine
+          label="Key file"
+          placeholder="~/.ssh/id_ed25519"
+          value={fields.identityFile}
+          onChange={(text) => change({ identityFile: text })}
+        />
+      )}
+      {authentication === 'vault' && (
+        <label className="line">
+          Private key
+          <textarea
+            className="field"
+            rows={4}
+            spellCheck={false}
+            placeholder={stored(vantle?.hasPrivateKey) || '-----BEGIN OPENSSH PRIVATE KEY-----'}
+            value={fields.privateKey ?? ''}
+            onChange={({ target }) => change({ privateKey: target.value })}
+          />
+        </label>
+      )}
+      {(authentication === 'identity' || authentication === 'vault') && (
+        <TextLine
+          label="Passphrase"
+          type="password"
+          autoComplete="off"
+          placeholder={stored(vantle?.hasPassphrase) || 'None'}
+          value={fields.passphrase ?? ''}
+          onChange={(text) => change({ passphrase: text })}
+        />
+      )}
+      {authentication === 'password' && (
+        <TextLine
+          label="Password"
+          type="password"
+          autoComplete="off"
+          placeholder={stored(vantle?.hasPassword)}
+          value={fields.password ?? ''}
+          onChange={(text) => change({ password: text })}
+        />
+      )}
+      <Tick
+        checked={allowsClassical}
+        note="Only for a machine whose SSH server is too old for a key exchange that quantum computers cannot undo."
+        onChange={(isOn) => change({ allowsClassical: isOn })}
+      >
+        Allow classical key exchange
+      </Tick>
+      <ConnectionTest
+        key={JSON.stringify(fields)}
+        isReady={isReady}
+        test={(requestId) => vantles.api.invoke('vantle:testConnection', requestId, settings)}
+      />
+      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
+    </FormDialog>
+  );
+}
+
+function fieldsOf(vantle: PresentedVantleEntry | undefined): Fields {
+  const { host = '', user = '', port = 22, authentication = 'agent', identityFile = '' } = vantle?.connection ?? {};
+  return {
+    name: vantle?.name ?? '',
+    host,
+    user,
+    port: String(port),
+    authentication,
+    identityFile,
+    allowsClassical: vantle?.connection.allowClassicalKeyExchange === true,
+  };
+}
+
+function settingsOf(fields: Fields, vantle: PresentedVantleEntry | undefined): VantleSettingsInput {
+  const { authentication, privateKey, passphrase, password, allowsClassical } = fields;
+  const [host, user] = [fields.host.trim(), fields.user.trim()];
+  const hasKey = authentication === 'identity' || authentication === 'vault';
+  return {
+    ...(vantle && { id: vantle.id }),
+    name: fields.name.trim() || host,
+    icon: vantle?.icon ?? 'server',
+    color: vantle?.color ?? PROJECT_COLORS[0]?.value ?? '#6b7280',
+    ...(vantle?.customSvg !== undefined && { customSvg: vantle.customSvg }),
+    connection: {
+      host,
+      ...(user !== '' && { user }),
+      port: Number(fields.port),
+      authentication,
+      ...(authentication === 'identity' && { identityFile: fields.identityFile.trim() }),
+      ...(allowsClassical && { allowClassicalKeyExchange: true }),
+    },
+    ...(authentication === 'vault' && privateKey && { privateKey }),
+    ...(hasKey && passphrase !== undefined && { passphrase }),
+    ...(authentication === 'password' && password && { password }),
+  };
+}

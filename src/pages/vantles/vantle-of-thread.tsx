@@ -1,0 +1,63 @@
+import { Monitor, Server } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { MoveThreadDialog } from './move-thread-dialog.tsx';
+import { PortDialog } from './port-dialog.tsx';
+import { vantlesOf } from './vantles.ts';
+
+/** Which machine the thread works on, once there is more than one. */
+export function VantleOfThread({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const vantles = vantlesOf(workspace);
+  const registry = useStore(vantles.registry);
+  const [dialog, setDialog] = useState<{ moveTo: string } | 'port'>();
+  useEffect(() => {
+    if (!vantles.registry.get()) void vantles.load();
+  }, [vantles]);
+  const { vantleId = LOCAL_VANTLE_ID } = thread.settings ?? {};
+  const isRemote = isRemoteVantleId(vantleId);
+  if (!thread.settings || !registry || (registry.vantles.length < 2 && !isRemote)) return null;
+
+  const isBusy = isThreadBusyStatus(thread.status);
+  const select = (id: string) =>
+    void vantles.attempt(() => vantles.api.invoke('vantle:selectThread', thread.projectId, thread.id, id));
+  const entries: MenuEntry[] = [
+    ...registry.vantles.map(({ id, name }, key) => ({
+      key,
+      label: name,
+      checked: id === vantleId,
+      disabled: isBusy && id !== vantleId,
+      run: () => {
+        if (id === vantleId) return;
+        if (isRemoteVantleId(id)) setDialog({ moveTo: id });
+        else select(id);
+      },
+    })),
+    ...(isRemote ? [{ label: 'Preview a port…', apart: true, run: () => setDialog('port') }] : []),
+    { label: 'All Vantles', apart: !isRemote, run: () => workspace.navigation.openSettings('vantles') },
+  ];
+  const name = registry.vantles.find(({ id }) => id === vantleId)?.name ?? 'A removed Vantle';
+  const Icon = isRemote ? Server : Monitor;
+  const close = () => setDialog(undefined);
+  return (
+    <>
+      <Menu
+        align="start"
+        entries={entries}
+        trigger={
+          <button type="button" className="quiet branch" title="The machine that this thread works on">
+            <Icon className="i" />
+            <span className="cut">{name}</span>
+          </button>
+        }
+      />
+      {dialog === 'port' && <PortDialog vantleId={vantleId} thread={thread} onClose={close} />}
+      {typeof dialog === 'object' && <MoveThreadDialog thread={thread} vantleId={dialog.moveTo} onClose={close} />}
+    </>
+  );
+}

@@ -1,0 +1,27 @@
+import { size } from '../../lib/sizes.ts';
+import type { VantlePeek, VantleSetupOperation } from '../../lib/types/vantle-setup.ts';
+import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
+import { count } from '../ui/count.ts';
+import type { MarkName } from '../ui/mark.tsx';
+import { isActive } from './vantles.ts';
+
+/** How a machine is doing, in a mark and a few words. */
+export function standingOf(
+  { connectionStatus }: PresentedVantleEntry,
+  peek: VantlePeek | undefined,
+  setup: VantleSetupOperation | null | undefined,
+  isChecking: boolean,
+): { mark: MarkName; words: string } {
+  if (setup && isActive(setup)) return { mark: 'run', words: 'Being set up' };
+  if (peek?.probe) {
+    const { activeRuns, specs } = peek.probe;
+    const memory = specs.memoryAvailableBytes;
+    const agents = activeRuns > 0 ? `${count(activeRuns, 'agent')} at work` : 'No agent at work';
+    return { mark: 'done', words: memory === undefined ? agents : `${agents}, ${size(memory)} free` };
+  }
+  if (isChecking) return { mark: 'run', words: 'Being asked' };
+  if (peek?.error !== undefined || connectionStatus?.state === 'disconnected')
+    return { mark: 'fail', words: 'Does not answer' };
+  if (connectionStatus) return { mark: 'done', words: 'Answered when it was last asked' };
+  return { mark: 'todo', words: 'Not set up yet' };
+}

@@ -1,0 +1,143 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { VantlePeek, VantleSetupOperation, VantleSetupProgressEvent } from '../../lib/types/vantle-setup.ts';
+import type { PresentedVantle, VantleRegistryState, VantleSetupRequest } from '../../lib/types/vantle.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+const FOLLOW_MS = 700;
+const PACKAGES_MS = 1_000;
+const PACKAGE_LOOKS = 60;
+
+export interface FollowedSetup {
+  operation: VantleSetupOperation | null;
+  /** Of this operation, the oldest first. */
+  events: readonly VantleSetupProgressEvent[];
+}
+
+/** The user's machines as the window shows them. */
+export class Vantles {
+  readonly registry = new Store<VantleRegistryState | null>(null);
+  readonly failure = new Store<string | null>(null);
+  /** What the last check of each found. */
+  readonly peeks = new Store<ReadonlyMap<string, VantlePeek>>(new Map());
+  readonly checking = new Store<ReadonlySet<string>>(new Set());
+  readonly setups = new Store<ReadonlyMap<string, FollowedSetup>>(new Map());
+  readonly #workspace: Workspace;
+  readonly api: PageApi;
+  readonly #followed = new Set<string>();
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    this.api = workspace.api;
+  }
+
+  async load(): Promise<void> {
+    try {
+      this.registry.set(await this.api.invoke('vantle:getState'));
+      this.failure.set(null);
+    } catch (error) {
+      this.failure.set(sentenceOf(error));
+    }
+  }
+
+  named(vantleId: string): PresentedVantle | undefined {
+    return this.registry.get()?.vantles.find(({ id }) => id === vantleId);
+  }
+
+  /** Tells the reader why something failed. */
+  attempt<T>(work: () => Promise<T>): Promise<T | undefined> {
+    return this.#workspace.notices.attempt(work);
+  }
+
+  /** Does something that changes the registry; answers nothing when it failed, which the reader was told. */
+  async change<T>(work: (api: PageApi) => Promise<T>): Promise<T | undefined> {
+    const answer = await this.attempt(() => work(this.api));
+    await this.load();
+    return answer;
+  }
+
+  /** What is known stands there at once, and is looked at anew when it is old. */
+  async look(vantleId: string, refresh = false): Promise<void> {
+    if (!isRemoteVantleId(vantleId) || this.checking.get().has(vantleId)) return;
+    this.checking.update((checking) => new Set(checking).add(vantleId));
+    try {
+      const known = await this.api.invoke('vantle:peek', vantleId, refresh);
+      this.#keep(known);
+      if (known.stale) this.#keep(await this.api.invoke('vantle:peek', vantleId, true));
+    } catch (error) {
+      this.#workspace.notices.fail(error);
+    } finally {
+      this.checking.update((checking) => new Set([...checking].filter((id) => id !== vantleId)));
+    }
+    // The health on the list comes from the check.
+    await this.load();
+    await this.#awaitPackages(vantleId);
+  }
+
+  /** The look at the machine's packages ends after the check that began it. */
+  async #awaitPackages(vantleId: string): Promise<void> {
+    for (let asked = 0; asked < PACKAGE_LOOKS && !this.peeks.get().get(vantleId)?.preflight; asked += 1) {
+      await pause(PACKAGES_MS);
+      const known = await this.api.invoke('vantle:cached', vantleId).catch(() => null);
+      if (known?.preflight) this.#keep(known);
+    }
+  }
+
+  #keep(peek: VantlePeek): void {
+    this.peeks.update((peeks) => new Map(peeks).set(peek.vantleId, peek));
+  }
+
+  /** Learns of a Vantle's set-up, and stays with it while it runs. */
+  async follow(vantleId: string): Promise<void> {
+    if (!isRemoteVantleId(vantleId) || this.#followed.has(vantleId)) return;
+    this.#followed.add(vantleId);
+    try {
+      for (;;) {
+        const operation = await this.api.invoke('vantle:setup:get', vantleId);
+        const { events } = await this.api.invoke('vantle:setup:progress', vantleId);
+        const own = events.filter(({ operationId }) => operationId === operation?.id);
+        this.setups.update((setups) => new Map(setups).set(vantleId, { operation, events: own }));
+        if (!operation || !isActive(operation)) return;
+        await pause(FOLLOW_MS);
+      }
+    } catch (error) {
+      this.#workspace.notices.fail(error);
+    } finally {
+      this.#followed.delete(vantleId);
+    }
+  }
+
+  /** Answers whether it has begun. */
+  async setUp(vantleId: string, request: VantleSetupRequest): Promise<boolean> {
+    return this.#run(vantleId, () => this.api.invoke('vantle:setup:start', vantleId, request));
+  }
+
+  retry(vantleId: string): Promise<boolean> {
+    return this.#run(vantleId, () => this.api.invoke('vantle:setup:retry', vantleId));
+  }
+
+  cancel(vantleId: string): Promise<boolean> {
+    return this.#run(vantleId, () => this.api.invoke('vantle:setup:cancel', vantleId));
+  }
+
+  async #run(vantleId: string, work: () => Promise<VantleSetupOperation>): Promise<boolean> {
+    const operation = await this.attempt(work);
+    if (!operation) return false;
+    void this.follow(vantleId).then(() => this.look(vantleId, true));
+    return true;
+  }
+}
+
+export const vantlesOf = perWorkspace((workspace) => new Vantles(workspace));
+
+export function isActive({ status }: Pick<VantleSetupOperation, 'status'>): boolean {
+  return status === 'running' || status === 'preparing';
+}
+
+const pause = (ms: number): Promise<void> =>
+  new Promise((resolve) => {
+    setTimeout(resolve, ms);
+  });

@@ -1,0 +1,111 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+import { VANTLE_NPM_PREFIX } from '../src/lib/vantles/layout.ts';
+import { RunningApp, TestHome } from './running-app.ts';
+import { searchPath } from './support/programs.ts';
+import { hasOwnUsers, SecondMachine } from './support/second-machine.ts';
+import { answer, dialogOf, fieldOf, look, openTab, PATIENCE, pick, press, see } from './support/window-steps.ts';
+
+const run = promisify(execFile);
+
+/** Installs an agent that only knows its version. */
+const NPM = `#!/bin/sh
+[ "$1" = --version ] && echo 11.0.0 && exit
+[ "$1" = install ] || exit 0
+mkdir -p "$npm_config_prefix/bin"
+echo "npm http fetch GET 200 $3"
+printf '#!/bin/sh\\necho codex-cli 9.9.9\\n' > "$npm_config_prefix/bin/codex"
+chmod +x "$npm_config_prefix/bin/codex"
+`;
+
+test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thread works there', async () => {
+  using home = new TestHome();
+  const programs = mkdtempSync(join(tmpdir(), 'programs-'));
+  chmodSync(programs, 0o755);
+  writeFileSync(join(programs, 'npm'), NPM, { mode: 0o755 });
+  const machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')), { programs: [programs] });
+  const far = (command: string) =>
+    run(join(machine.clientFolder, 'ssh'), [
+      '-i',
+      machine.identityFile,
+      '-p',
+      String(machine.port),
+      `${machine.user}@${machine.host}`,
+      command,
+    ]);
+  try {
+    const shop = home.makeFolder('shop');
+    execFileSync('git', ['init', '-q', shop]);
+    const path = [machine.clientFolder, searchPath(join(home.folder, '.programs'))].join(delimiter);
+    await using app = await RunningApp.start(home, { paths: [shop], environment: { PATH: path } });
+    const { page } = app;
+    await page.setViewportSize({ width: 1440, height: 900 });
+    await page.getByRole('region', { name: 'shop', exact: true }).locator('.item[aria-current]').waitFor(PATIENCE);
+
+    await press(page, 'Settings');
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Vantles' }).click();
+    await page.getByRole('button', { name: 'Add a Vantle' }).first().click();
+    await fieldOf(page, 'Host').fill(machine.host);
+    await fieldOf(page, 'Port').fill(String(machine.port));
+    await fieldOf(page, 'User').fill(machine.user);
+    await fieldOf(page, 'Name').fill('rack');
+    await page.getByRole('combobox', { name: 'Sign in with' }).click();
+    await page.getByRole('option', { name: 'A key file' }).click();
+    await fieldOf(page, 'Key file').fill(machine.identityFile);
+    await look(app, 'vantle-add');
+    await answer(page, 'Add');
+
+    // Nobody has ever connected to it.
+    await see(page, /^SHA256:|SHA256:/);
+    await look(app, 'vantle-trust');
+    await answer(page, 'Trust it');
+    const harnesses = page.getByRole('checkbox');
+    await harnesses.filter({ hasText: 'Claude Code' }).click(PATIENCE);
+    for (const name of ['OpenCode', 'Pi']) await harnesses.filter({ hasText: new RegExp(`^${name}`) }).click();
+    await look(app, 'vantle-setup');
+    await press(page, 'Set up rack');
+    await see(page, 'This machine is ready for agents.');
+    await look(app, 'vantle-ready');
+    expect(existsSync(join(machine.homeFolder, VANTLE_NPM_PREFIX, 'bin/codex'))).toBe(true);
+    await openTab(page, 'rack', /Harnesses/);
+    await see(page, /9\.9\.9/);
+    await openTab(page, 'rack', /Connection/);
+    await see(page, 'second-machine');
+    await look(app, 'vantle-connection');
+
+    await page.getByRole('button', { name: 'Terminal' }).click();
+    await page.locator('.terminal-dialog .xterm').waitFor(PATIENCE);
+    await page.keyboard.type('id -un > shell-user\n');
+    await expect.poll(() => existsSync(join(machine.homeFolder, 'shell-user')), PATIENCE).toBe(true);
+    await answer(page, 'Close');
+    await press(page, 'Settings');
+
+    // The thread goes on in a folder of that machine, and the window shows its files.
+    await far('mkdir work && cd work && git init -q && echo hello > from-the-rack.txt');
+    await pick(page, 'Local', 'rack');
+    await dialogOf(page).getByRole('radio', { name: 'In a folder that is there' }).click();
+    await fieldOf(page, 'Folder').fill(`${machine.home}/work`);
+    await answer(page, 'Work there');
+    await page.getByRole('button', { name: 'rack' }).first().waitFor(PATIENCE);
+    await openTab(page, 'Dock', /Files/);
+    await see(page, 'from-the-rack.txt');
+    await look(app, 'vantle-files');
+    await openTab(page, 'Dock', /Git/);
+    await see(page, 'from-the-rack.txt');
+
+    const server = "require('http').createServer((_, to) => to.end('Served there')).listen(8123, '127.0.0.1')";
+    await far(`nohup node -e "${server}" > /dev/null 2>&1 &`);
+    await pick(page, 'rack', 'Preview a port…');
+    await fieldOf(page, 'Port').fill('8123');
+    await answer(page, 'Open');
+    await fieldOf(page, 'Address').waitFor(PATIENCE);
+    await expect.poll(() => fieldOf(page, 'Address').inputValue(), PATIENCE).toMatch(/127\.0\.0\.1/);
+    await look(app, 'vantle-preview');
+  } finally {
+    await machine.stop();
+  }
+});
