@@ -56,6 +56,7 @@ async function startExtension(): Promise<Extension> {
     }),
   );
   writeFileSync(join(source, 'worker.js'), WORKER);
+  writeFileSync(join(source, 'panel.html'), '');
   const copy = join(folder, 'copy');
   const request = { destinationDir: copy, crxPath: null, folderPath: source, expectedId: null };
   const { id } = await buildExtensionCopy({ ...request, compatibility: await compatibilityCode() }, () => {});
@@ -78,6 +79,8 @@ async function startExtension(): Promise<Extension> {
     const { sessionId } = await send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
     return browser.connection.session(sessionId);
   };
+  // A page without a window needs one that has one.
+  await send('Target.createTarget', { url: 'about:blank' });
   const url = `chrome-extension://${id}/${COMPAT_BRIDGE_PAGE_FILE_NAME}`;
   const { targetId } = await send<{ targetId: string }>('Target.createTarget', { url, hidden: true, background: true });
   const bridge = await attach(targetId);

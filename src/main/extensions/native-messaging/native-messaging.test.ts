@@ -101,11 +101,16 @@ test('an extension talks to its host, and hears why it ended', async () => {
   const ends = () => heard.flatMap((each) => (each.kind === 'native-disconnect' ? [each.error] : []));
 
   const port = await connect();
-  for (const message of [{ text: 'ü'.repeat(9) }, 'twice', 'args']) messaging.post(port, message);
-  await expect.poll(messages).toHaveLength(4);
-  expect(messages()).toEqual(expect.arrayContaining([{ text: 'ü'.repeat(9) }, 1, 2]));
-  // Node's own two, and none of ours.
-  expect(messages().filter((each) => each === 2)).toHaveLength(2);
+  for (const [message, answers] of [
+    [{ text: 'ü'.repeat(9) }, [{ text: 'ü'.repeat(9) }]],
+    ['twice', [1, 2]],
+    // The program and its file, and nothing of ours.
+    ['args', [2]],
+  ] as const) {
+    const before = messages().length;
+    messaging.post(port, message);
+    await expect.poll(() => messages().slice(before)).toEqual(answers);
+  }
   messaging.disconnect(port);
 
   for (const [order, reason] of [
