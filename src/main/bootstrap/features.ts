@@ -34,7 +34,12 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   const notifications = await install('notifications', import('../notifications/install.ts'), (it) =>
     it.installNotifications(core),
   );
-  const browser = await install('browser', import('../browser/install.ts'), (it) => it.installBrowser(core));
+  const extensions = await install('browser extensions', import('../extensions/install.ts'), (it) =>
+    it.extensionsFor(core, notifications),
+  );
+  const browser = await install('browser', import('../browser/install.ts'), (it) =>
+    it.installBrowser(core, extensions && [extensions]),
+  );
   await install('search', import('../search/install.ts'), (it) => it.installSearch(core));
   await install('design studio', import('../design/install.ts'), (it) => it.installDesign(core, utilities, browser));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
