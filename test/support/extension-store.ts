@@ -6,6 +6,7 @@ import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
+import { deriveExtensionId } from '../../src/main/extensions/packages/extension-key.ts';
 
 const PROGRAMS = join(import.meta.dirname, '../programs/node_modules');
 /** Extensions as people install them: they have a content script and a pop-up, an options page, a module as worker. */
@@ -122,6 +123,5 @@ type Manifest = Record<string, unknown> & { version: string };
 
 function idOf(privateKey: string): string {
   const publicKey = createPublicKey(privateKey).export({ type: 'spki', format: 'der' });
-  const digest = createHash('sha256').update(publicKey).digest('hex').slice(0, 32);
-  return [...digest].map((digit) => String.fromCharCode(97 + Number.parseInt(digit, 16))).join('');
+  return deriveExtensionId(publicKey);
 }

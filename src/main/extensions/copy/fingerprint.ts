@@ -21,7 +21,7 @@ async function filesBelow(folder: string, path = ''): Promise<string[]> {
   const found = await Promise.all(
     entries
       .filter(({ name }) => name !== GENERATED_DIRECTORY_NAME)
-      .map((entry) => {
+      .map(async (entry) => {
         const below = path === '' ? entry.name : `${path}/${entry.name}`;
         return entry.isDirectory() ? filesBelow(folder, below) : entry.isFile() ? [below] : [];
       }),

@@ -1,6 +1,6 @@
 import { createPublicKey, createVerify } from 'node:crypto';
 import { type CrxFileHeader, ECDSA_PROOFS, RSA_PROOFS } from './crx-header.ts';
-import { deriveExtensionId } from './extension-key.ts';
+import { deriveExtensionId, extensionIdText } from './extension-key.ts';
 import { fieldsOf, firstBytesOf } from './protobuf.ts';
 
 const SIGNATURE_CONTEXT = Buffer.from('CRX3 SignedData\0');
@@ -21,7 +21,7 @@ export function verifyCrxProof({ publicKey, id, header }: CrxFileHeader, archive
   const proof = publicKey && proofs.find((each) => firstBytesOf(each, PUBLIC_KEY)?.equals(publicKey));
   const signature = proof && firstBytesOf(proof, SIGNATURE);
   const signedId = signedData && firstBytesOf(fieldsOf(signedData), ID_BYTES);
-  if (!publicKey || !signature || !signedId || idText(signedId) !== id || id !== deriveExtensionId(publicKey))
+  if (!publicKey || !signature || !signedId || extensionIdText(signedId) !== id || id !== deriveExtensionId(publicKey))
     throw new Error(UNPROVEN);
   const length = Buffer.alloc(4);
   length.writeUInt32LE(signedData.length);
@@ -36,6 +36,3 @@ function isSigned(verifier: ReturnType<typeof createVerify>, publicKey: Buffer, 
     return false;
   }
 }
-
-const idText = (bytes: Buffer): string =>
-  [...bytes.toString('hex')].map((digit) => String.fromCharCode(97 + Number.parseInt(digit, 16))).join('');

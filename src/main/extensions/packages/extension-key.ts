@@ -5,13 +5,16 @@ const MAX_KEY_LENGTH = 8_192;
 const BASE64 = /^[A-Za-z0-9+/\s]+={0,2}\s*$/;
 const FIRST_LETTER = 'a'.charCodeAt(0);
 
-/** A letter for each half byte of the first half of the key's digest. */
-export function deriveExtensionId(publicKey: Uint8Array): string {
-  return [...createHash('sha256').update(publicKey).digest().subarray(0, 16)]
+/** An id is written from the first half of the digest of its publisher's key. */
+export const deriveExtensionId = (publicKey: Uint8Array): string =>
+  extensionIdText(createHash('sha256').update(publicKey).digest().subarray(0, 16));
+
+/** A letter for each half byte. */
+export const extensionIdText = (bytes: Uint8Array): string =>
+  [...bytes]
     .flatMap((byte) => [byte >> 4, byte & 15])
     .map((half) => String.fromCharCode(FIRST_LETTER + half))
     .join('');
-}
 
 /** The id that a manifest's `key` pins; null when it pins none. */
 export function extensionIdFromManifestKey(key: unknown): string | null {

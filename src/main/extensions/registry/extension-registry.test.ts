@@ -6,12 +6,11 @@ import { extensionJarIdFor, jarsChosenIn } from '../../../lib/extensions/jars.ts
 import { extensionRunsOnHost } from '../../../lib/extensions/site-rules.ts';
 import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
+import { deriveExtensionId } from '../packages/extension-key.ts';
 import { readExtensionRecord } from './extension-record.ts';
 import { BrowserExtensionRegistry, EXTENSION_REGISTRY_PATH } from './extension-registry.ts';
 
-/** The first letters tell them apart. */
-const idOf = (index: number): string =>
-  [...index.toString(16).padStart(32, '0')].map((digit) => 'abcdefghijklmnop'[Number.parseInt(digit, 16)]).join('');
+const idOf = (index: number): string => deriveExtensionId(Buffer.from([index]));
 
 function recordOf(index: number, fields: object = {}): BrowserExtensionRecord {
   const record = readExtensionRecord({ id: idOf(index), source: 'folder', installedAt: index, ...fields }, 0);

@@ -100,7 +100,7 @@ const CALLS: { [Name in BridgeCallName]: (from: string, ...args: Parameters<Brid
   'action.openPopup': () => request(actionPopups, { kind: 'action', tabId: -1 }),
   'menus.create': (_from, item) => {
     if (menus.some(({ id }) => id === item['id']))
-      throw new Error(`Cannot create item with duplicate id ${item['id']}`);
+      throw new Error(`Cannot create item with duplicate id ${String(item['id'])}`);
     changeMenus([...menus, item]);
   },
   'menus.update': (_from, id, changes) => {

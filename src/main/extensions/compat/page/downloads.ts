@@ -25,7 +25,7 @@ export function supplyDownloads(line: Line): Handlers | void {
     const found = (await line.call('downloads.items')).filter(
       (item) =>
         Object.entries(fields).every(([key, value]) => !(key in item) || item[key] === value) &&
-        texts.every((text) => `${item['url']} ${item['filename']}`.includes(text)),
+        texts.every((text) => [item['url'], item['filename']].some((value) => String(value).includes(text))),
     );
     const [order = '-startTime'] = (orderBy as string[] | undefined) ?? [];
     const key = order.replace(/^-/, '');

@@ -7,14 +7,15 @@ const TYPES = 'normal checkbox radio separator';
 const enumOf = (names: string): Record<string, string> =>
   Object.fromEntries(names.split(' ').map((name) => [name.toUpperCase(), name]));
 
-type Item = Record<string, unknown>;
+type ItemId = string | number;
+type Item = Record<string, unknown> & { id?: ItemId; parentId?: ItemId };
 
 export function supplyMenus(line: Line): Handlers {
   const onClicked = new SuppliedEvent();
   /** Of items that a page made; a worker forgets them with its end. */
   const clicks = new Map<unknown, Callable>();
   let unnamed = 0;
-  const itemOf = ({ onclick, parentId, id, ...item }: Item): Item => ({
+  const itemOf = ({ onclick: _onclick, parentId, id, ...item }: Item): Item => ({
     ...item,
     ...(id !== undefined && { id: String(id), rawId: id }),
     ...(parentId !== undefined && { parentId: String(parentId) }),
@@ -32,8 +33,8 @@ export function supplyMenus(line: Line): Handlers {
       create(callback ?? (() => void 0));
       return id;
     },
-    update: asynchronous((id: unknown, changes: Item) => line.call('menus.update', String(id), itemOf(changes))),
-    remove: asynchronous((id: unknown) => line.call('menus.remove', String(id))),
+    update: asynchronous((id: ItemId, changes: Item) => line.call('menus.update', String(id), itemOf(changes))),
+    remove: asynchronous((id: ItemId) => line.call('menus.remove', String(id))),
     removeAll: asynchronous(() => line.call('menus.remove', null)),
   });
   return {
