@@ -32,7 +32,9 @@ const fails = (work) => work.then(() => 'worked', ({ message }) => message);
 
 interface Extension {
   bridge: DevToolsSession;
+  panel: DevToolsSession;
   worker(): Promise<DevToolsSession>;
+  stopWorkers(): Promise<void>;
   tell(command: BridgeCommand): Promise<unknown>;
   news(): Promise<BridgeNews>;
 }
@@ -56,7 +58,11 @@ async function startExtension(): Promise<Extension> {
     }),
   );
   writeFileSync(join(source, 'worker.js'), WORKER);
-  writeFileSync(join(source, 'panel.html'), '');
+  writeFileSync(join(source, 'panel.html'), '<!doctype html><script src="panel.js"></script>');
+  writeFileSync(
+    join(source, 'panel.js'),
+    `chrome.sidePanel.onOpened.addListener(({ tabId }) => (document.title = tabId))`,
+  );
   const copy = join(folder, 'copy');
   const request = { destinationDir: copy, crxPath: null, folderPath: source, expectedId: null };
   const { id } = await buildExtensionCopy({ ...request, compatibility: await compatibilityCode() }, () => {});
@@ -75,18 +81,22 @@ async function startExtension(): Promise<Extension> {
   const send = <Answer>(method: string, params: object): Promise<Answer> =>
     browser.connection.send(method, params, undefined) as Promise<Answer>;
   await send('Extensions.loadUnpacked', { path: copy });
-  const attach = async (targetId: string): Promise<DevToolsSession> => {
-    const { sessionId } = await send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true });
-    return browser.connection.session(sessionId);
-  };
+  const attachTo = async (targetId: string): Promise<string> =>
+    (await send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })).sessionId;
+  const attach = async (targetId: string): Promise<DevToolsSession> =>
+    browser.connection.session(await attachTo(targetId));
   // A page without a window needs one that has one.
   await send('Target.createTarget', { url: 'about:blank' });
   const url = `chrome-extension://${id}/${COMPAT_BRIDGE_PAGE_FILE_NAME}`;
   const { targetId } = await send<{ targetId: string }>('Target.createTarget', { url, hidden: true, background: true });
   const bridge = await attach(targetId);
   await expect.poll(() => bridge.evaluate('typeof __tdlBridgeNext')).toBe('function');
+  const { targetId: panelId } = await send<{ targetId: string }>('Target.createTarget', {
+    url: `chrome-extension://${id}/panel.html`,
+  });
   return {
     bridge,
+    panel: await attach(panelId),
     async worker() {
       const { targetInfos } = await send<{ targetInfos: TargetInfo[] }>('Target.getTargets', {});
       const worker = targetInfos.find(
@@ -94,13 +104,18 @@ async function startExtension(): Promise<Extension> {
       );
       return attach(worker?.targetId ?? '');
     },
+    async stopWorkers() {
+      const sessionId = await attachTo(targetId);
+      await browser.connection.send('ServiceWorker.enable', {}, sessionId);
+      await browser.connection.send('ServiceWorker.stopAllWorkers', {}, sessionId);
+    },
     tell: (command) => bridge.evaluate(`__tdlBridgeRequest(${JSON.stringify(command)})`),
     news: async () => JSON.parse(String(await bridge.evaluate('__tdlBridgeNext()'))) as BridgeNews,
   };
 }
 
 test('an extension finds the interfaces that the app answers for, and hears of everything once', async () => {
-  const { worker: findWorker, tell, news, bridge } = await startExtension();
+  const { worker: findWorker, stopWorkers, tell, news, bridge, panel } = await startExtension();
   await tell({ kind: 'installed', details: { reason: 'install' } });
   await tell({ kind: 'startup' });
   const worker = await findWorker();
@@ -127,6 +142,7 @@ test('an extension finds the interfaces that the app answers for, and hears of e
     ['navigation', 'https://shop.example/'],
     ['panel', 5],
   ]);
+  await expect.poll(() => panel.evaluate('document.title')).toBe('5');
 
   void worker.evaluate(
     `chrome.action.setBadgeText({ text: '4' }), chrome.notifications.create('n', { title: 'Done' })`,
@@ -161,4 +177,8 @@ test('an extension finds the interfaces that the app answers for, and hears of e
   expect(await worker.evaluate(`chrome.permissions.contains({ permissions: ['cookies'] })`)).toBe(false);
   expect(await worker.evaluate(`chrome.permissions.contains({ permissions: ['tabs'] })`)).toBe(true);
   expect(await worker.evaluate('typeof chrome.history')).toBe('undefined');
+
+  await stopWorkers();
+  await tell({ kind: 'menu-click', info: { menuItemId: 7 }, tab: {} });
+  expect(await (await findWorker()).evaluate('JSON.stringify(heard)')).toBe('[["menu",7]]');
 });

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { DECLARED_PERMISSIONS_KEY } from '../../../lib/extensions/compatibility.ts';
 import type { ExtensionInjection } from '../../../lib/types/extension.ts';
@@ -15,6 +15,7 @@ const COMPAT_BRIDGE_SCRIPT_FILE_NAME = 'tdl-compat-bridge.js';
 const GENERATED_FILE_BANNER = '// Written by Reroruv when this extension was installed.';
 const PREAMBLE_START_MARKER = '/* reroruv compatibility: start */';
 const PREAMBLE_END_MARKER = '/* reroruv compatibility: end */';
+const PAGE_SCRIPT = `<script src="/${COMPAT_PREAMBLE_FILE_NAME}"></script>`;
 const BRIDGE_PAGE = `<!doctype html>\n<meta charset="utf-8">\n<script src="${COMPAT_BRIDGE_SCRIPT_FILE_NAME}"></script>\n`;
 
 /** What the app adds to every extension. */
@@ -25,7 +26,7 @@ export interface CompatibilityCode {
 
 export type InjectionRefresh = 'none' | 'current' | 'rewritten' | 'unknown';
 
-/** Has the compatibility code run before any of the extension's background. The caller writes the manifest. */
+/** Has the compatibility code run before the extension's own, in its background and in its pages. The caller writes the manifest. */
 export async function injectCompatibilityPreamble(
   folder: string,
   manifest: UnknownRecord,
@@ -40,6 +41,7 @@ export async function injectCompatibilityPreamble(
       `The extension declares a background ${serviceWorker === null ? 'script' : 'worker'} that is not in the package (${declared})`,
     );
   manifest[DECLARED_PERMISSIONS_KEY] = declaredPermissionsOf(manifest);
+  await addToPages(folder);
   await writeBridgeFiles(folder, code);
   const preamble = prependedPreamble(code);
   if (serviceWorker !== null && isModule) {
@@ -93,6 +95,19 @@ export function preambleBlockEnd(text: string): number | null {
 async function writeBridgeFiles(folder: string, { bridge }: CompatibilityCode): Promise<void> {
   await atomicWrite(join(folder, COMPAT_BRIDGE_PAGE_FILE_NAME), BRIDGE_PAGE);
   await atomicWrite(join(folder, COMPAT_BRIDGE_SCRIPT_FILE_NAME), `${GENERATED_FILE_BANNER}\n${bridge}\n`);
+}
+
+/** Before any script that a page names itself. Its other bytes stay as they are, whatever they stand for. */
+async function addToPages(folder: string): Promise<void> {
+  const files = await readdir(folder, { recursive: true, withFileTypes: true });
+  for (const { name, parentPath } of files.filter((file) => file.isFile() && /\.html?$/i.test(file.name))) {
+    const path = join(parentPath, name);
+    const text = await readFile(path, 'latin1');
+    if (text.includes(PAGE_SCRIPT)) continue;
+    const start = /<head(?:\s[^>]*)?>/i.exec(text) ?? /<!doctype[^>]*>/i.exec(text);
+    const place = start ? start.index + start[0].length : 0;
+    await writeFile(path, text.slice(0, place) + PAGE_SCRIPT + text.slice(place), 'latin1');
+  }
 }
 
 async function writePrepended(folder: string, entry: string, preamble: string, own: string): Promise<void> {

@@ -148,7 +148,8 @@ test("the app's code comes before the extension's own, and is exchanged with the
     expect(text().match(/fresh\(\)|old\(\)|own\(\)/g)).toEqual(['old()', 'own()']);
   }
 
-  const folder = makeCopy({ 'js/w.js': 'own()' });
+  const page = '<!DOCTYPE html><html><head lang="ü"><script src="own.js"></script></head>';
+  const folder = makeCopy({ 'js/w.js': 'own()', 'pages/a.html': page });
   const manifest = { background: { service_worker: '/js/w.js', type: 'module' } };
   await injectCompatibilityPreamble(folder, manifest, OLD);
   await writeManifest(folder, manifest);
@@ -159,6 +160,9 @@ test("the app's code comes before the extension's own, and is exchanged with the
     '',
   ]);
   expect(readFileSync(join(folder, 'js/w.js'), 'utf8')).toBe('own()');
+  expect(readFileSync(join(folder, 'pages/a.html'), 'utf8')).toBe(
+    page.replace('<script', '<script src="/tdl-compat-preamble.js"></script><script'),
+  );
   const before = await hashExtensionDirectory(folder);
   expect(await ensureInjectionCurrent(folder, manifest, NEW)).toBe('rewritten');
   expect(await hashExtensionDirectory(folder)).not.toBe(before);
