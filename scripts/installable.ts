@@ -24,7 +24,9 @@ import { APP_NAME, APP_SLUG } from '../src/lib/brand.ts';
 import { INSTALL_MARKER } from '../src/main/base/config-layout.ts';
 
 /** Loaded by names that the bundler does not see. */
-const REQUIRED = ['x11', '@lydell/node-pty', '@earendil-works/pi-coding-agent'];
+const REQUIRED = ['x11', '@lydell/node-pty', '@earendil-works/pi-coding-agent', 'sherpa-onnx-node'];
+/** The compiled parts of the speech engine, which the app fetches with the first model that needs one. */
+const FETCHED = /^sherpa-onnx-(?!node$)/;
 /** Bundles the pages' scripts for a source tree only. */
 const UNUSED = new Set(['esbuild']);
 /** Few systems bring it, and the runtime does not start without. */
@@ -185,7 +187,7 @@ async function packagesAtRunTime(): Promise<string[]> {
       .map((above) => join(above, 'node_modules', name))
       .find((each) => locked[each] && existsSync(each));
     // What is made for other systems is not installed.
-    if (folder === undefined || packages.has(folder)) return;
+    if (folder === undefined || packages.has(folder) || FETCHED.test(name)) return;
     packages.add(folder);
     const { dependencies, optionalDependencies, peerDependencies } = locked[folder] ?? {};
     for (const needed of Object.keys({ ...dependencies, ...optionalDependencies, ...peerDependencies }))

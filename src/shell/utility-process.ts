@@ -4,6 +4,8 @@ export interface UtilityProcessOptions {
   /** Names the process in errors and process lists. */
   readonly serviceName: string;
   readonly env?: Readonly<Record<string, string | undefined>>;
+  /** Hears what the process writes as errors, which otherwise goes to this program's own. */
+  readonly onErrorText?: (text: string) => void;
 }
 
 /** A script in a process of its own, which talks back through `process.send` and `process.on('message')`. */
@@ -15,7 +17,7 @@ export interface UtilityProcess {
   /** False when it had already ended. */
   kill(): boolean;
   onMessage(listener: (message: unknown) => void): Unsubscribe;
-  /** Raised once, also when the process could not start. */
+  /** Raised once, behind every message, also when the process could not start. */
   onExit(listener: (code: number) => void): Unsubscribe;
 }
 

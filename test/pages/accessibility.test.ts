@@ -49,6 +49,14 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
     },
   },
   {
+    name: 'the engines for local models',
+    steps: async (page) => {
+      await openSettings(page, 'Providers');
+      await page.getByRole('button', { name: 'Engines' }).click();
+      await page.getByText('MLX runs on Macs').waitFor();
+    },
+  },
+  {
     name: 'usage',
     steps: async (page) => {
       await openSettings(page, 'Usage');

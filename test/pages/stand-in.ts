@@ -14,6 +14,7 @@ import { conversationAnswers } from './conversation-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
 import { planningAnswers } from './planning-answers.ts';
+import { LOCAL_AI_ANSWERS } from './local-ai-answers.ts';
 import { SEARCH_ANSWERS } from './search-answers.ts';
 import { plannedWorld } from './planning-fixtures.ts';
 import { recordAnswers } from './record-answers.ts';
@@ -54,6 +55,7 @@ export class StandIn {
       ...harnessAnswers(this),
       ...unattendedAnswers(this),
       ...planningAnswers(this),
+      ...LOCAL_AI_ANSWERS,
       ...SEARCH_ANSWERS,
       ...assistantAnswers(this),
       ...updateAnswers(this),

@@ -12,6 +12,19 @@ export async function withTimeout<T>(work: Promise<T>, ms: number, message: stri
   }
 }
 
+/** Settles as the work does, or fails as soon as the signal is aborted. The work itself goes on. */
+export async function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  const { promise: aborted, reject } = Promise.withResolvers<never>();
+  const give = (): void => reject(signal.reason);
+  if (signal.aborted) give();
+  signal.addEventListener('abort', give, { once: true });
+  try {
+    return await Promise.race([work, aborted]);
+  } finally {
+    signal.removeEventListener('abort', give);
+  }
+}
+
 export interface RetryOptions {
   /** The pause before each further try; their number bounds the tries. */
   delaysMs: readonly number[];

@@ -39,6 +39,7 @@ import type {
   NotificationSound,
 } from '../types/notification.ts';
 import type { IdeProgress } from '../types/ide.ts';
+import type { LlamaInstallProgress } from '../types/local-ai.ts';
 import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
 import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
@@ -130,6 +131,8 @@ export const appEvents = {
   'display:frame': channel(),
   'display:captureState': channel(),
   'followUps:changed': channel<(notices: FollowUpNotice[]) => void>(),
+  /** Null once the download has ended. */
+  'localAi:installProgress': channel<(progress: LlamaInstallProgress | null) => void>(),
   'note:changed': channel<(projectId: string, subject: string, present: boolean) => void>(),
   /** In front of the user the page also plays the sound; otherwise `notification:playSound` asks for it. */
   'notification:show': channel<(notification: NotificationPayload, focused: boolean) => void>(),

@@ -1,4 +1,5 @@
 import type {
+  LlamaRuntimeStatus,
   LocalAiEngine,
   LocalAiLog,
   LocalAiModelLocation,
@@ -10,6 +11,11 @@ import { channel } from './channel.ts';
 
 export const invokeLocalAiContract = {
   'localAi:detect': channel<() => LocalAiRuntimeInfo[]>(),
+  /** The llama.cpp server that the app uses for itself. */
+  'localAi:getRuntime': channel<() => LlamaRuntimeStatus>(),
+  /** Answers once it is installed; `localAi:installProgress` tells how it goes. */
+  'localAi:installRuntime': channel<() => LlamaRuntimeStatus>(),
+  'localAi:cancelInstall': channel<() => boolean>(),
   /** What a followed log gains arrives as output of the row's terminal (`localAiPtyId`). */
   'localAi:readLog': channel<(entryId: string, follow?: boolean) => LocalAiLog>(),
   'localAi:probe': channel<(host: string, port: number, runtime: LocalAiEngine) => LocalAiProbeResult>(),

@@ -6,7 +6,7 @@ import { isRecord, type UnknownRecord } from '../validation.ts';
 export const DEFAULT_LLAMA_CPP_PORT = 8080;
 export const MAX_MODEL_PATH = 4_096;
 export const MAX_MODEL_REFERENCE = 512;
-const MAX_SERVERS = 32;
+export const MAX_LOCAL_SERVERS = 32;
 const MAX_ID = 128;
 const MAX_NAME = 120;
 const MAX_HOST = 255;
@@ -51,6 +51,33 @@ export function llamaCppBaseUrl(host: string, port: number): string {
   const text = host.trim();
   const reached = text === '0.0.0.0' ? '127.0.0.1' : text.startsWith('::') ? '[::1]' : text;
   return `http://${reached}:${port}`;
+}
+
+/** The command line of a row's server, without its program. Only llama.cpp writes a log file itself. */
+export function localAiArguments(entry: LocalAiServerEntry, logFile: string): string[] {
+  const { runtime, host, port, extraFlags } = entry;
+  const source = localAiModelSource(entry);
+  if (!source) throw new Error('Choose a local model or a Hugging Face reference');
+  return [
+    ...modelArguments(runtime, source),
+    '--host',
+    host.trim(),
+    '--port',
+    String(port),
+    ...(runtime === 'llama.cpp' ? ['--log-file', logFile] : []),
+    ...tokenizeLlamaCppFlags(extraFlags),
+  ];
+}
+
+function modelArguments(runtime: LocalAiEngine, source: LocalAiModelSource): string[] {
+  if (source.kind === 'local') return ['--model', source.path];
+  const { repo, quant, file } = source.reference;
+  if (runtime === 'mlx') return ['--model', repo];
+  return [
+    '--hf-repo',
+    quant === undefined ? repo : `${repo}:${quant}`,
+    ...(file === undefined ? [] : ['--hf-file', file]),
+  ];
 }
 
 /** The terminal in which a row's server runs. */
@@ -98,7 +125,8 @@ export function localAiEntryProblem(entry: LocalAiServerEntry): string | null {
 /** The usable rows of a stored or submitted list, in their order. */
 export function validateLlamaCppServers(value: unknown): LocalAiServerEntry[] {
   if (!Array.isArray(value)) throw new TypeError('Llama.cpp servers must be a list');
-  if (value.length > MAX_SERVERS) throw new TypeError(`At most ${MAX_SERVERS} Llama.cpp servers can be saved`);
+  if (value.length > MAX_LOCAL_SERVERS)
+    throw new TypeError(`At most ${MAX_LOCAL_SERVERS} Llama.cpp servers can be saved`);
   const rows = new Map<string, LocalAiServerEntry>();
   for (const stored of value) {
     const row = isRecord(stored) ? readRow(stored) : undefined;

@@ -69,3 +69,8 @@ export interface LlamaRuntimeStatus {
   downloadName?: string;
   downloadByteSize?: number;
 }
+
+export interface LlamaInstallProgress {
+  bytesReceived: number;
+  totalBytes: number;
+}

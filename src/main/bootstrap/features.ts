@@ -31,6 +31,9 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   const terminals = await install('terminals', import('../terminals/install.ts'), (it) =>
     it.installTerminals(core, projectEnv),
   );
+  const localAi = await install('local models', import('../local-ai/install.ts'), (it) =>
+    it.installLocalAi(core, terminals),
+  );
   const notifications = await install('notifications', import('../notifications/install.ts'), (it) =>
     it.installNotifications(core),
   );
@@ -40,7 +43,7 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   const browser = await install('browser', import('../browser/install.ts'), (it) =>
     it.installBrowser(core, extensions && [extensions]),
   );
-  await install('search', import('../search/install.ts'), (it) => it.installSearch(core));
+  if (localAi) await install('search', import('../search/install.ts'), (it) => it.installSearch(core, localAi));
   await install('design studio', import('../design/install.ts'), (it) => it.installDesign(core, utilities, browser));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));

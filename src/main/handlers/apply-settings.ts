@@ -17,7 +17,6 @@ export interface SettingsFollowers {
     readonly backgroundEnabled: boolean;
     readonly wakeLeadMs: number;
   };
-  localAiRuntimes?: { setUnloadOption(option: UnloadOption): void };
   speechService?: { updateUnloadOptions(asr: UnloadOption, cleanup: UnloadOption, tts: UnloadOption): void };
 }
 
@@ -61,7 +60,6 @@ export async function applySettings(
     lifecycle?.wakeLeadMs ?? config.backgroundWakeLeadMs,
     config.maxBackgroundWakeHoldMs,
   );
-  if (patch.llamaCppUnload !== undefined) followers.localAiRuntimes?.setUnloadOption(config.llamaCppUnload);
   if (patch.sound)
     followers.speechService?.updateUnloadOptions(
       patch.sound.asrUnload,

@@ -6,6 +6,8 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { localAiPtyId } from '../../lib/local-ai/server-entry.ts';
 import { FakeShell } from '../../shell/fake.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import { LlamaRuntimeService } from './llama/llama-runtime-service.ts';
+import { RuntimeInstall } from './llama/runtime-install.ts';
 import { registerLocalAiIpc } from './local-ai-handlers.ts';
 import { ModelAdoption } from './models/model-adoption.ts';
 import { LocalAiLogs } from './servers/local-ai-logs.ts';
@@ -26,6 +28,7 @@ async function openPage() {
   await shell.app.start();
   const live = new Set<string>();
   const shown: string[] = [];
+  const llama = new LlamaRuntimeService({ configRoot: folder });
   registerLocalAiIpc({
     ipc: new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }),
     shell,
@@ -35,6 +38,8 @@ async function openPage() {
     },
     logs,
     adoption: new ModelAdoption(join(folder, 'own')),
+    llama,
+    install: new RuntimeInstall(llama, () => undefined),
     hasPtySession: (id) => live.has(id),
   });
   const { contents } = shell.windows.create({ url: 'file:///index.html', width: 800, height: 600 });

@@ -16,6 +16,8 @@ import type { Shell } from '../../shell/index.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
+import type { LlamaRuntimeService } from './llama/llama-runtime-service.ts';
+import type { RuntimeInstall } from './llama/runtime-install.ts';
 import type { ModelAdoption } from './models/model-adoption.ts';
 import { resolveModelLocation } from './models/model-location.ts';
 import { inspectLocalAiRepo } from './models/repo-inspection.ts';
@@ -32,6 +34,8 @@ export interface LocalAiHandlerContext {
   external: External;
   logs: LocalAiLogs;
   adoption: ModelAdoption;
+  llama: Pick<LlamaRuntimeService, 'status'>;
+  install: Pick<RuntimeInstall, 'start' | 'cancel'>;
   /** Whether a terminal's program still runs. */
   hasPtySession(id: string): boolean;
 }
@@ -43,9 +47,14 @@ export function registerLocalAiIpc({
   external,
   logs,
   adoption,
+  llama,
+  install,
   hasPtySession,
 }: LocalAiHandlerContext): void {
-  ipc.handle('localAi:detect', () => detectLocalAiRuntimes());
+  ipc.handle('localAi:detect', async () => detectLocalAiRuntimes((await llama.status(true)).selectedPath));
+  ipc.handle('localAi:getRuntime', () => llama.status(true));
+  ipc.handle('localAi:installRuntime', () => install.start());
+  ipc.handle('localAi:cancelInstall', () => install.cancel());
   ipc.handle('localAi:inspectRepo', (_event, repository) =>
     inspectLocalAiRepo(requireString(repository, 'Repository')),
   );

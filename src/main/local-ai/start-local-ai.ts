@@ -3,6 +3,7 @@ import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
 import { LlamaRuntimeService } from './llama/llama-runtime-service.ts';
 import { LocalAiRuntimeRegistry } from './llama/local-ai-runtime-registry.ts';
+import { RuntimeInstall } from './llama/runtime-install.ts';
 import { SpawnedLlamaServer } from './llama/spawned-llama-server.ts';
 import { registerLocalAiIpc } from './local-ai-handlers.ts';
 import { ModelAdoption } from './models/model-adoption.ts';
@@ -33,11 +34,14 @@ export async function startLocalAi(core: Core, hasPtySession: (id: string) => bo
   });
   const logs = new LocalAiLogs(join(configRoot, 'local-ai', 'logs'));
   const adoption = new ModelAdoption(join(configRoot, 'local-models'));
-  registerLocalAiIpc({ ipc, shell, external, logs, adoption, hasPtySession });
+  const install = new RuntimeInstall(llama, (progress) => core.broadcast('localAi:installProgress', progress));
+  core.hooks.downloadsInFlight.push(() => (install.isRunning ? ['llama.cpp'] : []));
+  registerLocalAiIpc({ ipc, shell, external, logs, adoption, llama, install, hasPtySession });
   return {
     llama,
     runtimes,
     async dispose() {
+      install.cancel();
       logs.dispose();
       await runtimes.dispose();
       await llama.clearOrphanJournal();

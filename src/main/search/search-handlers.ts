@@ -11,13 +11,13 @@ interface SearchHandlerContext {
   shell: Pick<Shell, 'dialogs' | 'windows'>;
   service: SearchService;
   /** Looks again which llama.cpp server the machine has. */
-  refreshProgram(): Promise<void>;
+  refreshRuntime(): Promise<void>;
 }
 
 /** The channels by which pages watch and steer the search by meaning. */
-export function registerSearchHandlers({ ipc, shell, service, refreshProgram }: SearchHandlerContext): void {
+export function registerSearchHandlers({ ipc, shell, service, refreshRuntime }: SearchHandlerContext): void {
   ipc.handle('search:getState', async () => {
-    await refreshProgram();
+    await refreshRuntime();
     return service.state();
   });
   ipc.handle('search:downloadArtifact', (_event, id, mode) =>
@@ -38,7 +38,7 @@ export function registerSearchHandlers({ ipc, shell, service, refreshProgram }: 
     return chosen?.[0] ?? null;
   });
   ipc.handle('search:importModel', async (_event, path) => {
-    await refreshProgram();
+    await refreshRuntime();
     return service.importModel(requireString(path, 'Model path'));
   });
   ipc.handle('search:validateModelPath', (_event, path) =>
@@ -50,7 +50,7 @@ export function registerSearchHandlers({ ipc, shell, service, refreshProgram }: 
   });
   ipc.handle('search:setEnabled', async (_event, enabled: unknown) => {
     if (typeof enabled !== 'boolean') throw new TypeError('Enabled flag must be a boolean.');
-    await refreshProgram();
+    await refreshRuntime();
     await service.setEnabled(enabled);
   });
   ipc.handle('search:setActiveModel', (_event, id) =>

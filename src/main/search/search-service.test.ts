@@ -11,6 +11,8 @@ import { runBackgroundJob } from '../background/background-jobs.ts';
 import { processExists } from '../base/process-exists.ts';
 import { SearchSummaryUnavailableError } from '../chat/chat-engine/messages/search-summary.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
+import { LocalAiRuntimeRegistry } from '../local-ai/llama/local-ai-runtime-registry.ts';
+import { SpawnedLlamaServer } from '../local-ai/llama/spawned-llama-server.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import type { ThreadCorpusListener } from '../system/thread-broadcast.ts';
@@ -39,6 +41,11 @@ async function fixture({ catalog = [] as SearchModelArtifact[] } = {}) {
       host: {
         llamaServerPath: () => program,
         runtimeBuild: () => 99_999,
+        servers: new LocalAiRuntimeRegistry(
+          SpawnedLlamaServer.launch,
+          { registerProcess: () => undefined, unregisterProcess: () => undefined },
+          'keep',
+        ),
         serverStarted: (pid) => pids.push(pid),
         summarizeThread,
         subscribeCorpus: (listener) => {

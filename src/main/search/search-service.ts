@@ -17,6 +17,7 @@ import type { ThreadSearchOptions } from '../../lib/types/thread-search.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { Log } from '../base/logger.ts';
+import { type ModelDownloadState, ModelDownloads } from '../base/model-downloads.ts';
 import type { Database } from '../database/database.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import type { ThreadCorpusListener } from '../system/thread-broadcast.ts';
@@ -24,7 +25,6 @@ import { ConversationText } from './index/conversation-text.ts';
 import { paceIndexing } from './index/index-documents.ts';
 import { ThreadEmbeddingIndex, type ThreadIndexingOptions } from './index/thread-embedding-index.ts';
 import { type EmbeddingPriority, LlamaEmbeddingRuntime, type LlamaHost } from './models/llama-embedding-runtime.ts';
-import { SearchModelDownloader } from './models/search-model-downloader.ts';
 import { SearchModelImporter } from './models/search-model-importer.ts';
 import type { SearchStorage } from './models/search-storage.ts';
 import { clampSearchContextTokens, type SearchRecords } from './search-settings.ts';
@@ -73,7 +73,7 @@ export class SearchService {
   readonly #services: SearchServices;
   readonly #index: ThreadEmbeddingIndex;
   readonly #summaries: SummaryQueue;
-  readonly #downloader: SearchModelDownloader;
+  readonly #downloader: ModelDownloads<SearchModelArtifact>;
   readonly #importer: SearchModelImporter;
   readonly #listeners = new Set<(progress: SearchProgress) => void>();
   readonly #downloads = new Map<string, SearchModelDownloadState>();
@@ -115,9 +115,10 @@ export class SearchService {
       changed: () => this.#publish(),
       log,
     });
-    this.#downloader = new SearchModelDownloader(storage, {
+    this.#downloader = new ModelDownloads(storage, {
       catalog: () => catalog,
-      emitDownload: (artifactId, download) => {
+      emitDownload: ({ id: artifactId }, step) => {
+        const download = downloadState(step);
         this.#downloads.set(artifactId, download);
         this.#emit({ kind: 'download', artifactId, download });
       },
@@ -572,6 +573,12 @@ export class SearchService {
   #emit(progress: SearchProgress): void {
     for (const listener of this.#listeners) listener(progress);
   }
+}
+
+function downloadState(step: ModelDownloadState): SearchModelDownloadState {
+  if (step.state !== 'failed') return step;
+  const { error, ...rest } = step;
+  return { ...rest, message: errorText(error) || 'The download failed.' };
 }
 
 function isSettled(status: Thread['status']): boolean {

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import { LlamaProgram } from './models/llama-program.ts';
+import type { LocalAi } from '../local-ai/start-local-ai.ts';
 import { searchModelsForRuntime } from './models/model-catalog.ts';
 import { SearchStorage } from './models/search-storage.ts';
 import { registerSearchHandlers } from './search-handlers.ts';
@@ -12,10 +12,9 @@ import { budgetSearchSummaryPrompt, validateSearchSummary } from './summaries/se
 
 const DEFAULT_LIMIT = 20;
 
-export async function startSearch(core: Core): Promise<SearchService> {
+export async function startSearch(core: Core, { llama, runtimes }: LocalAi): Promise<SearchService> {
   const { chatEngine, threadBroadcast, hooks } = core;
-  const program = new LlamaProgram();
-  await program.refresh();
+  let runtime = await llama.status();
   const service = new SearchService({
     database: core.database,
     io: core.backgroundIo,
@@ -23,8 +22,9 @@ export async function startSearch(core: Core): Promise<SearchService> {
     records: new SearchRecords(core.storage),
     catalog: searchModelsForRuntime(),
     host: {
-      llamaServerPath: () => program.path,
-      runtimeBuild: () => program.build,
+      llamaServerPath: () => runtime.selectedPath ?? null,
+      runtimeBuild: () => runtime.selectedBuild ?? null,
+      servers: runtimes,
       serverStarted: (pid) => core.agentProcesses.watchProcess(undefined, pid, 'llama-server', core.configRoot),
       subscribeCorpus: (listener) => threadBroadcast.subscribeThreadCorpus(listener),
       summarizeThread: (request) =>
@@ -44,6 +44,9 @@ export async function startSearch(core: Core): Promise<SearchService> {
   core.threadSearch.setIntentProvider((query, options) =>
     service.searchIntent(query, options.limit ?? DEFAULT_LIMIT, options),
   );
-  registerSearchHandlers({ ipc: core.ipc, shell: core.shell, service, refreshProgram: () => program.refresh() });
+  const refreshRuntime = async (): Promise<void> => {
+    runtime = await llama.status(true);
+  };
+  registerSearchHandlers({ ipc: core.ipc, shell: core.shell, service, refreshRuntime });
   return service;
 }

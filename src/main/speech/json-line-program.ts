@@ -18,6 +18,8 @@ interface JsonLineProgramOptions {
   name: string;
   /** Asked at each start. */
   command(): Promise<readonly [program: string, ...args: string[]]>;
+  /** What whoever waits is told of an end that nobody asked for. */
+  exitText?(code: number | null, signal: NodeJS.Signals | null, errorOutput: string): string;
   /** Not called for an end that was asked for. */
   onExit?(code: number | null, signal: NodeJS.Signals | null): void;
 }
@@ -112,9 +114,11 @@ export class JsonLineProgram {
       if (!wasAsked) this.#options.onExit?.(code, signal);
     };
     child.once('error', (error) => ended(error, null, null));
-    child.once('exit', (code, signal) => {
+    // Behind its last words.
+    child.once('close', (code, signal) => {
       const how = `code ${code ?? 'none'}, signal ${signal ?? 'none'}`;
-      ended(new Error(`${this.#options.name} exited (${how}).`), code, signal);
+      const text = this.#options.exitText?.(code, signal, this.errorOutput) ?? `${this.#options.name} exited (${how}).`;
+      ended(new Error(text), code, signal);
     });
   }
 

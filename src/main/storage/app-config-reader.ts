@@ -21,6 +21,7 @@ import {
   TDL_CLEANUP_CATEGORIES,
   UNLOAD_OPTIONS,
 } from '../../lib/types/app-config.ts';
+import { MAX_LOCAL_SERVERS, validateLlamaCppServers } from '../../lib/local-ai/server-entry.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { DEFAULT_CONFIG, DEFAULT_SPEECH_SETTINGS } from './app-config-defaults.ts';
 
@@ -28,7 +29,6 @@ const MAX_KEYBINDINGS = 400;
 const MAX_MODEL_PROFILES = 24;
 const MAX_DESIGN_ASSIGNMENTS = 12;
 const MAX_AUXILIARY_AGENTS = 32;
-const MAX_LOCAL_SERVERS = 32;
 
 /**
  * The settings of a stored document: laid over the defaults, each value of the right kind and within its range.
@@ -202,30 +202,9 @@ function readDesignAssignment(stored: UnknownRecord): DesignAssignment | undefin
   return mediaModel ? { ...assignment, produces, mediaModel } : undefined;
 }
 
+/** A longer list than can be saved keeps its beginning. */
 function readLocalServers(stored: unknown): LocalAiServerEntry[] {
-  return readList(
-    stored,
-    (row): LocalAiServerEntry | undefined => {
-      const id = text(row['id']);
-      const runtime = oneOf(row['runtime'], ['llama.cpp', 'mlx'] as const, undefined);
-      const name = text(row['name']);
-      const modelPath = text(row['modelPath']);
-      const modelReference = text(row['modelReference']);
-      if (!id || runtime === undefined || !name || modelPath === undefined || modelReference === undefined)
-        return undefined;
-      return {
-        id,
-        runtime,
-        name,
-        modelPath,
-        modelReference,
-        host: text(row['host']) || '127.0.0.1',
-        port: clamp(row['port'], 8080, 1, 65_535),
-        extraFlags: text(row['extraFlags']) ?? '',
-      };
-    },
-    MAX_LOCAL_SERVERS,
-  );
+  return validateLlamaCppServers(Array.isArray(stored) ? stored.slice(0, MAX_LOCAL_SERVERS) : []);
 }
 
 /** Absent means that the built-in definitions apply, so an unusable value reads as absent. */

@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { parseHuggingFaceModelReference } from '../../lib/hugging-face-reference.ts';
 import type { RunningTerminalCommand } from '../../lib/types/terminal.ts';
+import { mlxModelCached } from '../local-ai/models/model-caches.ts';
 
 /** By these llama.cpp is told of a model on the hub. */
 const LLAMA_CPP_HF_FLAGS = new Set([
@@ -39,9 +40,15 @@ export function referenceFromArgv(argv: readonly string[]): string {
   return '';
 }
 
-export function localAiDownloadsInFlight(commands: readonly RunningTerminalCommand[]): LocalAiDownload[] {
+/** Without the models that an MLX server only loads. */
+export function localAiDownloadsInFlight(
+  commands: readonly RunningTerminalCommand[],
+  isCached = mlxModelCached,
+): LocalAiDownload[] {
   return commands.flatMap(({ id, argv }) => {
-    const reference = argv.slice(0, 3).some((argument) => ENGINE.test(argument)) ? referenceFromArgv(argv) : '';
-    return reference === '' ? [] : [{ id, reference }];
+    const engine = argv.slice(0, 3).find((argument) => ENGINE.test(argument));
+    const reference = engine === undefined ? '' : referenceFromArgv(argv);
+    if (reference === '' || (/mlx/i.test(engine ?? '') && isCached(reference))) return [];
+    return [{ id, reference }];
   });
 }

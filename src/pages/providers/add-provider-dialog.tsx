@@ -12,16 +12,18 @@ import { providersOf } from './providers.ts';
 
 interface Props {
   harnesses: readonly HarnessDetectionRow[];
+  /** What is known of it already. */
+  known?: { name: string; address: string } | undefined;
   onAdded: (provider: BaseUrlProvider) => void;
   onClose: () => void;
 }
 
 /** Fetching the models also tries the address and the key, before anything is kept. */
-export function AddProviderDialog({ harnesses, onAdded, onClose }: Props) {
+export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props) {
   const providers = providersOf(useWorkspace());
   const [harnessId, setHarnessId] = useState<string>();
   const [wantedStyle, setStyle] = useState<ApiStyle>();
-  const [form, setForm] = useState({ name: '', address: '', key: '', headers: '', model: '' });
+  const [form, setForm] = useState({ name: '', address: '', key: '', headers: '', model: '', ...known });
   const [fetching, setFetching] = useState(false);
   const [failure, setFailure] = useState<string>();
   const harness =

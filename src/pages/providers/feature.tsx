@@ -10,7 +10,10 @@ export const providers: Feature = {
       about: 'Where agents get their models, by address and key',
       icon: Plug,
       Page: later(async () => (await import('./providers-page.tsx')).ProvidersPage),
-      settings: [{ name: 'Add a provider', also: 'base url endpoint api key custom model gateway proxy' }],
+      settings: [
+        { name: 'Add a provider', also: 'base url endpoint api key custom model gateway proxy' },
+        { name: 'Engines', also: 'local model server llama.cpp mlx gguf install unload memory' },
+      ],
     },
   ],
 };

@@ -2,6 +2,9 @@ import './providers.css';
 import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
+import { AddLocalServer } from '../local-ai/add-local-server.tsx';
+import { LocalDetail } from '../local-ai/local-detail.tsx';
+import { useLocalItems } from '../local-ai/local-items.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -17,14 +20,16 @@ export function ProvidersPage() {
   const answer = useStore(providers.list);
   const rows = useStore(workspace.harnesses.rows) ?? [];
   const [chosenKey, choose] = useState<string>();
-  const [adding, setAdding] = useState(false);
+  const [adding, setAdding] = useState<{ known?: { name: string; address: string } }>();
+  const local = useLocalItems();
   useEffect(() => {
     void providers.load();
     void workspace.harnesses.load();
   }, [providers, workspace]);
 
   const all = answer?.value ?? [];
-  const chosen = all.find((provider) => providerKey(provider) === chosenKey) ?? all[0];
+  const chosenLocal = local.find(({ id }) => id === chosenKey);
+  const chosen = chosenLocal ? undefined : (all.find((provider) => providerKey(provider) === chosenKey) ?? all[0]);
   const nameOf = (harnessId: string) => rows.find(({ id }) => id === harnessId)?.name ?? harnessId;
   const groups = [...Map.groupBy(all, ({ harnessId }) => harnessId)].map(([harnessId, own]) => ({
     name: nameOf(harnessId),
@@ -34,17 +39,17 @@ export function ProvidersPage() {
     <List
       label="Providers"
       search
-      groups={groups}
-      chosen={chosen && providerKey(chosen)}
+      groups={[...groups, { name: 'On this computer', items: local, action: <AddLocalServer onAdded={choose} /> }]}
+      chosen={chosenLocal?.id ?? (chosen && providerKey(chosen))}
       onChoose={choose}
       actions={
-        <button type="button" className="quiet" onClick={() => setAdding(true)}>
+        <button type="button" className="quiet" onClick={() => setAdding({})}>
           <Plus className="i" />
           Add a provider
         </button>
       }
     >
-      {!answer && <WorkingLine>Reading the providers</WorkingLine>}
+      {!answer && !chosenLocal && <WorkingLine>Reading the providers</WorkingLine>}
       {answer?.failure !== undefined && (
         <StateLine
           mark="fail"
@@ -57,15 +62,17 @@ export function ProvidersPage() {
           The providers could not be read from providers.json, which is left as it is. {answer.failure}
         </StateLine>
       )}
-      {answer?.value && !chosen && (
+      {answer?.value && !chosen && !chosenLocal && (
         <StateLine mark="todo">No provider is added yet. With an address and a key, an agent can use any.</StateLine>
       )}
       {chosen && <ProviderDetail key={providerKey(chosen)} provider={chosen} harnessName={nameOf(chosen.harnessId)} />}
+      {chosenLocal && <LocalDetail key={chosenLocal.id} id={chosenLocal.id} onUse={(known) => setAdding({ known })} />}
       {adding && (
         <AddProviderDialog
+          known={adding.known}
           harnesses={rows.filter((row) => row.supportsCustomProviders)}
           onAdded={(provider) => choose(providerKey(provider))}
-          onClose={() => setAdding(false)}
+          onClose={() => setAdding(undefined)}
         />
       )}
     </List>

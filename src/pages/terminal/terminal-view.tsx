@@ -7,10 +7,12 @@ interface Props {
   id: string;
   start: (size: TerminalSize) => Promise<unknown>;
   onEnd: (exitCode: number) => void;
+  /** False where it is only read. */
+  takesFocus?: boolean;
 }
 
 /** The place where a terminal is shown; the terminal itself goes on when nobody looks. */
-export default function TerminalView({ id, start, onEnd }: Props) {
+export default function TerminalView({ id, start, onEnd, takesFocus = true }: Props) {
   const workspace = useWorkspace();
   const terminals = terminalsOf(workspace);
   const host = useRef<HTMLDivElement>(null);
@@ -21,13 +23,13 @@ export default function TerminalView({ id, start, onEnd }: Props) {
     const screen = terminals.screenOf(id, make);
     place.append(screen.element);
     // A message somebody is about to write must not end up in a shell.
-    if (!document.activeElement?.closest('.composer')) screen.focus();
+    if (takesFocus && !document.activeElement?.closest('.composer')) screen.focus();
     const observer = new ResizeObserver(() => screen.fit());
     observer.observe(place);
     return () => {
       observer.disconnect();
       screen.element.remove();
     };
-  }, [id, terminals]);
+  }, [id, terminals, takesFocus]);
   return <div ref={host} className="terminal-place" />;
 }

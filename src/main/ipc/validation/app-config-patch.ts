@@ -13,6 +13,7 @@ import {
   type SpeechSettings,
 } from '../../../lib/types/app-config.ts';
 import { validateIdeLanguageServers } from '../../../lib/language-servers.ts';
+import { validateLlamaCppServers } from '../../../lib/local-ai/server-entry.ts';
 import {
   assertEnum,
   assertRecord,
@@ -94,6 +95,7 @@ const CHECKS: { readonly [Key in keyof AppConfig]?: Check<AppConfig[Key]> } = {
   agentQuestionCap: integer('Questions at once', 1, 10),
   capacityProbes: flag('Capacity probes'),
 
+  llamaCppServers: validateLlamaCppServers,
   llamaCppUnload: (value) => assertEnum(value, UNLOAD_OPTIONS, 'Unload time'),
   conflictFileMaxBytes: integer('Conflict file size', 65_536, 33_554_432),
   tdlCleanupRetentionDays: integer('Retention days', 1, 365),

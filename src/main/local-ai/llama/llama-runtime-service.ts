@@ -1,9 +1,10 @@
-import { createHash } from 'node:crypto';
-import { chmod, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import type { LlamaRuntimeStatus } from '../../../lib/types/local-ai.ts';
+import { extractArchive } from '../../base/extract-archive.ts';
+import { fetchVerified } from '../../base/fetch-verified.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { OwnedProcessJournal } from '../../base/owned-process-journal.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
@@ -17,9 +18,7 @@ import { discoverInstallations } from './llama-installations.ts';
 import { LLAMA_RELEASE, type LlamaRelease, type LlamaRuntimeAsset } from './llama-release.ts';
 
 const VERSION_TIMEOUT_MS = 5_000;
-const EXTRACT_TIMEOUT_MS = 300_000;
 const MAX_OUTPUT_BYTES = 65_536;
-const MAX_ERROR_CHARS = 2_000;
 const SEARCH_DEPTH = 4;
 
 interface LlamaRuntimeOptions {
@@ -197,8 +196,22 @@ export class LlamaRuntimeService {
     const unpacked = join(staging, 'unpacked');
     await mkdir(unpacked, { recursive: true });
     const archive = join(staging, asset.archiveName);
-    await fetchVerified(`${this.#release.baseUrl}/${asset.archiveName}`, asset, archive, signal, onProgress);
-    await extract(archive, unpacked, signal);
+    await fetchVerified({
+      url: `${this.#release.baseUrl}/${asset.archiveName}`,
+      destination: archive,
+      checksum: { algorithm: 'sha256', encoding: 'hex', digest: asset.sha256 },
+      maxBytes: asset.byteSize,
+      messages: {
+        tooLarge: 'Download exceeded the expected size.',
+        mismatch: 'The llama.cpp runtime download failed its checksum verification.',
+      },
+      signal,
+      onProgress,
+    });
+    if ((await stat(archive)).size !== asset.byteSize)
+      throw new Error('The llama.cpp runtime download has an unexpected size.');
+    // The system's tar reads gzipped tars everywhere, and ZIP archives on Windows.
+    await extractArchive('tar', ['-xf', archive, '-C', unpacked], signal);
     const server = await this.#locateBinary(unpacked, false);
     if (this.#platform !== 'win32') await chmod(server, 0o755).catch(() => undefined);
     // Only a whole one takes the place of the former.
@@ -247,44 +260,4 @@ async function readBuild(path: string): Promise<number | null> {
   });
   const build = /\bbuild\s+(\d+)/.exec(`${stdout.toString()}\n${stderr.toString()}`)?.[1];
   return end === 'exit' && code === 0 && build !== undefined ? Number(build) : null;
-}
-
-async function fetchVerified(
-  url: string,
-  { byteSize, sha256 }: LlamaRuntimeAsset,
-  path: string,
-  signal: AbortSignal,
-  onProgress?: (received: number) => void,
-): Promise<void> {
-  const response = await fetch(url, { signal });
-  if (!response.ok || !response.body) {
-    await response.body?.cancel();
-    throw new Error(`Download failed (${response.status}).`);
-  }
-  const digest = createHash('sha256');
-  let received = 0;
-  await using file = await open(path, 'wx', 0o600);
-  for await (const chunk of response.body) {
-    received += chunk.length;
-    if (received > byteSize) throw new Error('Download exceeded the expected size.');
-    digest.update(chunk);
-    await file.writeFile(chunk);
-    onProgress?.(received);
-  }
-  if (digest.digest('hex') !== sha256)
-    throw new Error('The llama.cpp runtime download failed its checksum verification.');
-  if ((await stat(path)).size !== byteSize) throw new Error('The llama.cpp runtime download has an unexpected size.');
-}
-
-/** The system's tar reads gzipped tars everywhere, and ZIP archives on Windows. */
-async function extract(archive: string, folder: string, signal: AbortSignal): Promise<void> {
-  const { end, code, stderr, error } = await runProgram('tar', ['-xf', archive, '-C', folder], {
-    timeoutMs: EXTRACT_TIMEOUT_MS,
-    maxBytes: MAX_OUTPUT_BYTES,
-    signal,
-  });
-  if (end === 'exit' && code === 0) return;
-  signal.throwIfAborted();
-  const said = stderr.toString().slice(0, MAX_ERROR_CHARS).trim();
-  throw error ?? new Error(said || `Extraction exited with code ${code ?? 'unknown'}.`);
 }

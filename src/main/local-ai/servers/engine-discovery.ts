@@ -24,10 +24,10 @@ interface Machine {
   environment: Readonly<Record<string, string | undefined>>;
 }
 
-/** What this machine has of both engines. Never fails. */
-export async function detectLocalAiRuntimes(machine?: Machine): Promise<LocalAiRuntimeInfo[]> {
+/** What this machine has of both engines; `ownServer` is the llama.cpp server that the app knows of. Never fails. */
+export async function detectLocalAiRuntimes(ownServer = '', machine?: Machine): Promise<LocalAiRuntimeInfo[]> {
   const here = machine ?? (await thisMachine());
-  return Promise.all([detectRuntime('llama.cpp', here), detectRuntime('mlx', here)]);
+  return Promise.all([detectRuntime('llama.cpp', here, ownServer), detectRuntime('mlx', here)]);
 }
 
 /** A program in the folders where engines are installed; empty when there is none. */
@@ -54,8 +54,9 @@ async function thisMachine(): Promise<Machine> {
   return { platform: process.platform, home: homedir(), environment: await buildProcessEnvironmentAsync() };
 }
 
-async function detectRuntime(runtime: LocalAiEngine, machine: Machine): Promise<LocalAiRuntimeInfo> {
-  const [path, brew] = await Promise.all([findExecutable(ENGINE_PROGRAMS[runtime], machine), findHomebrew(machine)]);
+async function detectRuntime(runtime: LocalAiEngine, machine: Machine, known = ''): Promise<LocalAiRuntimeInfo> {
+  const [found, brew] = await Promise.all([findExecutable(ENGINE_PROGRAMS[runtime], machine), findHomebrew(machine)]);
+  const path = found || known;
   const [version, update] = await Promise.all([
     path === '' ? '' : readVersion(runtime, path, machine),
     readAvailableUpdate(brew, FORMULAS[runtime], machine),

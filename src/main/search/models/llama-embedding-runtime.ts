@@ -1,10 +1,11 @@
 import { isRecord } from '../../../lib/validation.ts';
+import { untilAborted } from '../../../lib/async/timing.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import type { LocalAiRuntimeRegistry, LocalAiServerHandle } from '../../local-ai/llama/local-ai-runtime-registry.ts';
+import { postToModel } from '../../local-ai/llama/model-request.ts';
 import { normalizeInPlace } from '../index/thread-index-format.ts';
-import { LlamaServer } from './llama-server.ts';
 import { locateGgufModel } from './model-files.ts';
 
-/** A model fills much memory; the next request loads it again. */
-const IDLE_MS = 10 * 60_000;
 /** What the server takes at once unless told otherwise. */
 const DEFAULT_CONTEXT_TOKENS = 512;
 /** The marks that the model puts around a text. */
@@ -14,6 +15,8 @@ export interface LlamaHost {
   /** The llama.cpp server in use. */
   llamaServerPath(): string | null;
   runtimeBuild(): number | null;
+  /** Run the model, and unload it when nobody has searched for long. */
+  servers: Pick<LocalAiRuntimeRegistry, 'ensureServer' | 'isAlive' | 'release'>;
   serverStarted(pid: number): void;
 }
 
@@ -32,9 +35,8 @@ export class LlamaEmbeddingRuntime {
   readonly #host: LlamaHost;
   readonly #waiting: Request[] = [];
   readonly #disposal = new AbortController();
-  #server: Promise<LlamaServer> | undefined;
+  #server: Promise<LocalAiServerHandle> | undefined;
   #isWorking = false;
-  #idleTimer: NodeJS.Timeout | undefined;
   /** Some models don't say how the vectors of their tokens become one. */
   #declaresPooling = true;
 
@@ -57,7 +59,6 @@ export class LlamaEmbeddingRuntime {
   /** Loads the model, so that the next request needn't wait for it. */
   async warm(): Promise<void> {
     await this.#ensureServer();
-    this.#restOnceIdle();
   }
 
   async dispose(): Promise<void> {
@@ -77,10 +78,8 @@ export class LlamaEmbeddingRuntime {
   async #work(): Promise<void> {
     if (this.#isWorking) return;
     this.#isWorking = true;
-    clearTimeout(this.#idleTimer);
     for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) await next.run();
     this.#isWorking = false;
-    this.#restOnceIdle();
   }
 
   async #embedOne(text: string, signal: AbortSignal): Promise<Float32Array<ArrayBuffer>> {
@@ -89,7 +88,7 @@ export class LlamaEmbeddingRuntime {
     signal.throwIfAborted();
     const input = await this.#fit(server, text.toWellFormed(), signal);
     try {
-      return vectorOf(await server.post('/v1/embeddings', { input: [input] }, signal));
+      return vectorOf(await this.#post(server, '/v1/embeddings', { input: [input] }, signal));
     } catch (error) {
       if (!this.#declaresPooling || !(error instanceof Error) || !/pooling/i.test(error.message)) throw error;
       this.#declaresPooling = false;
@@ -99,22 +98,22 @@ export class LlamaEmbeddingRuntime {
   }
 
   /** The server takes no text that is too long, and never cuts one itself. */
-  async #fit(server: LlamaServer, text: string, signal: AbortSignal): Promise<string> {
+  async #fit(server: LocalAiServerHandle, text: string, signal: AbortSignal): Promise<string> {
     const allowance = (this.#contextTokens || DEFAULT_CONTEXT_TOKENS) - RESERVED_TOKENS;
     for (let fitting = text; ;) {
       // A token is a byte at least.
       if (Buffer.byteLength(fitting) <= allowance) return fitting;
-      const count = tokenCount(await server.post('/tokenize', { content: fitting }, signal));
+      const count = tokenCount(await this.#post(server, '/tokenize', { content: fitting }, signal));
       if (count <= allowance) return fitting;
       fitting = fitting.slice(0, Math.floor((fitting.length * allowance * 0.95) / count)).toWellFormed();
     }
   }
 
-  async #ensureServer(): Promise<LlamaServer> {
+  async #ensureServer(): Promise<LocalAiServerHandle> {
     this.#disposal.signal.throwIfAborted();
     const known = this.#server;
     const server = await known;
-    if (server?.isRunning) return server;
+    if (server && this.#host.servers.isAlive(server)) return server;
     // Whoever came at the same time may have started one meanwhile.
     if (this.#server && this.#server !== known) return this.#server;
     const starting = this.#start();
@@ -125,37 +124,52 @@ export class LlamaEmbeddingRuntime {
     return starting;
   }
 
-  async #start(): Promise<LlamaServer> {
-    const program = this.#host.llamaServerPath();
-    if (program === null) throw new Error('No llama.cpp server was found on this machine.');
+  async #start(): Promise<LocalAiServerHandle> {
+    const { servers } = this.#host;
+    const executable = this.#host.llamaServerPath();
+    if (executable === null) throw new Error('No llama.cpp server was found on this machine.');
     const size = String(this.#contextTokens);
-    const model = await locateGgufModel(this.#directory);
-    return LlamaServer.start({
-      program,
-      signal: this.#disposal.signal,
+    const modelFile = await locateGgufModel(this.#directory);
+    const loading = servers.ensureServer({
+      runtime: 'llama.cpp',
+      label: 'search',
+      modelFile,
+      executable,
+      cwd: this.#directory,
       args: [
+        '--host',
+        '127.0.0.1',
+        '--port',
+        '0',
         '--model',
-        model,
+        modelFile,
         '--embeddings',
         '--parallel',
         '1',
         ...(this.#contextTokens > 0 ? ['--ctx-size', size, '--batch-size', size, '--ubatch-size', size] : []),
         ...(this.#declaresPooling ? [] : ['--pooling', 'mean']),
       ],
-      onStarted: (pid) => this.#host.serverStarted(pid),
+      onSpawn: (pid) => this.#host.serverStarted(pid),
     });
+    try {
+      return await untilAborted(loading, this.#disposal.signal);
+    } catch (error) {
+      // Whoever gave up while it loaded no longer uses it.
+      loading.then((server) => servers.release(server)).catch(() => undefined);
+      if (this.#disposal.signal.aborted) throw error;
+      const reason = errorText(error).split('\n').at(-1) ?? '';
+      throw new Error(`The local model could not be loaded. ${reason}`.trim(), { cause: error });
+    }
+  }
+
+  #post(server: LocalAiServerHandle, path: string, body: unknown, signal: AbortSignal): Promise<unknown> {
+    return postToModel(server, path, body, { model: 'embedding', signal });
   }
 
   async #unload(): Promise<void> {
-    clearTimeout(this.#idleTimer);
     const server = await this.#server?.catch(() => undefined);
     this.#server = undefined;
-    await server?.stop();
-  }
-
-  #restOnceIdle(): void {
-    clearTimeout(this.#idleTimer);
-    this.#idleTimer = setTimeout(() => void this.#unload(), IDLE_MS).unref();
+    if (server) await this.#host.servers.release(server);
   }
 }
 

@@ -1,11 +1,19 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
-import type { SearchModelFile } from '../../../lib/types/search-model.ts';
-import { downloadFileResumable } from '../../base/resumable-download.ts';
+import { downloadFileResumable } from './resumable-download.ts';
+
+export interface StagedFile {
+  /** Below the model's folder, with forward slashes. */
+  path: string;
+  sourceUrl: string;
+  byteSize: number;
+  /** In lower case. */
+  sha256: string;
+}
 
 interface StagedDownload {
   directory: string;
-  files: readonly SearchModelFile[];
+  files: readonly StagedFile[];
   signal: AbortSignal;
   /** Of all files together. */
   onProgress: (receivedBytes: number) => void;
@@ -38,14 +46,14 @@ export async function downloadStagedArtifact({
   return finished;
 }
 
-export async function stagedArtifactBytes(directory: string, files: readonly SearchModelFile[]): Promise<number> {
+export async function stagedArtifactBytes(directory: string, files: readonly StagedFile[]): Promise<number> {
   let total = 0;
   for (const file of files) total += await stagedBytes(directory, file);
   return total;
 }
 
 /** A file that is longer than it can be is of no use. */
-async function stagedBytes(directory: string, { path, byteSize }: SearchModelFile): Promise<number> {
+async function stagedBytes(directory: string, { path, byteSize }: StagedFile): Promise<number> {
   const staged = join(directory, path);
   const size = await stat(staged).then(
     (found) => found.size,
@@ -56,7 +64,7 @@ async function stagedBytes(directory: string, { path, byteSize }: SearchModelFil
   return 0;
 }
 
-async function removeUnlisted(directory: string, files: readonly SearchModelFile[]): Promise<void> {
+async function removeUnlisted(directory: string, files: readonly StagedFile[]): Promise<void> {
   const listed = new Set(files.map(({ path }) => path));
   for (const entry of await readdir(directory, { withFileTypes: true, recursive: true })) {
     const path = join(entry.parentPath, entry.name);

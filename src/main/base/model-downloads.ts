@@ -1,43 +1,62 @@
 import { mkdir, readdir, rename, rm, statfs } from 'node:fs/promises';
-import { errorText } from '../../../lib/error-text.ts';
-import type { SearchModelArtifact, SearchModelDownloadState } from '../../../lib/types/search-model.ts';
-import type { SearchStorage } from './search-storage.ts';
-import { downloadStagedArtifact, stagedArtifactBytes } from './staged-download.ts';
+import { downloadStagedArtifact, stagedArtifactBytes, type StagedFile } from './staged-download.ts';
 
 const MIB = 1024 * 1024;
 const MIN_MARGIN_BYTES = 64 * MIB;
 const MAX_MARGIN_BYTES = 1024 * MIB;
 const PROGRESS_INTERVAL_MS = 120;
 
-interface DownloaderHost {
-  catalog(): readonly SearchModelArtifact[];
-  emitDownload(artifactId: string, state: SearchModelDownloadState): void;
-  recordInstalled(artifact: SearchModelArtifact, installedAt: number): Promise<void>;
+interface DownloadableModel {
+  id: string;
+  files: readonly StagedFile[];
+  byteSize: number;
 }
 
-/** Fetches models of the catalog. What a broken download has left is where the next one goes on. */
-export class SearchModelDownloader {
-  readonly #storage: SearchStorage;
-  readonly #host: DownloaderHost;
+export type ModelDownloadState =
+  | { state: 'downloading'; bytesReceived: number; totalBytes: number; resumedFromBytes?: number }
+  | { state: 'verifying'; bytesReceived: number; totalBytes: number }
+  | { state: 'installed'; installedAt: number }
+  /** The bytes are kept for the next try. */
+  | { state: 'cancelled'; cancelledAt: number; bytesReceived: number; totalBytes: number }
+  | { state: 'failed'; failedAt: number; error: unknown; bytesReceived: number; totalBytes: number };
+
+interface ModelFolders {
+  readonly stagingDirectory: string;
+  stagingFile(name: string): string;
+  modelDirectory(id: string): string;
+}
+
+interface DownloadHost<Model> {
+  catalog(): readonly Model[] | Promise<readonly Model[]>;
+  /** Brings what the model needs beside its own files. */
+  prepare?(model: Model, signal: AbortSignal): Promise<void>;
+  emitDownload(model: Model, state: ModelDownloadState): void;
+  recordInstalled(model: Model, installedAt: number): Promise<void>;
+}
+
+/** Fetches models of a catalog. What a broken download has left is where the next one goes on. */
+export class ModelDownloads<Model extends DownloadableModel> {
+  readonly #storage: ModelFolders;
+  readonly #host: DownloadHost<Model>;
   readonly #running = new Map<string, AbortController>();
 
-  constructor(storage: SearchStorage, host: DownloaderHost) {
+  constructor(storage: ModelFolders, host: DownloadHost<Model>) {
     this.#storage = storage;
     this.#host = host;
   }
 
-  /** The artifacts that are being fetched. */
+  /** The models that are being fetched. */
   get active(): string[] {
     return [...this.#running.keys()];
   }
 
   async download(artifactId: string, mode: 'resume' | 'restart' = 'resume'): Promise<void> {
     if (this.#running.has(artifactId)) throw new Error('Model download is already active.');
-    const artifact = this.#host.catalog().find(({ id }) => id === artifactId);
-    if (!artifact) throw new Error('Model artifact was not found.');
     const controller = new AbortController();
     this.#running.set(artifactId, controller);
     try {
+      const artifact = (await this.#host.catalog()).find(({ id }) => id === artifactId);
+      if (!artifact) throw new Error('Model artifact was not found.');
       await this.#fetch(artifact, mode, controller.signal);
     } finally {
       if (this.#running.get(artifactId) === controller) this.#running.delete(artifactId);
@@ -56,10 +75,10 @@ export class SearchModelDownloader {
     this.#running.clear();
   }
 
-  async #fetch(artifact: SearchModelArtifact, mode: 'resume' | 'restart', signal: AbortSignal): Promise<void> {
+  async #fetch(artifact: Model, mode: 'resume' | 'restart', signal: AbortSignal): Promise<void> {
     const { id, files, byteSize: totalBytes } = artifact;
     const staging = this.#storage.stagingFile(`${id}.download`);
-    const emit = (state: SearchModelDownloadState) => this.#host.emitDownload(id, state);
+    const emit = (state: ModelDownloadState) => this.#host.emitDownload(artifact, state);
     if (mode === 'restart') await rm(staging, { recursive: true, force: true });
     else await this.#discardOlderStaging(id);
     const kept = await stagedArtifactBytes(staging, files);
@@ -68,6 +87,7 @@ export class SearchModelDownloader {
       await assertDiskSpace(this.#storage.stagingDirectory, totalBytes - kept);
       const resumed = kept > 0 ? { resumedFromBytes: kept } : {};
       emit({ state: 'downloading', bytesReceived: kept, totalBytes, ...resumed });
+      await this.#host.prepare?.(artifact, signal);
       let reportedAt = Date.now();
       const bytesReceived = await downloadStagedArtifact({
         directory: staging,
@@ -92,7 +112,7 @@ export class SearchModelDownloader {
           : {
               state: 'failed',
               failedAt: Date.now(),
-              message: errorText(error) || 'The download failed.',
+              error,
               bytesReceived,
               totalBytes,
             },

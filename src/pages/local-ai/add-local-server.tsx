@@ -1,0 +1,128 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { localAiModelCopy } from '../../lib/local-ai/server-entry.ts';
+import type { LocalAiEngine } from '../../lib/types/local-ai.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { localItemId } from './local-items.ts';
+import { localServersOf, modelOf } from './local-servers.ts';
+
+export const ENGINE_NAMES: Readonly<Record<LocalAiEngine, string>> = { 'llama.cpp': 'llama.cpp', mlx: 'MLX' };
+
+export function AddLocalServer({ onAdded }: { onAdded: (itemId: string) => void }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Add a local model"
+        title="Add a local model"
+        onClick={() => setOpen(true)}
+      >
+        <Plus className="i" />
+      </button>
+      {isOpen && <AddDialog onAdded={onAdded} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; onClose: () => void }) {
+  const workspace = useWorkspace();
+  const servers = localServersOf(workspace);
+  const engines = useStore(servers.engines) ?? [];
+  const [wanted, setEngine] = useState<LocalAiEngine>();
+  const [model, setModel] = useState('');
+  const [name, setName] = useState('');
+  const [failure, setFailure] = useState<string>();
+  const runtime = wanted ?? 'llama.cpp';
+  const copy = localAiModelCopy(runtime);
+  const hasMlx = engines.some((engine) => engine.runtime === 'mlx' && engine.platform === 'darwin');
+
+  async function add(): Promise<boolean> {
+    setFailure(undefined);
+    try {
+      const text = model.trim();
+      const source = modelOf(text);
+      const decision = source.modelReference && (await workspace.api.invoke('localAi:inspectRepo', repositoryOf(text)));
+      if (decision && decision.kind === 'unsupported') throw new Error(decision.message);
+      const added = await servers.add({
+        runtime: decision && decision.kind === 'engine' ? decision.engine : runtime,
+        name: name.trim() || nameOf(text),
+        ...source,
+        host: '127.0.0.1',
+        extraFlags: '',
+      });
+      onAdded(localItemId(added.id));
+      return true;
+    } catch (error) {
+      setFailure(sentenceOf(error));
+      return false;
+    }
+  }
+
+  async function choose(): Promise<void> {
+    const path = await workspace.api.invoke('localAi:pickModel', runtime);
+    if (path !== null) setModel(path);
+  }
+
+  return (
+    <FormDialog title="Add a local model" confirm="Add it" ready={model.trim() !== ''} onSubmit={add} onClose={onClose}>
+      <div className="add-provider">
+        {hasMlx && (
+          <div className="line">
+            Engine
+            <Pick
+              label="Engine"
+              choices={(['llama.cpp', 'mlx'] as const).map((value) => ({ value, label: ENGINE_NAMES[value] }))}
+              value={runtime}
+              onChange={setEngine}
+            />
+          </div>
+        )}
+        <label className="line">
+          Model
+          <input
+            className="field"
+            spellCheck={false}
+            autoFocus
+            value={model}
+            placeholder={copy.referencePlaceholder}
+            onChange={({ target }) => setModel(target.value)}
+          />
+        </label>
+        <div className="line">
+          <p className="fact">A repository on Hugging Face, which is downloaded at the first start, or a model here.</p>
+          <button type="button" className="plain" onClick={() => void workspace.notices.attempt(choose)}>
+            Choose…
+          </button>
+        </div>
+        <label className="line">
+          Name
+          <input
+            className="field"
+            value={name}
+            placeholder="As the model"
+            onChange={({ target }) => setName(target.value)}
+          />
+        </label>
+        {failure && <StateLine mark="fail">{failure}</StateLine>}
+      </div>
+    </FormDialog>
+  );
+}
+
+/** `owner/name`, as far as the text names one. */
+function repositoryOf(reference: string): string {
+  const path = reference.replace(/^https?:\/\/[^/]+\//i, '');
+  return path.split(/[:/]/, 2).join('/');
+}
+
+function nameOf(model: string): string {
+  const last = model.split(/[/\\]/).findLast(Boolean) ?? model;
+  return last.replace(/\.gguf$/i, '').slice(0, 120);
+}

@@ -1,0 +1,126 @@
+import { UNLOAD_OPTIONS, type UnloadOption } from '../../lib/types/app-config.ts';
+import type { LocalAiRuntimeInfo } from '../../lib/types/local-ai.ts';
+import { size } from '../../lib/sizes.ts';
+import { Setting } from '../settings/setting.tsx';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { percent } from '../ui/amounts.ts';
+import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { Scale } from '../ui/scale.tsx';
+import { WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { ENGINE_NAMES } from './add-local-server.tsx';
+import { localServersOf } from './local-servers.ts';
+
+const UNLOAD_TIMES: Readonly<Record<UnloadOption, string>> = {
+  '5m': 'After 5 minutes',
+  '15m': 'After 15 minutes',
+  '30m': 'After 30 minutes',
+  '1h': 'After an hour',
+  '4h': 'After 4 hours',
+  keep: 'Never',
+};
+const FORMULAS = { 'llama.cpp': 'llama.cpp', mlx: 'mlx-lm' };
+
+/** The programs that run models here, and how long a model stays in memory. */
+export function Engines() {
+  const workspace = useWorkspace();
+  const engines = useStore(localServersOf(workspace).engines);
+  const unload = useStore(workspace.settings.config)?.llamaCppUnload ?? '30m';
+  return (
+    <Detail title="Engines" lead="Programs that run models on this computer.">
+      <div className="provider">
+        <DetailHeading title="Found here" />
+        {engines ? (
+          engines.map((engine) => <Engine key={engine.runtime} engine={engine} />)
+        ) : (
+          <WorkingLine>Looking for engines</WorkingLine>
+        )}
+        <DetailHeading title="Memory" />
+        <Setting
+          name="Unload a model that nobody uses"
+          note="Of those that the app runs itself, for search and dictation."
+        >
+          <Pick
+            label="Unload a model that nobody uses"
+            className="pick boxed"
+            value={unload}
+            choices={UNLOAD_OPTIONS.map((value) => ({ value, label: UNLOAD_TIMES[value] }))}
+            onChange={(llamaCppUnload) => void workspace.settings.change({ llamaCppUnload })}
+          />
+        </Setting>
+      </div>
+    </Detail>
+  );
+}
+
+function Engine({ engine }: { engine: LocalAiRuntimeInfo }) {
+  const { runtime, version, detail, updateAvailable, latestVersion } = engine;
+  const update = updateAvailable ? ` Version ${latestVersion} is out.` : '';
+  return (
+    <Setting name={ENGINE_NAMES[runtime]} note={`${version && `${version}. `}${detail}${update}`}>
+      {engine.installer && (!engine.installed || updateAvailable) ? (
+        <ByHomebrew engine={engine} />
+      ) : (
+        runtime === 'llama.cpp' && !engine.installed && <OwnCopy />
+      )}
+    </Setting>
+  );
+}
+
+function ByHomebrew({ engine: { runtime, installed, installerPath } }: { engine: LocalAiRuntimeInfo }) {
+  const workspace = useWorkspace();
+  const does = installed ? 'Update' : 'Install';
+  const run = async () => {
+    await workspace.terminals.run({
+      kind: 'terminal',
+      command: installerPath,
+      args: [installed ? 'upgrade' : 'install', FORMULAS[runtime]],
+      title: `${does} ${ENGINE_NAMES[runtime]}`,
+    });
+    await localServersOf(workspace).findEngines();
+  };
+  return (
+    <button type="button" className="plain" onClick={() => void workspace.notices.attempt(run)}>
+      {does} with Homebrew
+    </button>
+  );
+}
+
+/** The release that the app brings beside whatever the user has. */
+function OwnCopy() {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const servers = localServersOf(workspace);
+  const progress = useStore(servers.installing);
+  const bytes = useAnswer('runtime', () => api.invoke('localAi:getRuntime'))?.value?.downloadByteSize;
+  if (progress) {
+    const share = progress.totalBytes === 0 ? 0 : progress.bytesReceived / progress.totalBytes;
+    return (
+      <span className="do">
+        <span className="limit">
+          <Scale value={share} ticks={20} label={`${percent(share)} downloaded`} />
+          <b>{percent(share)}</b>
+        </span>
+        <button
+          type="button"
+          className="quiet"
+          onClick={() => void notices.attempt(() => api.invoke('localAi:cancelInstall'))}
+        >
+          Stop
+        </button>
+      </span>
+    );
+  }
+  if (bytes === undefined) return null;
+  const install = async () => {
+    await api.invoke('localAi:installRuntime');
+    await servers.findEngines();
+  };
+  return (
+    <button type="button" className="plain" onClick={() => void notices.attempt(install)}>
+      Install it ({size(bytes)})
+    </button>
+  );
+}

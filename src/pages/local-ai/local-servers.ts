@@ -1,0 +1,199 @@
+import {
+  isLlamaCppPortValid,
+  localAiArguments,
+  localAiEntryProblem,
+  localAiPtyId,
+} from '../../lib/local-ai/server-entry.ts';
+import type { LocalAiServerEntry } from '../../lib/types/app-config.ts';
+import type { LlamaInstallProgress, LocalAiRuntimeInfo } from '../../lib/types/local-ai.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { terminalsOf, type TerminalSize } from '../terminal/terminals.ts';
+
+export interface ServerStanding {
+  state: 'off' | 'loading' | 'ready';
+  models: readonly string[];
+  /** What it answers while it is not ready. */
+  said: string;
+}
+
+const OFF: ServerStanding = { state: 'off', models: [], said: '' };
+const FIRST_PORT = 8080;
+
+/** The model servers that the user keeps on this computer. Each runs in a terminal of its own. */
+export class LocalServers {
+  readonly standings = new Store<ReadonlyMap<string, ServerStanding>>(new Map());
+  readonly engines = new Store<readonly LocalAiRuntimeInfo[] | null>(null);
+  readonly installing = new Store<LlamaInstallProgress | null>(null);
+  /** Rows whose terminal holds more than their log file does. */
+  readonly inTerminal = new Store<ReadonlySet<string>>(new Set());
+  readonly #workspace: Workspace;
+  /** Terminals whose server has not ended. */
+  readonly #running = new Set<string>();
+  /** Rows whose model has been looked after. */
+  readonly #settled = new Set<string>();
+  #isLooking = false;
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    workspace.api.on('localAi:installProgress', (progress) => this.installing.set(progress));
+  }
+
+  get rows(): readonly LocalAiServerEntry[] {
+    return this.#workspace.settings.config.get()?.llamaCppServers ?? [];
+  }
+
+  async load(): Promise<void> {
+    const { api, notices } = this.#workspace;
+    await Promise.all([
+      notices.attempt(() => this.findEngines()),
+      ...this.rows.map(async ({ id }) => {
+        // A server goes on while the window is loaded anew.
+        if ((await api.invoke('localAi:readLog', id, true)).source === 'pty') this.#showTerminal(id);
+      }),
+    ]);
+    await this.look();
+  }
+
+  async findEngines(): Promise<void> {
+    this.engines.set(await this.#workspace.api.invoke('localAi:detect'));
+  }
+
+  /** Asks every server how it is. */
+  async look(): Promise<void> {
+    if (this.#isLooking) return;
+    this.#isLooking = true;
+    try {
+      const standings = await Promise.all(this.rows.map(async (row) => [row.id, await this.#standingOf(row)] as const));
+      this.standings.set(new Map(standings));
+    } finally {
+      this.#isLooking = false;
+    }
+  }
+
+  async add(row: Omit<LocalAiServerEntry, 'id' | 'port'>): Promise<LocalAiServerEntry> {
+    const taken = new Set(this.rows.map(({ port }) => port));
+    let port = FIRST_PORT;
+    while (taken.has(port) && isLlamaCppPortValid(port + 1)) port += 1;
+    const added = { ...row, id: crypto.randomUUID(), port };
+    await this.#save([...this.rows, added], added);
+    return added;
+  }
+
+  /** Rejects with what is wrong. */
+  async change(id: string, patch: Partial<LocalAiServerEntry>): Promise<void> {
+    const current = this.rows.find((row) => row.id === id);
+    if (!current) throw new Error('This server is no longer in the list.');
+    const changed = { ...current, ...patch };
+    await this.#save(
+      this.rows.map((row) => (row.id === id ? changed : row)),
+      changed,
+    );
+  }
+
+  async remove(row: LocalAiServerEntry): Promise<void> {
+    // One on another machine is none of ours to stop.
+    if ((this.standings.get().get(row.id) ?? OFF).state !== 'off') await this.stop(row).catch(() => undefined);
+    terminalsOf(this.#workspace).close(localAiPtyId(row.id));
+    await this.#save(this.rows.filter(({ id }) => id !== row.id));
+  }
+
+  async start(row: LocalAiServerEntry): Promise<void> {
+    const terminals = terminalsOf(this.#workspace);
+    const id = localAiPtyId(row.id);
+    const command = await this.#commandOf(row);
+    const { XtermScreen } = await import('../terminal/screen.ts');
+    // What the last run wrote.
+    terminals.close(id);
+    terminals.screenOf(
+      id,
+      () =>
+        new XtermScreen(
+          this.#workspace.api,
+          id,
+          (size) => this.#open(id, command, size),
+          () => this.ended(row.id),
+        ),
+    );
+    this.#showTerminal(row.id);
+    this.standings.update((all) => new Map(all).set(row.id, { ...OFF, state: 'loading' }));
+  }
+
+  /** Shows the terminal of a server that runs already. */
+  async attach(row: LocalAiServerEntry, size: TerminalSize): Promise<void> {
+    await this.#open(localAiPtyId(row.id), await this.#commandOf(row), size);
+  }
+
+  ended(id: string): void {
+    this.#running.delete(id);
+    void this.look();
+  }
+
+  /** Also ends one that outlived the app that had started it. */
+  async stop({ id, port, runtime }: LocalAiServerEntry): Promise<void> {
+    const { api } = this.#workspace;
+    if (this.#running.delete(id)) await api.invoke('pty:destroy', localAiPtyId(id));
+    else if (!(await api.invoke('localAi:stopServer', port, runtime)))
+      throw new Error(`What answers at port ${port} is no server that the app could stop.`);
+    await this.look();
+  }
+
+  async #commandOf(row: LocalAiServerEntry): Promise<[program: string, args: string[]]> {
+    const { api } = this.#workspace;
+    if (!this.engines.get()?.some(({ runtime, path }) => runtime === row.runtime && path !== ''))
+      await this.findEngines();
+    const engine = this.engines.get()?.find(({ runtime }) => runtime === row.runtime);
+    if (!engine?.path) throw new Error(engine?.detail ?? 'Its engine was not found.');
+    const log = await api.invoke('localAi:readLog', row.id);
+    return [engine.path, localAiArguments(row, log.path)];
+  }
+
+  async #open(id: string, [program, args]: [string, string[]], { cols, rows }: TerminalSize): Promise<void> {
+    await this.#workspace.api.invoke('pty:createCommand', id, program, args, cols, rows);
+  }
+
+  #showTerminal(id: string): void {
+    this.#running.add(id);
+    this.inTerminal.update((ids) => new Set(ids).add(id));
+  }
+
+  async #standingOf(row: LocalAiServerEntry): Promise<ServerStanding> {
+    const { ready, models, error } = await this.#workspace.api.invoke('localAi:probe', row.host, row.port, row.runtime);
+    if (ready && !this.#settled.has(row.id)) {
+      this.#settled.add(row.id);
+      void this.#keepModel(row).catch(() => undefined);
+    }
+    if (ready) return { state: 'ready', models, said: '' };
+    return this.#running.has(row.id) ? { state: 'loading', models: [], said: error } : OFF;
+  }
+
+  /** A cache may be emptied at any time: the model moves to the app's own folder, and the next start loads it there. */
+  async #keepModel({ id, modelPath, modelReference, host, port, runtime }: LocalAiServerEntry): Promise<void> {
+    const { api } = this.#workspace;
+    if (modelReference === '') {
+      const path = await api.invoke('localAi:adoptCachedModelPath', modelPath);
+      if (path !== null) await this.change(id, { modelPath: path });
+      return;
+    }
+    const located = await api.invoke('localAi:locateModel', modelReference, host, port, runtime);
+    if (!located) return;
+    const adopted = await api.invoke('localAi:adoptModel', modelReference, located.path);
+    await this.change(id, { modelPath: adopted ?? located.path, modelReference: '' });
+  }
+
+  async #save(rows: readonly LocalAiServerEntry[], changed?: LocalAiServerEntry): Promise<void> {
+    const problem = changed && localAiEntryProblem(changed);
+    if (problem) throw new Error(problem);
+    const { api, settings } = this.#workspace;
+    settings.config.set(await api.invoke('config:update', { llamaCppServers: [...rows] }));
+  }
+}
+
+export const localServersOf = perWorkspace((workspace) => new LocalServers(workspace));
+
+/** What the user named: a model here, or one on the hub. A path begins at the root, or with a drive on Windows. */
+export function modelOf(text: string): Pick<LocalAiServerEntry, 'modelPath' | 'modelReference'> {
+  const isPath = /^(?:[/\\]|[a-z]:[/\\])/i.test(text);
+  return isPath ? { modelPath: text, modelReference: '' } : { modelPath: '', modelReference: text };
+}
