@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { BrowserExtensionService } from './extension-service.ts';
 import { serveExtensionChannels } from './channels/extension-channels.ts';
+import { followDownloads } from './requests/download-events.ts';
 import { WebStore } from './packages/web-store.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
 import type { Core } from '../core/core.ts';
@@ -28,6 +29,7 @@ export function startExtensions(
   browser.hooks.erasingJar.add((jar, forever) => forever && extensions.forgetJar(jar));
   core.onQuit('before', 'browser extensions', () => extensions.dispose());
   void extensions.ready.then(() => extensions.updates.start());
+  followDownloads(extensions);
   serveExtensionChannels(ipc, extensions);
   return extensions;
 }

@@ -12,28 +12,18 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 import { ExtensionStore, REAL_EXTENSIONS } from '../../../../test/support/extension-store.ts';
+import { startTestExtensions } from '../../../../test/support/extensions-in-memory.ts';
 import type { ExtensionInstallProgress } from '../../../lib/types/extension.ts';
 import { extensionSourceDirectory, extensionStagingRoot, extensionDownloadRoot } from '../copy/store-layout.ts';
-import { BrowserExtensionService, type ExtensionRuntime } from '../extension-service.ts';
-import { WebStore } from '../packages/web-store.ts';
+import type { ExtensionRuntime } from '../extension-service.ts';
 
 async function setUp() {
   const folder = mkdtempSync(join(tmpdir(), 'reroruv-store-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const store = await ExtensionStore.start(folder);
   onTestFinished(() => store[Symbol.asyncDispose]());
-  const { browser, root, sent } = await startTestBrowser();
-  const extensions = new BrowserExtensionService({
-    configRoot: root,
-    storage: browser.environment.storage,
-    browser,
-    store: new WebStore(async () => '156.0.0.0', `${store.url}/`),
-    notifications: undefined,
-    nativeHosts: { platform: 'linux', home: root, userData: root },
-  });
-  onTestFinished(() => extensions.dispose());
+  const { root, sent, extensions } = await startTestExtensions(store.url);
   const runtime = {
     reconcileLiveJars: vi.fn(async () => {}),
     settled: async () => {},
@@ -41,7 +31,6 @@ async function setUp() {
     unloadEverywhere: vi.fn(async () => {}),
   } satisfies ExtensionRuntime;
   extensions.runtime = runtime;
-  await extensions.ready;
   let last = 0;
   const install = (value: string, source: 'webstore' | 'folder' = 'webstore') =>
     extensions.installation.install({ installId: `i${(last += 1)}`, source, value, boxes: ['box:a'] });

@@ -217,7 +217,12 @@ function receive(command: BridgeCommand, request?: number): void {
     if (command.kind === 'native-disconnect') nativePorts.delete(command.portId);
     return;
   }
-  if (command.kind === 'downloads') noteDownload(command.name, command.args);
+  if (command.kind === 'downloads') {
+    noteDownload(command.name, command.args);
+    // How far it has come is for whoever asks.
+    const { id: _id, bytesReceived: _bytes, ...changes } = command.args[0] as Item;
+    if (command.name === 'onChanged' && Object.keys(changes).length === 0) return;
+  }
   if (command.kind === 'notification-close') shownNotifications.delete(command.id);
   // The new version makes its own.
   if (command.kind === 'installed' && menus.length > 0) changeMenus([]);

@@ -1,0 +1,72 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { matchPatternCoversHost } from '../../../lib/extensions/match-patterns.ts';
+import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { atomicWrite, isMissing } from '../../base/config-files.ts';
+import { MANIFEST_FILE } from './manifest.ts';
+
+/** The manifest as it was before the first rule. */
+const ORIGINAL_MANIFEST_FILE = 'tdl-original-manifest.json';
+
+type SiteRules = Pick<BrowserExtensionRecord, 'blockedHosts' | 'allowedHosts'>;
+
+/**
+ * Keeps an extension's scripts off the sites where the user does not want it. Its manifest says so to the engine, which
+ * reads that when it loads the copy. Without rules, the manifest is what it was.
+ */
+export async function applySiteRulesToManifest(folder: string, rules: SiteRules): Promise<void> {
+  const path = join(folder, MANIFEST_FILE);
+  const keptPath = join(folder, ORIGINAL_MANIFEST_FILE);
+  const current = await readFile(path, 'utf8');
+  const kept = await readFile(keptPath, 'utf8').catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+  const hasRules = rules.blockedHosts.length + rules.allowedHosts.length > 0;
+  if (kept === undefined && !hasRules) return;
+  const original = kept ?? current;
+  if (kept === undefined) await atomicWrite(keptPath, original);
+  const manifest: unknown = JSON.parse(original);
+  const filtered = hasRules && isRecord(manifest) ? filterManifestForSiteRules(manifest, rules) : null;
+  const next = filtered ? `${JSON.stringify(loadable(filtered), null, 2)}\n` : original;
+  if (next !== current) await atomicWrite(path, next);
+}
+
+/** Null when the rules change nothing in it. */
+export function filterManifestForSiteRules(
+  manifest: UnknownRecord,
+  { blockedHosts, allowedHosts }: SiteRules,
+): UnknownRecord | null {
+  const scripts = manifest['content_scripts'];
+  if (!Array.isArray(scripts)) return null;
+  const filtered = scripts.map((script: unknown) => {
+    if (!isRecord(script)) return script;
+    const [matches, excluded] = [textsOf(script['matches']), textsOf(script['exclude_matches'])];
+    const allowed = allowedHosts.filter((host) => matches.some((pattern) => matchPatternCoversHost(pattern, host)));
+    const nextMatches = allowedHosts.length === 0 ? matches : [...new Set(allowed.flatMap(patternsOf))];
+    const nextExcluded = [...new Set([...excluded, ...blockedHosts.flatMap(patternsOf)])];
+    const isSame = sameTexts(matches, nextMatches) && sameTexts(excluded, nextExcluded);
+    return isSame ? script : { ...script, matches: nextMatches, exclude_matches: nextExcluded };
+  });
+  return filtered.every((script, index) => script === scripts[index])
+    ? null
+    : { ...manifest, content_scripts: filtered };
+}
+
+/** The engine refuses an extension for one script that runs nowhere. */
+function loadable(manifest: UnknownRecord): UnknownRecord {
+  const scripts = manifest['content_scripts'] as unknown[];
+  return {
+    ...manifest,
+    content_scripts: scripts.filter((script) => !isRecord(script) || textsOf(script['matches']).length > 0),
+  };
+}
+
+const patternsOf = (host: string): string[] => [`*://${host}/*`, `*://*.${host}/*`];
+
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+
+const sameTexts = (one: readonly string[], other: readonly string[]): boolean =>
+  one.length === other.length && one.every((text, index) => text === other[index]);
