@@ -123,6 +123,8 @@ export interface DockTab {
   when?: (thread: Thread, workspace: Workspace) => boolean;
   /** Opens its page, from "Wide view". */
   grow?: (workspace: Workspace, thread: Thread) => void;
+  /** Where some threads have no such page. */
+  canGrow?: (thread: Thread) => boolean;
 }
 
 export interface SubjectProps {

@@ -27,6 +27,7 @@ import { scopes } from './scopes/feature.tsx';
 import { search } from './search/feature.tsx';
 import { secrets } from './secrets/feature.tsx';
 import { settings } from './settings/feature.tsx';
+import { studio } from './studio/feature.tsx';
 import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
 import { threads } from './threads/feature.tsx';
@@ -55,6 +56,7 @@ export const FEATURES: readonly Feature[] = [
   globalBrowser,
   views,
   planning,
+  studio,
   tasks,
   aside,
   notes,

@@ -45,6 +45,26 @@ const shots: Shot[] = [
     },
   },
   {
+    name: 'studio-dock',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await openFifth(page, 'Studio');
+      await page.locator('.tile img').first().waitFor();
+    },
+  },
+  {
+    name: 'studio',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await openFifth(page, 'Studio');
+      await page.getByRole('button', { name: 'Wide view' }).click();
+      await page.getByRole('button', { name: 'Pay By Card' }).click();
+      await page.getByText('Offer bank transfer').waitFor();
+    },
+  },
+  {
     name: 'changes',
     scenario: 'busy',
     steps: async (page) => {

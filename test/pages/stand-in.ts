@@ -8,6 +8,7 @@ import type { Thread, ThreadAddress } from '../../src/lib/types/thread.ts';
 import type { ThreadSearchHit } from '../../src/lib/types/thread-search.ts';
 import { assistantAnswers } from './assistant-answers.ts';
 import { assistedWorld } from './assistant-fixtures.ts';
+import { designAnswers } from './design-answers.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { careAnswers } from './care-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
@@ -57,6 +58,7 @@ export class StandIn {
       ...planningAnswers(this),
       ...LOCAL_AI_ANSWERS,
       ...SEARCH_ANSWERS,
+      ...designAnswers(this),
       ...assistantAnswers(this),
       ...updateAnswers(this),
       ...vantleAnswers(() => globalThis.scenario === 'assisted'),

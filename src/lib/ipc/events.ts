@@ -28,7 +28,7 @@ import type {
   ExtensionInstallProgress,
   ExtensionSidePanel,
 } from '../types/extension.ts';
-import type { WorkMove } from '../types/design.ts';
+import type { AnchoredInspectorEvent } from '../types/browser/inspector.ts';
 import type { WorkMove } from '../types/design.ts';
 import type { FollowUpNotice } from '../types/follow-up.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
@@ -111,7 +111,7 @@ export const appEvents = {
   'browser:overlay:dockCommit': channel(),
   'browser:permissionRequest': channel<(prompt: BrowserPermissionPrompt | null) => void>(),
   'browser:downloadRemoved': channel<(id: string) => void>(),
-  'browser:inspectEvent': channel(),
+  'browser:inspectEvent': channel<(tabId: string, event: AnchoredInspectorEvent) => void>(),
   'browser:extensions': channel<(extensions: BrowserExtensionView[]) => void>(),
   'browser:extensionActivity': channel<(entry: ExtensionActivityEntry) => void>(),
   'browser:extensionInstallProgress': channel<(progress: ExtensionInstallProgress) => void>(),

@@ -12,6 +12,7 @@ import { pageEntries } from './page-entries.ts';
 import { TabPage } from './tab-page.tsx';
 import { useTabState } from './tab-row.ts';
 import { TabStrip } from './tab-strip.tsx';
+import { PageTools } from '../studio/page-tools.tsx';
 import { stepAmong, useBrowserKeys } from './use-browser-keys.ts';
 import './browser.css';
 
@@ -67,6 +68,7 @@ export function BrowserPanel({ thread }: DockProps) {
       toolbar={
         <>
           <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />
+          <PageTools row={row} thread={thread} />
           {row && <BoxPick row={row} onPick={(boxId) => tabs.reopenInBox(row, boxId)} />}
           <DownloadsButton projectId={projectId} />
           <Menu

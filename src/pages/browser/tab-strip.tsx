@@ -1,4 +1,4 @@
-import { Plus, Volume2, VolumeX, X } from 'lucide-react';
+import { CircleDot, Plus, Volume2, VolumeX, X } from 'lucide-react';
 import { useEffect, useRef, type KeyboardEvent } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
@@ -75,6 +75,11 @@ function Tab({
         )}
         <span className="cut">{name}</span>
       </button>
+      {state?.capturing && (
+        <span className="records" role="img" aria-label="This page is recording" title="This page is recording">
+          <CircleDot className="i" />
+        </span>
+      )}
       {(state?.audible || state?.muted) && (
         <button
           type="button"

@@ -7,6 +7,7 @@ import { EMPTY_DRAFT, isEmpty, type DraftFile, type DraftReference } from '../st
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
+import { later } from '../ui/later.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { AttachedFiles } from './attached-files.tsx';
 import { draftFile, draggedMedia, isLongText, scopeOf } from './attachments.ts';
@@ -15,6 +16,7 @@ import { TurnPickers } from './turn-pickers.tsx';
 import { Slot } from '../ui/slot.tsx';
 
 const ACTIVITY_MS = 5_000;
+const AttachedComments = later(async () => (await import('./attached-comments.tsx')).AttachedComments);
 
 /** What commands do with the composer. */
 export interface ComposerHandle {
@@ -194,6 +196,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
                   : 'Say what you want done'
           }
         />
+        {draft.comments && <AttachedComments thread={thread} comments={draft.comments} />}
         <AttachedFiles
           thread={thread}
           files={draft.files}

@@ -70,7 +70,7 @@ function Seats({ tab, tabs, thread, open }: ShownDock) {
         />
       )}
       <span className="push" />
-      {tab.grow && (
+      {tab.grow && tab.canGrow?.(thread) !== false && (
         <button
           type="button"
           className="icon"

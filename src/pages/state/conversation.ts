@@ -20,6 +20,7 @@ import {
   type Messages,
 } from './live-messages.ts';
 import { sentenceOf } from './notices.ts';
+import { wordsOfComments } from './element-comments.ts';
 import { referencesOf } from './prompt-references.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
@@ -168,6 +169,7 @@ export class Conversation {
 
   /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
   async send(draft: Draft, addressee: () => Promise<Thread>, id = messageId()): Promise<void> {
+    const words = draft.text || wordsOfComments(draft.comments);
     const files = draft.files.map((file, index): FilePart => ({
       type: 'file',
       id: `${id}-file-${index}`,
@@ -177,7 +179,7 @@ export class Conversation {
       filename: file.name,
     }));
     const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
-    const text: AgentPart[] = draft.text ? [{ type: 'text', id: `${id}-text`, messageID: id, text: draft.text }] : [];
+    const text: AgentPart[] = words ? [{ type: 'text', id: `${id}-text`, messageID: id, text: words }] : [];
     this.#live = new Map(this.#live).set(id, {
       id,
       role: 'user',
@@ -191,7 +193,7 @@ export class Conversation {
     void this.goToEnd();
     try {
       const thread = await addressee();
-      const { threads: named, paths, tasks } = referencesOf(draft);
+      const { selections, paths, tasks } = referencesOf(draft);
       if (draft.replaces) await this.deleteFrom(draft.replaces);
       if (draft.answers) {
         const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
@@ -199,7 +201,7 @@ export class Conversation {
           fromProjectId: from.projectId,
           fromThreadId: from.threadId,
           target: { ...from, ...draft.answers },
-          text: draft.text,
+          text: words,
           attachments,
           userMessageId: id,
         });
@@ -213,27 +215,27 @@ export class Conversation {
           'agent:steerPrompt',
           thread.projectId,
           thread.id,
-          draft.text,
+          words,
           attachments,
           id,
           undefined,
-          named,
+          selections,
           paths,
           undefined,
           tasks,
         );
-      else if (!(await this.#runCommand(thread, draft.text))) {
+      else if (!(await this.#runCommand(thread, words))) {
         await this.#api.invoke(
           'agent:sendPrompt',
           thread.projectId,
           thread.id,
           thread.settings ?? {},
-          draft.text,
+          words,
           attachments,
           undefined,
           id,
           undefined,
-          named,
+          selections,
           paths,
           undefined,
           tasks,

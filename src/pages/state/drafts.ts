@@ -4,6 +4,7 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { sentenceOf, type Notices } from './notices.ts';
+import { isElementComment, type ElementComment } from './element-comments.ts';
 import { keepSent, readSent } from './sent-drafts.ts';
 import { Store } from './store.ts';
 import { forgetUnsaved, keepUnsaved, readUnsaved } from './unsaved-drafts.ts';
@@ -37,6 +38,8 @@ export interface Draft {
   text: string;
   files: readonly DraftFile[];
   references?: readonly DraftReference[];
+  /** On elements of pages; their pins carry the places in this list. */
+  comments?: readonly ElementComment[];
   /** An earlier message that goes, with everything after it, when this one is sent. */
   replaces?: string;
   /** What stood here before an earlier message was taken up again. It comes back. */
@@ -236,12 +239,17 @@ function jsonOf({ draft, sent }: Entry): string | null {
   return isEmpty(draft.get()) ? null : JSON.stringify(draft.get());
 }
 
-export function joined(first: Draft, last: Draft): Pick<Draft, 'text' | 'files'> {
-  return { text: [first.text, last.text].filter(Boolean).join('\n\n'), files: [...first.files, ...last.files] };
+export function joined(first: Draft, last: Draft): Pick<Draft, 'text' | 'files' | 'comments'> {
+  const comments = [...(first.comments ?? []), ...(last.comments ?? [])];
+  return {
+    text: [first.text, last.text].filter(Boolean).join('\n\n'),
+    files: [...first.files, ...last.files],
+    ...(comments.length > 0 && { comments }),
+  };
 }
 
 export function isEmpty(draft: Draft): boolean {
-  return draft.text === '' && draft.files.length === 0;
+  return draft.text === '' && draft.files.length === 0 && !draft.comments?.length;
 }
 
 function parseDraft(json: string | null): Draft {
@@ -267,6 +275,7 @@ function readDraft(value: unknown): Draft | undefined {
     text: value.text,
     files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [],
     ...(Array.isArray(value.references) && { references: value.references.filter(isReference) }),
+    ...(Array.isArray(value.comments) && { comments: value.comments.filter(isElementComment) }),
     ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
     ...(isAnswered(value.answers) && { answers: value.answers }),
     ...(before && { before }),

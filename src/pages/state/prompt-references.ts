@@ -4,13 +4,15 @@ import type {
   PromptReference,
 } from '../../lib/types/prompt-reference.ts';
 import type { Draft, DraftReference } from './drafts.ts';
+import { toReference } from './element-comments.ts';
 
 const MOST_PATHS = 20;
 const LONGEST_LABEL = 100;
 
 /** What a message still names when it is sent: somebody may have written over a name again. */
-export function referencesOf({ text, references = [] }: Draft): {
-  threads: PromptReference[];
+export function referencesOf({ text, references = [], comments = [] }: Draft): {
+  /** Other conversations, and elements of pages. */
+  selections: PromptReference[];
   paths: ProjectPromptReference[];
   tasks: AssignmentTaskReference[];
 } {
@@ -18,7 +20,7 @@ export function referencesOf({ text, references = [] }: Draft): {
     ({ word }, index) => text.includes(`@${word}`) && references.findIndex((each) => each.word === word) === index,
   );
   return {
-    threads: named.flatMap(toThread),
+    selections: [...named.flatMap(toThread), ...comments.map(toReference)],
     paths: named.flatMap(toPath).slice(0, MOST_PATHS),
     tasks: named.flatMap((each) =>
       each.kind === 'task' ? [{ assignmentId: each.assignmentId, taskId: each.taskId }] : [],

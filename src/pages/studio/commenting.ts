@@ -1,0 +1,126 @@
+import { designScreenEntryFromUrl } from '../../lib/design/screen-entries.ts';
+import type { BrowserBounds, BrowserTabState, InspectorMarker } from '../../lib/types/browser/browser.ts';
+import type { AnchoredInspectorEvent } from '../../lib/types/browser/inspector.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { browserNewsOf } from '../browser/browser-news.ts';
+import { dockTabsOf } from '../browser/dock-tabs.ts';
+import type { ElementComment } from '../state/element-comments.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+/** A comment that is being written, beside its element. */
+export interface OpenComment {
+  readonly tabId: string;
+  readonly comment: ElementComment;
+  readonly anchor: BrowserBounds;
+}
+
+const MAX_COMMENTS = 40;
+
+export const commentingOf = perWorkspace((workspace) => new Commenting(workspace));
+
+/** Comments on elements of pages. They stand in the thread's draft, and their pins on the page, until they are sent. */
+export class Commenting {
+  /** The tab in which the person picks elements. */
+  readonly picking = new Store<string | null>(null);
+  readonly open = new Store<OpenComment | null>(null);
+  readonly #workspace: Workspace;
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    workspace.api.on('browser:inspectEvent', (tabId, event) => this.#follow(tabId, event));
+  }
+
+  async pick(tabId: string, armed = this.picking.get() !== tabId): Promise<void> {
+    const { api, notices } = this.#workspace;
+    const style = getComputedStyle(document.documentElement);
+    const colour = (name: string): string => style.getPropertyValue(name).trim();
+    const theme = { ink: colour('--ink'), onInk: colour('--on-ink') };
+    const before = this.picking.get();
+    this.picking.set(armed ? tabId : null);
+    if (!armed) this.open.set(null);
+    if (armed && before && before !== tabId)
+      void api.invoke('browser:inspectSetArmed', before, false).catch(() => null);
+    await notices.attempt(() => api.invoke('browser:inspectSetArmed', tabId, armed, theme));
+  }
+
+  /** Draws the pins of a thread's comments on the page that they are about. */
+  async showPins({ tabId, url }: Pick<BrowserTabState, 'tabId' | 'url'>, comments: readonly ElementComment[]) {
+    const markers = comments.slice(0, MAX_COMMENTS).flatMap(({ id, words, target }, index): InspectorMarker[] => {
+      const isHere = pageOf(target.frame ? url : target.url) === pageOf(url);
+      const { selector, frame } = target;
+      return isHere ? [{ id, number: index + 1, comment: words, selector, ...(frame && { frame }) }] : [];
+    });
+    // A tab without a page has nothing to draw on.
+    await this.#workspace.api.invoke('browser:inspectSetMarkers', tabId, markers).catch(() => undefined);
+  }
+
+  /** Brings the page with the element back. */
+  show(thread: Thread, { id, target }: ElementComment): void {
+    const { api, navigation, notices } = this.#workspace;
+    const tabs = dockTabsOf(this.#workspace);
+    const { rows } = tabs.list.get();
+    const known = rows.find((row) => row.projectId === thread.projectId && pageOf(row.url) === pageOf(target.url));
+    const row = known ?? tabs.open({ projectId: thread.projectId, threadId: thread.id }, target.url);
+    tabs.activate(row);
+    navigation.openDock('browser');
+    if (known) void notices.attempt(() => api.invoke('browser:inspectFocus', row.tabId, id, true));
+  }
+
+  save(thread: Thread, comment: ElementComment): void {
+    const { drafts } = this.#workspace;
+    const draft = drafts.of(thread).get();
+    const { comments = [] } = draft;
+    const isKnown = comments.some(({ id }) => id === comment.id);
+    const next = isKnown ? comments.map((each) => (each.id === comment.id ? comment : each)) : [...comments, comment];
+    drafts.change(thread, { ...draft, comments: next });
+    this.open.set(null);
+  }
+
+  remove(thread: Thread, id: string): void {
+    const { drafts } = this.#workspace;
+    const draft = drafts.of(thread).get();
+    drafts.change(thread, { ...draft, comments: (draft.comments ?? []).filter((each) => each.id !== id) });
+    if (this.open.get()?.comment.id === id) this.open.set(null);
+  }
+
+  #saved(id: string): ElementComment | undefined {
+    const thread = this.#workspace.openThread();
+    return thread && this.#workspace.drafts.of(thread).get().comments?.find((comment) => comment.id === id);
+  }
+
+  #follow(tabId: string, event: AnchoredInspectorEvent): void {
+    if (event.kind === 'closed') {
+      if (this.picking.get() === tabId) this.picking.set(null);
+      return;
+    }
+    const { anchor } = event;
+    if (event.kind === 'pick') {
+      const { rect: _, ...target } = event.target;
+      const file = fileOf(browserNewsOf(this.#workspace).states.get().get(tabId), target.url);
+      const begun = this.open.get()?.comment;
+      // Another element for the same words, unless they stand in the message already.
+      const id = begun && !this.#saved(begun.id) ? begun.id : crypto.randomUUID();
+      const comment = { id, words: '', target, ...(file && { file }) };
+      return this.open.set({ tabId, comment, anchor });
+    }
+    const thread = this.#workspace.openThread();
+    const comment =
+      thread &&
+      this.#workspace.drafts
+        .of(thread)
+        .get()
+        .comments?.find(({ id }) => id === event.id);
+    if (comment) this.open.set({ tabId, comment, anchor });
+  }
+}
+
+/** A fragment makes no other page. */
+const pageOf = (url: string): string => url.replace(/#.*$/, '').replace(/\/(index\.html)?$/, '');
+
+function fileOf(state: BrowserTabState | undefined, url: string): string | undefined {
+  const mark = state?.design ?? state?.composition;
+  const entry = mark && designScreenEntryFromUrl(url, mark.origin);
+  return entry ? `${mark.directory}/${entry}` : undefined;
+}

@@ -1,0 +1,91 @@
+import { MessageSquarePlus, Redo2, Undo2 } from 'lucide-react';
+import { useEffect } from 'react';
+import { designScreenEntryFromUrl } from '../../lib/design/screen-entries.ts';
+import type { BrowserTabState } from '../../lib/types/browser/browser.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { useTabState, type TabRow } from '../browser/tab-row.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { CommentCard } from './comment-card.tsx';
+import { commentingOf } from './commenting.ts';
+import { usePageHistory } from './work-history.ts';
+
+/** In the browser's toolbar: pointing at elements, and the steps of a design's screen. */
+export function PageTools({ row, thread }: { row: TabRow | undefined; thread: Thread }) {
+  const workspace = useWorkspace();
+  const commenting = commentingOf(workspace);
+  const state = useTabState(row?.tabId);
+  const isPicking = useStore(commenting.picking) === row?.tabId;
+  const { comments = [] } = useStore(workspace.drafts.of(thread));
+  const url = state?.url ?? '';
+  const tabId = state?.tabId;
+  useEffect(() => {
+    if (tabId) void commenting.showPins({ tabId, url }, comments);
+  }, [commenting, tabId, url, comments]);
+  const mark = state?.design ?? state?.composition;
+  const entry = state && mark && designScreenEntryFromUrl(url, mark.origin);
+  if (!state) return null;
+  const label = isPicking ? 'Stop picking elements' : 'Comment on an element';
+  return (
+    <>
+      {entry && <Steps state={state} directory={mark.directory} entry={entry} />}
+      <button
+        type="button"
+        className="icon"
+        aria-label={label}
+        title={label}
+        aria-pressed={isPicking}
+        onClick={() => void commenting.pick(state.tabId)}
+      >
+        <MessageSquarePlus className="i" />
+      </button>
+      <CommentCard thread={thread} />
+    </>
+  );
+}
+
+function Steps({
+  state: { tabId, projectId, threadId },
+  directory,
+  entry,
+}: {
+  state: BrowserTabState;
+  directory: string;
+  entry: string;
+}) {
+  const { api } = useWorkspace();
+  const { history, step } = usePageHistory({ projectId, threadId, directory }, entry);
+  useEffect(
+    () =>
+      api.on('browser:panelShortcut', (id, target) => {
+        if (id === tabId && target === 'design-undo') step(-1);
+        if (id === tabId && target === 'design-redo') step(1);
+      }),
+    [api, tabId, step],
+  );
+  if (!history || history.gitBacked) return null;
+  return (
+    <>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Undo this screen’s last step"
+        title="Undo this screen’s last step"
+        disabled={!history.canUndo}
+        onClick={() => step(-1)}
+      >
+        <Undo2 className="i" />
+      </button>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Redo"
+        title="Redo"
+        disabled={!history.canRedo}
+        onClick={() => step(1)}
+      >
+        <Redo2 className="i" />
+      </button>
+    </>
+  );
+}

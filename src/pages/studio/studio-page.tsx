@@ -1,0 +1,184 @@
+import { FolderPlus } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import type { WorkFolderEntry } from '../../lib/types/design.ts';
+import type { Project } from '../../lib/types/project.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import type { SubjectProps } from '../feature.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { UnderWay } from '../ui/frame.tsx';
+import { List, type ListItem } from '../ui/list.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { Tabs } from '../ui/tabs.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { useNow } from '../ui/use-now.ts';
+import { moment } from '../ui/times.ts';
+import { DesignSheet, DesignSide } from './design-sheet.tsx';
+import { FilmSheet } from './film-sheet.tsx';
+import { HistorySection } from './history-section.tsx';
+import { NameDialog, type Naming } from './name-dialog.tsx';
+import { openStudio, readStudioSubject } from './open-studio.ts';
+import { useStudioVersion } from './studio-news.ts';
+import { folderEntries } from './work-actions.ts';
+import { groupWork, moveEntries } from './work-groups.tsx';
+import { keyOfWork, type WorkPlace } from './work-history.ts';
+import './studio.css';
+
+/** All that a project's agents have designed and filmed. */
+export function StudioPage({ project, subject }: { project: Project } & SubjectProps) {
+  const workspace = useWorkspace();
+  const { api, navigation, threads } = workspace;
+  const now = useNow(60_000);
+  const all = useStore(threads.all);
+  const version = useStudioVersion(project.id);
+  const { kind, directory, screen } = readStudioSubject(subject);
+  const [naming, setNaming] = useState<Naming | null>(null);
+  const answer = useAnswer(project.id, () => api.invoke('design:projectWork', project.id), version);
+  const board = useAnswer(
+    `${project.id} ${kind}`,
+    () => api.invoke('design:workGroups', project.id, kind),
+    version,
+  )?.value;
+  const items = answer?.value?.[kind] ?? [];
+  const chosen = items.find((item) => item.directory === directory) ?? items[0];
+  const grouping = { workspace, board, ask: setNaming };
+  const [newest] = threads.ofProject(project.id).toSorted((one, other) => other.lastActivity - one.lastActivity);
+  const creatorOf = (item: WorkFolderEntry): Thread | undefined => all.get(item.creatorThreadId ?? '');
+  /** Another thread of the project can show what its maker no longer can. */
+  const placeOf = (item: WorkFolderEntry): WorkPlace | undefined => {
+    const thread = creatorOf(item) ?? newest;
+    return thread && { projectId: project.id, threadId: thread.id, directory: item.directory };
+  };
+  const itemOf = (item: WorkFolderEntry): ListItem => {
+    const thread = creatorOf(item);
+    const place = placeOf(item);
+    const isBusy = thread !== undefined && isThreadBusyStatus(thread.status);
+    return {
+      id: item.directory,
+      name: item.name,
+      mark: item.missing ? 'fail' : isBusy ? 'run' : 'done',
+      markLabel: item.missing ? 'Its folder is gone' : isBusy ? 'An agent works on it' : 'Finished',
+      fact: moment(item.updatedAt, now),
+      under: item.missing ? 'Its folder is gone' : (thread?.title ?? item.directory),
+      menu: () => [
+        ...(place ? folderEntries(workspace, place, kind, item, setNaming) : []),
+        ...moveEntries(grouping, item.directory),
+      ],
+    };
+  };
+  const newGroup = (): void =>
+    setNaming({
+      title: 'New group',
+      label: 'Name',
+      confirm: 'Make it',
+      save: (name) => api.invoke('design:createWorkGroup', project.id, kind, name),
+    });
+  const place = chosen && placeOf(chosen);
+  const maker = chosen && creatorOf(chosen);
+  const isShown = chosen !== undefined && place !== undefined && !chosen.missing;
+
+  return (
+    <>
+      <List
+        label={kind === 'video' ? 'Videos' : 'Designs'}
+        groups={groupWork(items, itemOf, grouping)}
+        chosen={chosen?.directory}
+        onChoose={(next) => openStudio(workspace, project.id, { kind, directory: next })}
+        above={
+          <div className="toolbar">
+            <Tabs
+              label="Kind"
+              tabs={[
+                { id: 'design', name: 'Designs', fact: answer?.value?.design.length },
+                { id: 'video', name: 'Videos', fact: answer?.value?.video.length },
+              ]}
+              value={kind}
+              onChange={(next) => openStudio(workspace, project.id, { kind: next })}
+            />
+            <span className="push" />
+            <button type="button" className="icon" aria-label="New group" title="New group" onClick={newGroup}>
+              <FolderPlus className="i" />
+            </button>
+          </div>
+        }
+        end={items.length === 0 && <Empty kind={kind} failure={answer?.failure} isRead={answer !== null} />}
+        about={screen}
+        side={
+          isShown &&
+          (kind === 'design' ? (
+            <DesignSide key={keyOfWork(place)} place={place} screen={screen} />
+          ) : (
+            <HistorySection key={keyOfWork(place)} place={place} />
+          ))
+        }
+        bar={
+          maker &&
+          isThreadBusyStatus(maker.status) && (
+            <UnderWay what={maker.title}>
+              <button type="button" className="quiet" onClick={() => navigation.openThread(maker.id)}>
+                Open its thread
+              </button>
+            </UnderWay>
+          )
+        }
+      >
+        {chosen?.missing && place ? (
+          <Missing place={place} item={chosen} />
+        ) : isShown && kind === 'design' ? (
+          <DesignSheet
+            key={keyOfWork(place)}
+            place={place}
+            item={chosen}
+            screen={screen}
+            onChoose={(next) => openStudio(workspace, project.id, { kind, directory: chosen.directory, screen: next })}
+          />
+        ) : (
+          isShown && <FilmSheet key={keyOfWork(place)} place={place} item={chosen} />
+        )}
+      </List>
+      {naming && <NameDialog naming={naming} onClose={() => setNaming(null)} />}
+    </>
+  );
+}
+
+function Empty({
+  kind,
+  failure,
+  isRead,
+}: {
+  kind: 'design' | 'video';
+  failure: string | undefined;
+  isRead: boolean;
+}): ReactNode {
+  if (failure) return <StateLine mark="fail">{failure}</StateLine>;
+  if (!isRead) return <WorkingLine>Looking for designs</WorkingLine>;
+  return (
+    <StateLine mark="todo">
+      {kind === 'video'
+        ? 'No videos yet. Ask an agent for one, with @tdl-video in your message.'
+        : 'No designs yet. Ask an agent for screens, with @tdl-design in your message.'}
+    </StateLine>
+  );
+}
+
+function Missing({ place: { projectId, threadId, directory }, item }: { place: WorkPlace; item: WorkFolderEntry }) {
+  const { api, notices } = useWorkspace();
+  const [isRemoved, setRemoved] = useState(false);
+  const remove = async (): Promise<void> => {
+    await notices.attempt(() => api.invoke('design:removeMissing', projectId, threadId, directory));
+    setRemoved(true);
+  };
+  return (
+    <StateLine
+      mark="fail"
+      action={
+        <button type="button" className="plain" disabled={isRemoved} onClick={() => void remove()}>
+          Remove it from the list
+        </button>
+      }
+    >
+      {item.name} is no longer in {directory}. Put the folder back, or remove it here.
+    </StateLine>
+  );
+}

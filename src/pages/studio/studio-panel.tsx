@@ -1,0 +1,127 @@
+import { Ellipsis, LayoutGrid } from 'lucide-react';
+import { useState } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { DockProps } from '../feature.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Menu } from '../ui/menu.tsx';
+import { Pick } from '../ui/pick.tsx';
+import { Segments } from '../ui/segments.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { HistorySection } from './history-section.tsx';
+import { NameDialog, type Naming } from './name-dialog.tsx';
+import { Screens, useDesign, useOpenScreen } from './screens.tsx';
+import { useStudioVersion } from './studio-news.ts';
+import { exportEntries, folderEntries, orderEntries } from './work-actions.ts';
+import type { WorkPlace } from './work-history.ts';
+import './studio.css';
+
+/** What the thread designs: its screens and their history. */
+export function StudioPanel({ thread }: DockProps) {
+  const { api } = useWorkspace();
+  const { id, projectId } = thread;
+  const version = `${useStudioVersion(projectId)} ${thread.status}`;
+  const answer = useAnswer(id, () => api.invoke('design:getState', projectId, id), version);
+  const [picked, setPicked] = useState<string | null>(null);
+  if (answer?.failure) return <StateLine mark="fail">{answer.failure}</StateLine>;
+  if (!answer?.value) return <WorkingLine>Looking for designs</WorkingLine>;
+  const { items, kind, defaultDirectory, current } = answer.value;
+  const designs = items.filter(({ missing }) => !missing);
+  const chosen = designs.find(({ directory }) => directory === (picked ?? current?.directory)) ?? designs[0];
+  if (!chosen)
+    return (
+      <div className="studio-panel">
+        <StateLine mark="todo">
+          {kind === 'video' ? 'No video yet.' : 'No design yet.'} Ask the agent for screens, with @tdl-design in your
+          message. They are kept in {defaultDirectory}.
+        </StateLine>
+      </div>
+    );
+  return (
+    <div className="studio-panel">
+      <Work
+        key={chosen.directory}
+        thread={thread}
+        place={{ projectId, threadId: id, directory: chosen.directory }}
+        items={designs}
+        onPick={setPicked}
+      />
+    </div>
+  );
+}
+
+const VIEWS = [
+  { value: 'screens', label: 'Screens' },
+  { value: 'history', label: 'History' },
+] as const;
+
+function Work({
+  thread,
+  place,
+  items,
+  onPick,
+}: {
+  thread: Thread;
+  place: WorkPlace;
+  items: readonly { directory: string; name: string }[];
+  onPick: (directory: string) => void;
+}) {
+  const workspace = useWorkspace();
+  const design = useDesign(place);
+  const openScreen = useOpenScreen(place);
+  const [view, setView] = useState<'screens' | 'history'>('screens');
+  const [entry, setEntry] = useState<string | undefined>();
+  const [naming, setNaming] = useState<Naming | null>(null);
+  const item = items.find(({ directory }) => directory === place.directory);
+  return (
+    <>
+      <div className="toolbar">
+        <Pick
+          label="Design"
+          choices={items.map(({ directory, name }) => ({ value: directory, label: name }))}
+          value={place.directory}
+          onChange={onPick}
+        />
+        <span className="push" />
+        <Segments label="Show" choices={VIEWS} value={view} onChange={setView} />
+        <button
+          type="button"
+          className="icon"
+          aria-label="Open the canvas"
+          title="Open the canvas"
+          onClick={() => void openScreen()}
+        >
+          <LayoutGrid className="i" />
+        </button>
+        <Menu
+          entries={() => [
+            { label: 'Export', entries: exportEntries(workspace, place) },
+            ...orderEntries(workspace, design.board),
+            ...folderEntries(workspace, place, thread.authoredWorkKind ?? 'design', item, setNaming),
+          ]}
+          trigger={
+            <button type="button" className="icon" aria-label="More" title="More">
+              <Ellipsis className="i" />
+            </button>
+          }
+        />
+      </div>
+      {view === 'history' ? (
+        <div className="scroll">
+          <HistorySection place={place} entry={entry} />
+        </div>
+      ) : (
+        <Screens
+          place={place}
+          design={design}
+          chosen={entry}
+          onChoose={(next) => {
+            setEntry(next);
+            void openScreen(next);
+          }}
+        />
+      )}
+      {naming && <NameDialog naming={naming} onClose={() => setNaming(null)} />}
+    </>
+  );
+}

@@ -1,0 +1,130 @@
+import {
+  DESIGN_EXPORT_FORMATS,
+  SCREEN_ORDERS,
+  type DesignExportFormat,
+  type ScreenBoard,
+  type ScreenOrder,
+  type WorkFolderEntry,
+} from '../../lib/types/design.ts';
+import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
+import type { Workspace } from '../state/workspace.ts';
+import type { MenuEntry } from '../ui/menu.tsx';
+import type { Naming } from './name-dialog.tsx';
+import type { WorkPlace } from './work-history.ts';
+
+const FORMATS: Readonly<Record<DesignExportFormat, string>> = {
+  zip: 'ZIP with all files',
+  pdf: 'PDF',
+  html: 'HTML in one file',
+  markdown: 'Markdown',
+};
+const ORDERS: Readonly<Record<ScreenOrder, string>> = {
+  latest: 'Latest first',
+  oldest: 'Oldest first',
+  name: 'By name',
+  'name-desc': 'By name, from Z',
+  custom: 'As arranged',
+};
+
+/** With a screen: that one alone. */
+export function exportEntries(workspace: Workspace, place: WorkPlace, entry: string | null = null): MenuEntry[] {
+  return DESIGN_EXPORT_FORMATS.map((format) => ({
+    label: FORMATS[format],
+    run: () => void exportWork(workspace, place, entry, format),
+  }));
+}
+
+async function exportWork(
+  { api, notices }: Workspace,
+  { projectId, threadId, directory }: WorkPlace,
+  entry: string | null,
+  format: DesignExportFormat,
+): Promise<void> {
+  const id = `export ${directory} ${format}`;
+  notices.add({ id, kind: 'info', message: 'The export is being written.', details: directory });
+  const done = await notices.attempt(() => api.invoke('design:export', projectId, threadId, directory, entry, format));
+  notices.dismiss(id);
+  const [file = ''] = done?.files ?? [];
+  if (!done) return;
+  const path = [done.root, done.directory, file].filter(Boolean).join('/');
+  notices.add({
+    kind: 'info',
+    message: `Exported to ${[done.directory, file].filter(Boolean).join('/')}`,
+    action: { label: 'Show in folder', run: () => void notices.attempt(() => api.invoke('shell:revealPath', path)) },
+  });
+}
+
+export function orderEntries({ api, notices }: Workspace, board: ScreenBoard | undefined): MenuEntry[] {
+  if (!board) return [];
+  const { projectId, directory, order, groups } = board;
+  return [
+    {
+      label: 'Order',
+      entries: SCREEN_ORDERS.map((each) => ({
+        label: ORDERS[each],
+        checked: each === order,
+        disabled: each === 'custom' && groups.length === 0 && board.placements.length === 0,
+        run: () => void notices.attempt(() => api.invoke('design:setScreenOrder', projectId, directory, each)),
+      })),
+    },
+  ];
+}
+
+/** What can be done with a whole design or film. `ask` opens the dialog for a name. */
+export function folderEntries(
+  { api, notices }: Workspace,
+  { projectId, threadId, directory }: WorkPlace,
+  kind: AuthoredWorkKind,
+  item: Pick<WorkFolderEntry, 'name' | 'missing'> | undefined,
+  ask: (naming: Naming) => void,
+): MenuEntry[] {
+  if (item?.missing)
+    return [
+      {
+        label: 'Remove from the list',
+        run: () => void notices.attempt(() => api.invoke('design:removeMissing', projectId, threadId, directory)),
+      },
+    ];
+  const change = (details: { name: string } | { folder: string } | { saveFolder: string }) =>
+    api.invoke('design:updateDetails', projectId, threadId, { directory, kind, ...details });
+  const folder = directory.split('/').slice(0, -1).join('/');
+  return [
+    {
+      label: 'Rename…',
+      run: () =>
+        ask({
+          title: 'Rename this folder',
+          label: 'Name',
+          confirm: 'Rename',
+          value: directory.split('/').at(-1) ?? directory,
+          note: 'Its history stays with it, and agents are told the new name.',
+          save: (name) => change({ name }),
+        }),
+    },
+    {
+      label: 'Move to another folder…',
+      run: () =>
+        ask({
+          title: 'Move this folder',
+          label: 'Folder',
+          confirm: 'Move',
+          value: folder,
+          note: 'A folder of the project.',
+          save: (to) => change({ folder: to }),
+        }),
+    },
+    {
+      label: `Where ${kind === 'design' ? 'designs' : 'videos'} are saved…`,
+      apart: true,
+      run: () =>
+        ask({
+          title: `Where ${kind === 'design' ? 'designs' : 'videos'} are saved`,
+          label: 'Folder',
+          confirm: 'Use this folder',
+          value: folder,
+          note: 'What lies in the folder used so far moves along, with its history.',
+          save: (saveFolder) => change({ saveFolder }),
+        }),
+    },
+  ];
+}
