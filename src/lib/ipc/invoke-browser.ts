@@ -161,6 +161,8 @@ export const invokeBrowserContract = {
   'browser:checkExtensionUpdates': channel<() => void>(),
   /** Null when the user chose none. */
   'browser:pickExtensionFolder': channel<() => string | null>(),
+  /** Takes every installed extension, exactly once. */
+  'browser:reorderExtensions': channel<(extensionIds: string[]) => void>(),
   'browser:uninstallExtension': channel<(extensionId: string) => void>(),
   /** Changes nothing itself. */
   'browser:extensionMenu':

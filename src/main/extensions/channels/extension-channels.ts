@@ -3,6 +3,7 @@ import { DARK_READER_TAB_ACTIONS } from '../../../lib/types/extension.ts';
 import { pointOf } from '../../browser/channels/chrome-channels.ts';
 import { chooseFromMenu } from '../../browser/menus/chrome-menus.ts';
 import { validateProjectId, validateTabId } from '../../browser/validation/ids.ts';
+import { validateStringList } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import type { BrowserExtensionService } from '../extension-service.ts';
 import {
@@ -39,6 +40,11 @@ export function serveExtensionChannels(ipc: Pick<TrustedIpcMain, 'handle'>, exte
     updates.updateFromWebStore(String(extensionId)),
   );
   ipc.handle('browser:checkExtensionUpdates', () => updates.checkForUpdates());
+  ipc.handle('browser:reorderExtensions', async (_event, extensionIds) => {
+    await ready;
+    await registry.reorder(validateStringList(extensionIds, 'Browser extension order'));
+    extensions.publish();
+  });
   ipc.handle('browser:uninstallExtension', async (_event, extensionId) => {
     await ready;
     await installation.uninstall(String(extensionId));

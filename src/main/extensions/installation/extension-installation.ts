@@ -97,12 +97,18 @@ export class ExtensionInstallation {
     this.#extensions.publish();
   }
 
-  /** Its files are in nobody else's hands meanwhile. */
+  /** Its files are in nobody else's hands meanwhile. When the work fails, the extension runs again where it did. */
   async whileBusy<T>(extensionId: string, work: () => Promise<T>): Promise<T> {
     if (this.busyIds.has(extensionId)) throw new Error('That extension is already being installed or updated');
     this.busyIds.add(extensionId);
     try {
       return await work();
+    } catch (error) {
+      this.busyIds.delete(extensionId);
+      await this.#extensions.runtime
+        ?.reconcileLiveJars()
+        .catch((failure: unknown) => Logger.error('Browser extensions could not be reloaded:', failure));
+      throw error;
     } finally {
       this.busyIds.delete(extensionId);
     }

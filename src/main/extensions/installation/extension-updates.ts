@@ -63,27 +63,21 @@ export class ExtensionUpdates {
     return view;
   }
 
-  async #install(before: BrowserExtensionRecord, release: WebStoreRelease): Promise<BrowserExtensionRecord> {
-    const { installation, registry, darkReader, runtime } = this.#extensions;
-    try {
-      return await installation.withPreparedCopy({ release }, async (prepared, finished) => {
-        if (prepared.id !== before.id || prepared.version !== release.version)
-          throw new Error('The downloaded package did not match the Web Store update');
-        assertLoadable(prepared);
-        const current = registry.get(before.id);
-        if (current?.version !== before.version)
-          throw new Error('The installed extension changed before its update could be applied');
-        if (before.id === DARK_READER_EXTENSION_ID) await darkReader.power(false);
-        const parts = recordParts(prepared);
-        const updated = { ...current, ...parts, pinned: current.pinned && parts.popupPath !== null };
-        await installation.replaceCopy(updated, finished);
-        return updated;
-      });
-    } catch (error) {
-      // It may have been unloaded already.
-      queueMicrotask(() => void runtime?.reconcileLiveJars().catch(() => {}));
-      throw error;
-    }
+  #install(before: BrowserExtensionRecord, release: WebStoreRelease): Promise<BrowserExtensionRecord> {
+    const { installation, registry, darkReader } = this.#extensions;
+    return installation.withPreparedCopy({ release }, async (prepared, finished) => {
+      if (prepared.id !== before.id || prepared.version !== release.version)
+        throw new Error('The downloaded package did not match the Web Store update');
+      assertLoadable(prepared);
+      const current = registry.get(before.id);
+      if (current?.version !== before.version)
+        throw new Error('The installed extension changed before its update could be applied');
+      if (before.id === DARK_READER_EXTENSION_ID) await darkReader.power(false);
+      const parts = recordParts(prepared);
+      const updated = { ...current, ...parts, pinned: current.pinned && parts.popupPath !== null };
+      await installation.replaceCopy(updated, finished);
+      return updated;
+    });
   }
 
   async #checkAll(): Promise<void> {
