@@ -6,7 +6,7 @@ import { hostTrustOf } from './host-trust.ts';
 /** Whoever answers compares the fingerprint with the one that the machine's owner names. */
 export function HostTrustDialog({ question: { requestId, prompt } }: { question: VantleHostTrustRequest }) {
   const trust = hostTrustOf(useWorkspace());
-  const host = /authenticity of host '([^']+)'/.exec(prompt)?.[1];
+  const host = /authenticity of host '([^' ]+)/.exec(prompt)?.[1];
   const [, kind, fingerprint] = /(\S+) key fingerprint is (SHA256:[\w+/=]+)/.exec(prompt) ?? [];
   return (
     <Confirm
@@ -16,7 +16,7 @@ export function HostTrustDialog({ question: { requestId, prompt } }: { question:
     >
       <p>This computer has never connected to it. Go on if this is the fingerprint that the machine itself shows:</p>
       <pre className="log">{fingerprint ? `${kind} ${fingerprint}` : prompt}</pre>
-      <p className="fact">Whoever has another key could be somebody between you and the machine.</p>
+      <p>Whoever has another key could be somebody between you and the machine.</p>
     </Confirm>
   );
 }

@@ -18,7 +18,7 @@ export function Specs({ specs }: { specs: VantleSpecs }) {
     ],
     ['Disk', `${size(specs.diskAvailableBytes)} free of ${size(specs.diskBytes)}`],
     ['Node.js', specs.nodeVersion ?? 'Not installed'],
-    ['Runs since', wait(specs.uptimeSeconds * 1_000)],
+    ['Runs for', wait(specs.uptimeSeconds * 1_000)],
   ] as const;
   return facts.map(([name, fact]) => (
     <Setting key={name} name={name}>

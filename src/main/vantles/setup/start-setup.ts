@@ -63,6 +63,7 @@ export function startVantleSetup(core: Core, parts: SetupParts): VantleSetup {
     accounts,
     accountRegistry,
     recentReport: (vantleId) => peeks.recentPreflight(vantleId),
+    changed: (vantleId) => peeks.outdate(vantleId),
   });
   const setups = new VantleSetupService(storage, ports);
   const setup = { harnesses, peeks, setups, gitIdentity };

@@ -63,10 +63,7 @@ export async function selectThreadVantle(
   return changed;
 }
 
-async function isRunning(
-  service: Pick<VantleService, 'events'>,
-  { vantleId, runId }: LatestRun,
-): Promise<boolean> {
+async function isRunning(service: Pick<VantleService, 'events'>, { vantleId, runId }: LatestRun): Promise<boolean> {
   try {
     const { run } = await service.events(vantleId, runId, 0);
     return run.status === 'running';

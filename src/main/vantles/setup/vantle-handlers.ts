@@ -31,6 +31,8 @@ import type { VantleSetup } from './start-setup.ts';
 
 const MAX_PATH = 4_096;
 
+type HarnessChange = 'installHarness' | 'updateHarness' | 'uninstallHarness';
+
 interface HandlerParts {
   ipc: TrustedIpcMain;
   vault: SecretsService;
@@ -105,15 +107,17 @@ export function registerVantleHandlers(parts: HandlerParts): void {
     const cached = harnesses.cachedInventory(asked);
     return refresh !== true && cached.length > 0 ? cached : harnesses.getInventory(asked, refresh === true);
   });
-  ipc.handle('vantle:harness:install', (_event, id, harness) =>
-    harnesses.installHarness(remoteId(id), validateVantleHarnessId(harness)),
-  );
-  ipc.handle('vantle:harness:update', (_event, id, harness) =>
-    harnesses.updateHarness(remoteId(id), validateVantleHarnessId(harness)),
-  );
-  ipc.handle('vantle:harness:uninstall', (_event, id, harness) =>
-    harnesses.uninstallHarness(remoteId(id), validateVantleHarnessId(harness)),
-  );
+  const changeHarness = async (change: HarnessChange, id: unknown, harness: unknown) => {
+    const changed = remoteId(id);
+    try {
+      return await harnesses[change](changed, validateVantleHarnessId(harness));
+    } finally {
+      peeks.outdate(changed);
+    }
+  };
+  ipc.handle('vantle:harness:install', (_event, ...harness) => changeHarness('installHarness', ...harness));
+  ipc.handle('vantle:harness:update', (_event, ...harness) => changeHarness('updateHarness', ...harness));
+  ipc.handle('vantle:harness:uninstall', (_event, ...harness) => changeHarness('uninstallHarness', ...harness));
 
   serveSetups(parts);
   serveConnectionTests(parts);

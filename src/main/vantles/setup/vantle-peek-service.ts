@@ -83,6 +83,12 @@ export class VantlePeekService {
     return Date.now() - oldest <= maxAgeMs ? report : null;
   }
 
+  /** Something has changed there: whoever asks for a fresh answer gets one. */
+  outdate(vantleId: string): void {
+    const known = this.#cache.get(vantleId);
+    if (known) this.#cache.set(vantleId, { ...known, checkedAt: 0 });
+  }
+
   invalidate(vantleId: string): void {
     this.#cache.delete(vantleId);
   }

@@ -2,6 +2,7 @@ import type { PreflightReport, VantleClockOutcome } from '../../../../lib/types/
 import { windowsEncodedCommand } from '../../ssh/vantle-remote-shell.ts';
 import type { VantleSsh } from '../../ssh/vantle-ssh.ts';
 import { clockSetCommands, type ClockCommand, timezoneSetCommands } from './clock-commands.ts';
+import { isSameZone } from './same-zone.ts';
 import { windowsTimeZoneFor } from './windows-time-zones.ts';
 
 /** Package mirrors mind minutes; a few seconds pass between two readings. */
@@ -61,7 +62,7 @@ export async function syncVantleTimezone(
     ...(current !== undefined && { zone: current }),
     message: `The Vantle already runs on ${zone}.`,
   };
-  if (expected !== undefined && expected === current) return already;
+  if (isSameZone(expected, current)) return already;
   const planned = timezoneSetCommands({ platform, method, zone, privilege });
   if ('reason' in planned) return { ...already, status: 'unsupported', message: planned.reason };
   if (privilege === 'none' && planned.commands.some(({ elevated }) => elevated))
@@ -73,7 +74,7 @@ export async function syncVantleTimezone(
   for (const command of planned.commands) await runClockCommand(ssh, vantleId, command, privilege);
 
   const reading = isWindows ? await readWindowsZone(ssh, vantleId) : await readZone(ssh, vantleId);
-  if (expected !== undefined && reading !== expected)
+  if (expected !== undefined && !isSameZone(reading, expected))
     throw new Error(
       isWindows
         ? `The Vantle still reports ${reading ?? 'an unreadable clock zone'} after Reroruv set ${zone}.`

@@ -19,6 +19,7 @@ interface SetupPortsParts {
   accounts: Pick<VantleAccounts, 'sync'>;
   accountRegistry: { list(): Promise<HarnessAccount[]> };
   recentReport(vantleId: string): PreflightReport | null;
+  changed(vantleId: string): void;
 }
 
 /** All that a set-up does outside the app. */
@@ -27,6 +28,8 @@ export interface SetupPorts {
   /** A look at the machine that is young enough to plan from. */
   recentReport(vantleId: string): PreflightReport | null;
   preflight(vantleId: string): Promise<PreflightReport>;
+  /** What was known of the machine is out of date. */
+  changed(vantleId: string): void;
   installService(vantleId: string): Promise<void>;
   /** Runs the work while no run of the harness is there, or can start. */
   withIdleHarness(vantleId: string, command: string, work: () => Promise<void>): Promise<void>;
@@ -52,6 +55,7 @@ export function createVantleSetupPorts(parts: SetupPortsParts): SetupPorts {
     ssh,
     recentReport: (vantleId) => parts.recentReport(vantleId),
     preflight,
+    changed: (vantleId) => parts.changed(vantleId),
     installService: async (vantleId) => {
       await service.install(vantleId);
     },

@@ -35,6 +35,7 @@ function machine(output = MACHINE) {
     },
     recentReport: () => null,
     preflight: vi.fn(async (id: string) => buildPreflightReport(id, 'posix', output, 1)),
+    changed: () => undefined,
     installService: vi.fn(async () => undefined),
     withIdleHarness: (_id: string, _command: string, work: () => Promise<void>) => work(),
     syncTimezone: vi.fn(async () => ({ status: 'current' as const, message: 'Right' })),

@@ -341,6 +341,7 @@ export class VantleSetupService {
   #end(operation: VantleSetupOperation, status: VantleSetupOperation['status'], error?: string): void {
     const now = Date.now();
     Object.assign(operation, { status, finishedAt: now, updatedAt: now }, error !== undefined && { error });
+    this.#ports.changed(operation.vantleId);
   }
 
   async #store({ operation }: Setup): Promise<void> {

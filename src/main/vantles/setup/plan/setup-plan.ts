@@ -3,6 +3,7 @@ import type { VantleSetupConfiguration } from '../../../../lib/types/vantle.ts';
 import { vantleCommandForHarness } from '../../../../lib/vantles/harness-commands.ts';
 import { WINDOWS_SSHD_SERVICE } from '../machine/preflight-scripts.ts';
 import { nodeSatisfiesServiceRequirement } from '../machine/capabilities.ts';
+import { isSameZone } from '../machine/same-zone.ts';
 import { windowsTimeZoneFor } from '../machine/windows-time-zones.ts';
 import {
   harnessInstallCommands,
@@ -115,10 +116,9 @@ export function timezoneStep(
     ...step,
     requiresElevation: stepRequiresElevation('timezone', privilege),
     timezoneZone: deviceZone,
-    detail:
-      wanted !== undefined && wanted === timezone.current
-        ? `The Vantle already runs on ${deviceZone}; checks its absolute clock against this computer.`
-        : `Sets the Vantle clock to ${deviceZone}, this computer's time zone.`,
+    detail: isSameZone(wanted, timezone.current)
+      ? `The Vantle already runs on ${deviceZone}; checks its absolute clock against this computer.`
+      : `Sets the Vantle clock to ${deviceZone}, this computer's time zone.`,
   };
 }
 
