@@ -48,6 +48,8 @@ export interface Feature extends Slots {
   paletteHits?: (workspace: Workspace, query: string) => Promise<Hit[]>;
   /** What an @ in a message offers beside files and conversations. */
   mentions?: (workspace: Workspace, thread: Thread, query: string) => Promise<Suggestion[]>;
+  /** True keeps a message in its composer, because the feature asks something about it first and then sends it. */
+  holdMessage?: (workspace: Workspace, thread: Thread, text: string) => false | Promise<boolean>;
   threadMenu?: (workspace: Workspace, thread: Thread) => MenuEntry[];
   projectMenu?: (workspace: Workspace, project: Project) => MenuEntry[];
   fileMenu?: (workspace: Workspace, place: FilePlace, entry: ProjectFileEntry) => MenuEntry[];

@@ -7,6 +7,7 @@ import { browser } from './browser/feature.tsx';
 import { browserAgent } from './browser/agent/feature.tsx';
 import { changes } from './changes/feature.tsx';
 import { cloud } from './cloud/feature.tsx';
+import { designSettings } from './design-settings/feature.tsx';
 import { conversation } from './conversation/feature.tsx';
 import { dock } from './dock/feature.tsx';
 import type { Feature } from './feature.ts';
@@ -70,6 +71,7 @@ export const FEATURES: readonly Feature[] = [
   ide,
   harnesses,
   providers,
+  designSettings,
   utilities,
   agentTools,
   vantles,

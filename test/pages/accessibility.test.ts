@@ -18,7 +18,9 @@ const openThread = (page: Page, title: string) =>
   page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
 const openTab = async (page: Page, name: string) => {
   await openThread(page, 'Stop sending accepted');
-  await (['Notes', 'Tasks', 'Plan'].includes(name) ? openFifth(page, name) : page.getByRole('tab', { name }).click());
+  await (['Notes', 'Tasks', 'Plan', 'Studio'].includes(name)
+    ? openFifth(page, name)
+    : page.getByRole('tab', { name }).click());
 };
 const openSettings = async (page: Page, name: string) => {
   await page.keyboard.press('Control+,');
@@ -54,6 +56,16 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await openSettings(page, 'Providers');
       await page.getByRole('button', { name: 'Engines' }).click();
       await page.getByText('MLX runs on Macs').waitFor();
+    },
+  },
+  { name: 'the studio beside a conversation', steps: (page) => openTab(page, 'Studio') },
+  {
+    name: 'the studio of a project with a chosen screen',
+    steps: async (page) => {
+      await openTab(page, 'Studio');
+      await page.getByRole('button', { name: 'Wide view' }).click();
+      await page.getByRole('button', { name: 'Pay By Card' }).click();
+      await page.getByText('Offer bank transfer').waitFor();
     },
   },
   {
@@ -188,6 +200,16 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await page.getByRole('button', { name: 'Upgrade Fastify' }).press('Delete');
       await openSettings(page, 'Archive');
       await page.getByRole('button', { name: 'Bring back' }).waitFor();
+    },
+  },
+  {
+    name: 'an expert for designs',
+    steps: async (page) => {
+      await openSettings(page, 'Design');
+      await page.getByRole('combobox', { name: 'Generation provider' }).click();
+      await page.getByRole('option', { name: 'Replicate' }).click();
+      await page.getByRole('link', { name: 'Get a token' }).waitFor();
+      await page.getByRole('button', { name: 'Add an expert' }).click();
     },
   },
   {

@@ -47,6 +47,37 @@ test('new threads begin with the model that was chosen for all', async () => {
     .toMatchObject([[{ settings: { harnessId: 'codex', modelId: 'gpt', thinkingLevel: 'medium' } }]]);
 });
 
+test('an expert is named once, and a thread that designs asks whether it may help', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await openSettings(page, 'Design');
+  await page.getByRole('button', { name: 'Add an expert' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Add an expert' });
+  await dialog.getByRole('textbox', { name: 'Name' }).fill('Photos');
+  await dialog.getByRole('radio', { name: 'Pictures' }).click();
+  await dialog.getByRole('textbox', { name: 'Model' }).fill('acme/paint');
+  await dialog.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByText('Pictures, acme/paint').waitFor();
+  await page.getByRole('combobox', { name: 'Generation provider' }).click();
+  await page.getByRole('option', { name: 'Replicate' }).click();
+  await page.getByLabel('Replicate token').fill('secret');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Forget the token' }).waitFor();
+
+  await page.keyboard.press('Escape');
+  await threads(page).getByRole('button', { name: 'Upgrade Fastify' }).click();
+  const message = page.getByRole('textbox', { name: 'Message' });
+  await message.fill('@tdl-design a landing page');
+  await message.press('Enter');
+  const card = page.getByRole('region', { name: 'Experts' });
+  await card.getByText('Photos, acme/paint').waitFor();
+  expect(await callsOf(page, 'agent:sendPrompt')).toEqual([]);
+  await card.getByRole('button', { name: 'Not in this thread' }).click();
+  await expect.poll(() => callsOf(page, 'agent:sendPrompt')).toHaveLength(1);
+  expect((await callsOf(page, 'experts:decide')).map((call) => call.at(-1))).toEqual([
+    { choice: 'off', silent: false },
+  ]);
+});
+
 test('a cache is cleared only after a yes', async () => {
   const page = await host.open({ scenario: 'busy' });
   await openSettings(page, 'Storage');

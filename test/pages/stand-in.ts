@@ -8,10 +8,11 @@ import type { Thread, ThreadAddress } from '../../src/lib/types/thread.ts';
 import type { ThreadSearchHit } from '../../src/lib/types/thread-search.ts';
 import { assistantAnswers } from './assistant-answers.ts';
 import { assistedWorld } from './assistant-fixtures.ts';
-import { designAnswers } from './design-answers.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { careAnswers } from './care-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
+import { designAnswers } from './design-answers.ts';
+import { expertAnswers } from './expert-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
 import { planningAnswers } from './planning-answers.ts';
@@ -59,6 +60,7 @@ export class StandIn {
       ...LOCAL_AI_ANSWERS,
       ...SEARCH_ANSWERS,
       ...designAnswers(this),
+      ...expertAnswers(this),
       ...assistantAnswers(this),
       ...updateAnswers(this),
       ...vantleAnswers(() => globalThis.scenario === 'assisted'),

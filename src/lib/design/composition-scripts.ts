@@ -103,14 +103,15 @@ export function compositionTransportScript({
 
 /** Evaluates to the state that the command left, or to null without a transport. */
 export function compositionTransportCommandScript(command: TransportCommand, value?: unknown): string {
-  const seconds = Number.isFinite(value) ? value : 0;
+  const numberOr = (fallback: number): number =>
+    typeof value === 'number' && Number.isFinite(value) ? value : fallback;
   const call = {
     play: 'play()',
     pause: 'pause()',
     toggle: 'toggle()',
-    seek: `seek(${seconds})`,
-    freeze: `freezeAt(${seconds})`,
-    rate: `setRate(${Number.isFinite(value) ? value : 1})`,
+    seek: `seek(${numberOr(0)})`,
+    freeze: `freezeAt(${numberOr(0)})`,
+    rate: `setRate(${numberOr(1)})`,
     loop: `setLoop(${value === true})`,
   }[command];
   return `(() => { const transport = globalThis.${COMPOSITION_TRANSPORT_GLOBAL}; return transport ? transport.${call} : null; })()`;

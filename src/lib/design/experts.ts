@@ -94,8 +94,7 @@ export function expertDelegationGuidance(
   const work = SESSION_WORK[kind];
   if (availability === 'muted')
     return `The user switched the experts off for this thread. Delegating work on ${work} to assigned experts is not allowed here. ${EXPERT_FALLBACK_GUIDANCE}`;
-  if (availability === 'none-assigned')
-    return `No expert is assigned for work on ${work}. ${EXPERT_FALLBACK_GUIDANCE}`;
+  if (availability === 'none-assigned') return `No expert is assigned for work on ${work}. ${EXPERT_FALLBACK_GUIDANCE}`;
   const crafts = DESIGN_ASSIGNMENT_OUTPUTS.flatMap((output) => {
     const experts = assignments.filter(({ produces = 'text' }) => produces === output);
     if (experts.length === 0) return [];
@@ -131,7 +130,11 @@ export function mediaModelForKind(
   assignments: readonly DesignAssignment[] | undefined,
   craft: MediaCraft,
 ): string | null {
-  return usableAssignments(assignments).find(({ produces }) => produces === craft)?.mediaModel?.trim() ?? null;
+  return (
+    usableAssignments(assignments)
+      .find(({ produces }) => produces === craft)
+      ?.mediaModel?.trim() ?? null
+  );
 }
 
 function labelOf({ id, label }: DesignAssignment): string {

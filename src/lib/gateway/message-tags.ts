@@ -2,8 +2,32 @@
 export const UTILITY_TAG = '@tdl-utility';
 /** Lets the agent of a thread steer the app and other threads. */
 export const ORCHESTRATION_TAG = '@tdl-hey';
+/** Opens a session in which the agent designs screens, or films. */
+export const DESIGN_TAG = '@tdl-design';
+export const VIDEO_TAG = '@tdl-video';
 
 /** As a word of its own, in any case: not in an address, a path or a longer name. */
 export function hasTag(text: string, tag: string): boolean {
-  return new RegExp(`(?<![\\w@./-])${tag}(?![\\w/-]|\\.\\w)`, 'i').test(text);
+  return tagPattern(tag).test(text);
+}
+
+/** Whether the text ends inside a quotation. */
+export function hasOpenDoubleQuote(text: string): boolean {
+  let isStraightOpen = false;
+  let isCurlyOpen = false;
+  for (const [quote] of text.matchAll(/\\.|["“”]/gs)) {
+    if (quote === '"') isStraightOpen = !isStraightOpen;
+    else if (quote === '“') isCurlyOpen = true;
+    else if (quote === '”') isCurlyOpen = false;
+  }
+  return isStraightOpen || isCurlyOpen;
+}
+
+/** Who quotes a tag speaks about it and opens nothing. */
+export function opensSession(text: string, tag: typeof DESIGN_TAG | typeof VIDEO_TAG): boolean {
+  return [...text.matchAll(tagPattern(tag))].some(({ index }) => !hasOpenDoubleQuote(text.slice(0, index)));
+}
+
+function tagPattern(tag: string): RegExp {
+  return new RegExp(`(?<![\\w@./-])${tag}(?![\\w/-]|\\.\\w)`, 'gi');
 }

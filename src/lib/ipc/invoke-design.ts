@@ -1,3 +1,4 @@
+import type { MediaGenerationState } from '../media-models.ts';
 import type { AuthoredWorkKind } from '../types/thread.ts';
 import type {
   DesignExport,
@@ -71,7 +72,7 @@ export const invokeDesignContract = {
   'design:setScreenGroupCollapsed': channel<OnScreens<[groupId: string, collapsed: boolean]>>(),
   'design:reorderScreenGroups': channel<OnScreens<[groupIds: string[]]>>(),
   'design:placeScreens': channel<OnScreens<[groupId: string | null, entries: string[]]>>(),
-  'mediaGeneration:getState': channel(),
-  'mediaGeneration:setToken': channel(),
-  'mediaGeneration:clearToken': channel(),
+  'mediaGeneration:getState': channel<() => MediaGenerationState>(),
+  'mediaGeneration:setToken': channel<(providerId: string, token: string) => MediaGenerationState>(),
+  'mediaGeneration:clearToken': channel<(providerId: string) => MediaGenerationState>(),
 };

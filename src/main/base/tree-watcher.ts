@@ -11,6 +11,8 @@ interface TreeWatcherOptions {
    * everything in it is then named by further calls.
    */
   onChange(path: string, renewed: boolean): void;
+  /** A file has other content, or other attributes. */
+  onContent?(path: string): void;
   /** More happened than the system could tell: the tree must be read anew, by a new watcher. */
   onLost(): void;
   onError(error: unknown): void;
@@ -30,7 +32,7 @@ const CLOCK_STEP_MS = 20;
 const DEFAULT_QUEUE = 16_384;
 
 /**
- * Tells which names change in a tree. Changes of content are left out. Where the system watches whole trees it is asked to;
+ * Tells which names change in a tree, and whose content when asked to. Where the system watches whole trees it is asked to;
  * elsewhere each folder gets a watch, and never a file.
  */
 export class TreeWatcher {
@@ -62,7 +64,9 @@ export class TreeWatcher {
     } else {
       this.#native = watch(root, { recursive: true }, (event, name) => {
         const path = name?.replaceAll('\\', '/') ?? '';
-        if (event === 'rename' && !options.skip(path)) options.onChange(path, false);
+        if ((event === 'change' && !options.onContent) || options.skip(path)) return;
+        if (event === 'change') options.onContent?.(path);
+        else options.onChange(path, false);
       });
       this.#native.on('error', (error) => this.#fail(error));
       this.#native.unref();
@@ -94,9 +98,10 @@ export class TreeWatcher {
   #watchFolder(path: string): Folder {
     const watcher = watch(join(this.root, path), { persistent: false }, (event, name) => {
       this.#countBurst();
-      if (event !== 'rename' || name === null) return;
+      if (name === null || (event === 'change' && !this.#options.onContent)) return;
       const child = path === '' ? name : `${path}/${name}`;
       if (this.#options.skip(child)) return;
+      if (event === 'change') return this.#options.onContent?.(child);
       this.#unsettled.add(child);
       this.#settling ??= setTimeout(() => this.#settle(), SETTLE_MS).unref();
     });

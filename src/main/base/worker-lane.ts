@@ -124,6 +124,8 @@ export class WorkerLane<Request, Value> {
 
 interface RunWorkerOptions {
   deadlineMs: number;
+  /** What is said when it passes. */
+  timedOut?: string;
   heapMb?: number;
   signal?: AbortSignal;
 }
@@ -132,14 +134,14 @@ interface RunWorkerOptions {
 export async function runWorker<Value>(
   script: URL,
   input: unknown,
-  { deadlineMs, heapMb = 128, signal }: RunWorkerOptions,
+  { deadlineMs, timedOut = 'The background job took too long and was stopped', heapMb = 128, signal }: RunWorkerOptions,
 ): Promise<Value> {
   signal?.throwIfAborted();
   const worker = trackQuitWorker(
     new Worker(script, { workerData: input, resourceLimits: { maxOldGenerationSizeMb: heapMb } }),
   );
   const { promise, resolve, reject } = Promise.withResolvers<Value>();
-  const deadline = setTimeout(() => reject(new Error('The background job took too long and was stopped')), deadlineMs);
+  const deadline = setTimeout(() => reject(new Error(timedOut)), deadlineMs);
   const cancel = () => reject(asError(signal?.reason));
   signal?.addEventListener('abort', cancel, { once: true });
   worker.on('message', (answer: WorkerAnswer<Value>) =>

@@ -1,3 +1,5 @@
+import type { Hook } from '../base/hook.ts';
+
 export interface PreviewRegistration {
   /** Ends in `/`. */
   url: string;
@@ -8,6 +10,8 @@ export interface PreviewRegistration {
 
 /** Serves folders to browsers on this computer, each at an origin of its own. */
 export interface DirectoryPreviews {
+  /** Something in the folder behind the origin was written: pages that show it are out of date. */
+  readonly changed: Pick<Hook<[origin: string]>, 'add'>;
   /** The folder's running server, or a new one, which takes the port if it is free. */
   open(directory: string, options?: { port?: number | null }): Promise<PreviewRegistration>;
   /** Of a folder that is served already, by its canonical path. */

@@ -3,7 +3,7 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { formatBytes } from './directory-preview-server.ts';
+import { formatBytes } from './directory-listing.ts';
 import { DirectoryPreviewService } from './directory-preview-service.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'preview-'));

@@ -1,12 +1,14 @@
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { statSync } from 'node:fs';
+import { realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { join, relative, sep } from 'node:path';
-import { escapeHtml } from '../../lib/formats/html.ts';
-import { mapInBatches } from '../../lib/async/work-queue.ts';
-import { type Log, Logger } from '../base/logger.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { isInside } from '../base/contained-path.ts';
+import { type Log, Logger } from '../base/logger.ts';
 import { decodeSegments, sendFile, sendText } from '../base/serve-files.ts';
+import { TreeWatcher } from '../base/tree-watcher.ts';
 import { DEFAULT_PROTECTED_PATTERNS, globMatcher } from '../drivers/protected-paths.ts';
+import { renderDirectoryListing } from './directory-listing.ts';
 
 export interface PreviewEndpoint {
   /** Ends in `/`. */
@@ -14,17 +16,20 @@ export interface PreviewEndpoint {
   port: number;
 }
 
-interface ListingEntry {
-  name: string;
-  isDirectory: boolean;
-  size?: number;
+interface PreviewServerOptions {
+  /** Once for each batch of changes in the folder. */
+  onChange?: () => void;
+  /** Asked for first; any other when it is not free. */
+  port?: number | null | undefined;
+  log?: Log;
 }
 
 const HOST = '127.0.0.1';
-const MAX_LISTING_ENTRIES = 2_000;
-const LISTING_STAT_CONCURRENCY = 32;
-const INDEX_DOCUMENT = /^index\.x?html?$/i;
-const UNITS = ['kB', 'MB', 'GB', 'TB'];
+/** A save often touches several files. */
+const WATCH_BATCH_MS = 100;
+/** What was written while the watch began was not heard. */
+const WATCH_SETTLE_MS = 1_000;
+const WATCH_EXCLUDED_DIRECTORIES = new Set(['node_modules', '__pycache__']);
 const SENSITIVE_NAMES = DEFAULT_PROTECTED_PATTERNS.map(globMatcher);
 
 /** Any script of a served page could fetch it. */
@@ -34,14 +39,23 @@ const isPrivate = (name: string): boolean =>
 /** Serves one folder to browsers on this computer, at an origin of its own, with its scripts and styles at work. */
 export class DirectoryPreviewServer {
   #root: string;
+  readonly #onChange: () => void;
   readonly #log: Log;
+  #preferredPort: number | null;
   #server: Server | undefined;
   #starting: Promise<PreviewEndpoint> | undefined;
   #port = 0;
   #disposed = false;
+  #watcher: TreeWatcher | undefined;
+  /** The folder that is watched: a new one may stand under its name. */
+  #inode: number | undefined;
+  #batch: NodeJS.Timeout | undefined;
+  #settle: NodeJS.Timeout | undefined;
 
-  constructor(directory: string, log: Log = Logger) {
+  constructor(directory: string, { onChange = () => {}, port = null, log = Logger }: PreviewServerOptions = {}) {
     this.#root = directory;
+    this.#onChange = onChange;
+    this.#preferredPort = port;
     this.#log = log;
   }
 
@@ -58,8 +72,18 @@ export class DirectoryPreviewServer {
     }));
   }
 
+  /** Goes on with another folder at the same address, where open pages load anew. */
+  async relocate(directory: string): Promise<void> {
+    const root = await realpath(directory);
+    this.#stopWatching();
+    this.#root = root;
+    this.#startWatching();
+    this.#queueChange();
+  }
+
   async dispose(): Promise<void> {
     this.#disposed = true;
+    this.#stopWatching();
     await this.#starting?.catch(() => undefined);
     const server = this.#server;
     this.#server = undefined;
@@ -74,15 +98,78 @@ export class DirectoryPreviewServer {
     this.#root = await realpath(this.#root);
     const { createServer } = await import('node:http');
     const server = createServer((request, response) => void this.#respond(request, response));
-    await new Promise<void>((resolve, reject) => {
-      server.once('error', reject);
-      server.listen(0, HOST, resolve);
-    });
+    await this.#bind(server);
     const address = server.address();
     if (!address || typeof address === 'string') throw new Error('Directory preview port unavailable');
     this.#server = server;
     this.#port = address.port;
+    this.#startWatching();
     return { url: `http://${HOST}:${address.port}/`, port: address.port };
+  }
+
+  async #bind(server: Server): Promise<void> {
+    const bindTo = (port: number): Promise<void> =>
+      new Promise((resolve, reject) => {
+        server.once('error', reject);
+        server.listen(port, HOST, () => {
+          server.off('error', reject);
+          resolve();
+        });
+      });
+    const port = this.#preferredPort;
+    if (port !== null) {
+      try {
+        return await bindTo(port);
+      } catch (error) {
+        this.#preferredPort = null;
+        this.#log.dev('The remembered preview port could not be reused', port, error);
+      }
+    }
+    await bindTo(0);
+  }
+
+  #startWatching(): void {
+    const root = this.#root;
+    const inode = statSync(root, { throwIfNoEntry: false })?.ino;
+    if (this.#disposed || (this.#watcher && inode === this.#inode)) return;
+    this.#stopWatching();
+    this.#inode = inode;
+    if (inode === undefined) return;
+    const fail = (error: unknown): void => this.#log.info('Directory preview watcher error', root, errorText(error));
+    const changed = (): void => {
+      clearTimeout(this.#settle);
+      this.#queueChange();
+    };
+    try {
+      this.#watcher = new TreeWatcher(root, {
+        skip: (path) => path.split('/').some((name) => name.startsWith('.') || WATCH_EXCLUDED_DIRECTORIES.has(name)),
+        onChange: changed,
+        onContent: changed,
+        onLost: changed,
+        onError: fail,
+      });
+      this.#settle = setTimeout(() => this.#notify(), WATCH_SETTLE_MS).unref();
+    } catch (error) {
+      this.#log.info('Directory preview watcher could not be started', root, errorText(error));
+    }
+  }
+
+  #stopWatching(): void {
+    this.#watcher?.close();
+    this.#watcher = undefined;
+    clearTimeout(this.#batch);
+    clearTimeout(this.#settle);
+  }
+
+  #queueChange(): void {
+    clearTimeout(this.#batch);
+    this.#batch = setTimeout(() => this.#notify(), WATCH_BATCH_MS).unref();
+  }
+
+  #notify(): void {
+    if (this.#disposed || !this.#server) return;
+    this.#startWatching();
+    this.#onChange();
   }
 
   async #respond(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -96,9 +183,15 @@ export class DirectoryPreviewServer {
         response.setHeader('Allow', 'GET, HEAD');
         return sendText(request, response, 405, 'Method not allowed');
       }
+      this.#startWatching();
       const url = URL.parse(request.url ?? '', `http://${HOST}`);
       const segments = url && decodeSegments(url.pathname);
       if (!segments) return sendText(request, response, 400, 'Malformed request path');
+      if (url.pathname.startsWith('/__tdl/')) {
+        const { reservedPreviewFile } = await import('./canvas/reserved-files.ts');
+        const reserved = await reservedPreviewFile(url.pathname, this.#root);
+        if (reserved) return sendText(request, response, 200, reserved.body, reserved.type);
+      }
       const target = await this.#resolve(segments);
       const info = target === undefined ? undefined : await stat(target).catch(() => undefined);
       if (target !== undefined && info?.isDirectory()) {
@@ -111,13 +204,8 @@ export class DirectoryPreviewServer {
             .end();
           return;
         }
-        return sendText(
-          request,
-          response,
-          200,
-          await renderListing(target, segments.join('/')),
-          'text/html; charset=utf-8',
-        );
+        const listing = await renderDirectoryListing(target, segments.join('/'), isPrivate);
+        return sendText(request, response, 200, listing, 'text/html; charset=utf-8');
       }
       if (target === undefined || !info?.isFile()) return sendText(request, response, 404, 'Not found');
       await sendFile(request, response, target);
@@ -137,48 +225,4 @@ export class DirectoryPreviewServer {
     if (real === undefined || !isInside(this.#root, real)) return undefined;
     return [...segments, ...relative(this.#root, real).split(sep)].some(isPrivate) ? undefined : real;
   }
-}
-
-async function renderListing(folder: string, title: string): Promise<string> {
-  const found = (await readdir(folder, { withFileTypes: true }))
-    .filter(({ name }) => !isPrivate(name))
-    .map((entry): ListingEntry => ({ name: entry.name, isDirectory: entry.isDirectory() }))
-    .sort(compareEntries);
-  const shown = found.slice(0, MAX_LISTING_ENTRIES);
-  const entries =
-    found.length > shown.length
-      ? shown
-      : (
-          await mapInBatches(shown, LISTING_STAT_CONCURRENCY, async (entry) => {
-            const info = await stat(join(folder, entry.name)).catch(() => undefined);
-            return info
-              ? { ...entry, isDirectory: info.isDirectory(), ...(info.isFile() && { size: info.size }) }
-              : entry;
-          })
-        ).sort(compareEntries);
-  const name = escapeHtml(title || 'Folder');
-  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${name}</title>
-<style>body{font:14px system-ui;margin:2rem auto;max-width:60rem;padding:0 1rem;color-scheme:light dark}li{display:flex;justify-content:space-between;padding:.25rem 0}ul{list-style:none;padding:0}</style>
-<h1>${name}</h1><ul>${entries.map(renderRow).join('\n')}</ul>${found.length > shown.length ? `<p>Only the first ${MAX_LISTING_ENTRIES} of ${found.length} entries are shown.</p>` : ''}</html>`;
-}
-
-function renderRow({ name, isDirectory, size }: ListingEntry): string {
-  const slash = isDirectory ? '/' : '';
-  const badge = !isDirectory && INDEX_DOCUMENT.test(name) ? ' <small>Start here</small>' : '';
-  // Without the dot, a name with a colon would be read as an address of another kind.
-  return `<li data-name="${escapeHtml(name.toLowerCase())}"><span><a href="./${escapeHtml(encodeURIComponent(name))}${slash}">${escapeHtml(name)}${slash}</a>${badge}</span> <span>${formatBytes(size)}</span></li>`;
-}
-
-function compareEntries(a: ListingEntry, b: ListingEntry): number {
-  return Number(b.isDirectory) - Number(a.isDirectory) || a.name.localeCompare(b.name, undefined, { numeric: true });
-}
-
-/** In powers of 1,000. */
-export function formatBytes(size: number | undefined): string {
-  if (size === undefined) return '';
-  if (size < 1_000) return `${size} B`;
-  let value = size / 1_000;
-  let unit = 0;
-  for (; value >= 1_000 && unit < UNITS.length - 1; unit += 1) value /= 1_000;
-  return `${value < 10 ? value.toFixed(1) : Math.round(value)} ${UNITS[unit]}`;
 }

@@ -1,42 +1,102 @@
 import { realpath } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { webOrigin } from '../../lib/browser/addresses.ts';
+import { Hook } from '../base/hook.ts';
 import type { DirectoryPreviews, PreviewRegistration } from '../core/directory-previews.ts';
-import { DirectoryPreviewServer } from './directory-preview-server.ts';
+import { appServiceRegistry, type AppServiceRegistry } from '../system/app-service-registry.ts';
+import { DirectoryPreviewServer, type PreviewEndpoint } from './directory-preview-server.ts';
+
+interface Served {
+  server: DirectoryPreviewServer;
+  /** Once it listens. */
+  endpoint?: PreviewEndpoint;
+  serviceId?: string;
+}
 
 /** One server for each folder that is shown, until the app quits. */
 export class DirectoryPreviewService implements DirectoryPreviews {
-  readonly #servers = new Map<string, DirectoryPreviewServer>();
-  readonly #registrations = new Map<string, PreviewRegistration>();
+  readonly changed = new Hook<[origin: string]>('served folder changed');
+  readonly #services: Pick<AppServiceRegistry, 'register' | 'unregister'>;
+  /** By canonical folder. */
+  readonly #served = new Map<string, Served>();
 
-  async open(directory: string): Promise<PreviewRegistration> {
+  constructor(services: Pick<AppServiceRegistry, 'register' | 'unregister'> = appServiceRegistry) {
+    this.#services = services;
+  }
+
+  async open(directory: string, { port }: { port?: number | null } = {}): Promise<PreviewRegistration> {
     const root = await realpath(directory);
-    const server = this.#servers.get(root) ?? new DirectoryPreviewServer(root);
-    this.#servers.set(root, server);
-    const registration = { ...(await server.start()), root };
-    this.#registrations.set(root, registration);
-    return registration;
+    const served = this.#served.get(root) ?? this.#add(root, port);
+    const endpoint = await served.server.start();
+    if (!served.endpoint) {
+      served.endpoint = endpoint;
+      this.#register(served);
+    }
+    return { ...endpoint, root: served.server.canonicalRoot };
   }
 
   registrationFor(root: string): PreviewRegistration | undefined {
-    return this.#registrations.get(root);
+    const endpoint = this.#served.get(root)?.endpoint;
+    return endpoint && { ...endpoint, root };
   }
 
   rootForOrigin(origin: string): string | undefined {
-    return [...this.#registrations.values()].find(({ url }) => webOrigin(url) === origin)?.root;
+    return this.#served.entries().find(([, { endpoint }]) => endpoint && webOrigin(endpoint.url) === origin)?.[0];
   }
 
-  /** Ends the server of the old place; the new one gets its own when it is next shown. */
-  async relocate(from: string): Promise<void> {
-    const server = this.#servers.get(from);
-    this.#servers.delete(from);
-    this.#registrations.delete(from);
-    await server?.dispose();
+  async relocate(from: string, to: string): Promise<void> {
+    const served = this.#served.get(from);
+    if (!served) return;
+    await served.server.relocate(to);
+    const root = served.server.canonicalRoot;
+    const former = this.#served.get(root);
+    this.#served.delete(from);
+    this.#served.set(root, served);
+    this.#register(served);
+    if (former && former !== served) await this.#end(former);
   }
 
   async dispose(): Promise<void> {
-    const servers = [...this.#servers.values()];
-    this.#servers.clear();
-    this.#registrations.clear();
-    await Promise.all(servers.map((server) => server.dispose()));
+    const all = [...this.#served.values()];
+    this.#served.clear();
+    await Promise.all(all.map((served) => this.#end(served)));
+  }
+
+  #add(root: string, port: number | null | undefined): Served {
+    const served: Served = {
+      server: new DirectoryPreviewServer(root, {
+        port,
+        onChange: () => {
+          const origin = webOrigin(served.endpoint?.url ?? '');
+          if (origin !== null) void this.changed.run(origin);
+        },
+      }),
+    };
+    this.#served.set(root, served);
+    return served;
+  }
+
+  /** Also anew, when its folder has moved. */
+  #register(served: Served): void {
+    const { server, endpoint, serviceId } = served;
+    if (!endpoint) return;
+    const root = server.canonicalRoot;
+    served.serviceId = this.#services.register({
+      ...(serviceId !== undefined && { id: serviceId }),
+      kind: 'server',
+      name: `Preview of ${basename(root)}`,
+      detail: root,
+      port: endpoint.port,
+      url: endpoint.url,
+      stop: async () => {
+        this.#served.delete(server.canonicalRoot);
+        await this.#end(served);
+      },
+    });
+  }
+
+  async #end({ server, serviceId }: Served): Promise<void> {
+    if (serviceId !== undefined) this.#services.unregister(serviceId);
+    await server.dispose();
   }
 }

@@ -29,6 +29,10 @@ export class Outbox {
     const { drafts } = this.#workspace;
     const draft = drafts.of(thread).get();
     if (isEmpty({ ...draft, text: draft.text.trim() })) return;
+    const holds = this.#workspace.features.all.flatMap(
+      ({ holdMessage }) => holdMessage?.(this.#workspace, thread, draft.text) || [],
+    );
+    if (holds.length > 0 && (await Promise.all(holds)).includes(true)) return;
     this.release(thread.id);
     const id = messageId();
     drafts.letGo(thread, id);

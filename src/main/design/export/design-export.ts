@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { withTimeout } from '../../../lib/async/timing.ts';
+import type { DesignExport, DesignExportFormat } from '../../../lib/types/design.ts';
+import type { Web } from '../../../shell/index.ts';
+import { canonicalPath, isInside } from '../../base/contained-path.ts';
+import { withHiddenPage } from '../../browser/views/hidden-page.ts';
+import type { DirectoryPreviews } from '../../core/directory-previews.ts';
+import { readScreenCanvas } from '../canvas/screen-canvas.ts';
+import { runDesignJob } from '../design-jobs.ts';
+import { resolveServedEntry, resolveServedFolder, servedFileUrl } from '../roots/served-folder.ts';
+import { listDesignScreens } from '../screens.ts';
+import { writeExport } from './export-files.ts';
+
+const EXPORTS_FOLDER = '.tdl/work/design-exports';
+const PDF_PAGE_TIMEOUT_MS = 30_000;
+const MAX_PDF_BYTES = 64 * 1024 * 1024;
+const PAGE_SIZE = { width: 1_440, height: 900 };
+
+export interface DesignExportRequest {
+  /** Holds the design's folder. */
+  projectRoot: string;
+  /** Relative to it. */
+  directory: string;
+  /** All screens when null. */
+  entry: string | null;
+  format: DesignExportFormat;
+  /** The folder meant when none is named. */
+  defaultRoot: string;
+}
+
+interface DesignExporterOptions {
+  previews: Pick<DirectoryPreviews, 'open'>;
+  /** Draws the pages of a PDF. */
+  web(): Promise<Pick<Web, 'session' | 'forget'>>;
+  pageTimeoutMs?: number;
+}
+
+/** Writes designs as files that other programs open, one export at a time. */
+export class DesignExporter {
+  readonly #options: DesignExporterOptions;
+  #isRunning = false;
+
+  constructor(options: DesignExporterOptions) {
+    this.#options = options;
+  }
+
+  async exportDesign(request: DesignExportRequest): Promise<DesignExport> {
+    if (this.#isRunning) throw new Error('Another design export is running. Try again when it finishes.');
+    this.#isRunning = true;
+    try {
+      return await this.#export(request);
+    } finally {
+      this.#isRunning = false;
+    }
+  }
+
+  async #export({ projectRoot, directory, entry, format, defaultRoot }: DesignExportRequest): Promise<DesignExport> {
+    const named = resolveServedFolder(projectRoot, directory, defaultRoot);
+    const [project, folder] = await Promise.all([realpath(projectRoot), realpath(named.absolute)]);
+    if (!isInside(project, folder)) throw new Error('Design folder escapes the project');
+    const chosen = resolveServedEntry(folder, entry);
+    const entries = chosen
+      ? [chosen.segments.join('/')]
+      : (await listDesignScreens(folder)).map((screen) => screen.entry);
+    if (entries.length === 0) throw new Error('This design has no screens to export');
+    const stamp = new Date().toISOString().replaceAll(':', '-');
+    const target = `${EXPORTS_FOLDER}/${stamp}-${randomUUID().slice(0, 8)}`;
+    const output = await canonicalPath(join(project, target));
+    if (!isInside(project, output)) throw new Error(`${EXPORTS_FOLDER} leads out of the project`);
+    await mkdir(output, { recursive: true });
+    const files =
+      format === 'pdf'
+        ? await this.#printPages(folder, output, entries)
+        : await runDesignJob('export', {
+            root: folder,
+            output,
+            entries,
+            format,
+            canvas: await readScreenCanvas({ folderAbsolute: folder }).then(
+              ({ plan }) => plan,
+              () => null,
+            ),
+          });
+    return { directory: target, files, root: projectRoot };
+  }
+
+  async #printPages(folder: string, output: string, entries: readonly string[]): Promise<string[]> {
+    const { previews, web, pageTimeoutMs = PDF_PAGE_TIMEOUT_MS } = this.#options;
+    const { url } = await previews.open(folder);
+    return withHiddenPage(await web(), 'design-export', PAGE_SIZE, async (view) => {
+      view.navigation.onRequest((request) => {
+        if (request.frame === view.mainFrame) request.preventDefault();
+      });
+      const files: string[] = [];
+      for (const entry of entries) {
+        const print = async (): Promise<Uint8Array> => {
+          await view.navigation.load(servedFileUrl(url, resolveServedEntry(folder, entry)));
+          await view.mainFrame.evaluate('document.fonts.ready.then(() => null)');
+          return view.printToPdf();
+        };
+        const pdf = await withTimeout(print(), pageTimeoutMs, `PDF rendering timed out for ${entry}`);
+        if (pdf.length > MAX_PDF_BYTES) throw new Error('PDF exceeds 64 MiB');
+        files.push(await writeExport(output, entry.replace(/\.html$/i, '.pdf'), pdf));
+      }
+      return files;
+    });
+  }
+}

@@ -1,0 +1,95 @@
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { isCanvasEntry } from '../../../lib/design/screen-entries.ts';
+import type { DesignExportFormat, ScreenCanvasPlan } from '../../../lib/types/design.ts';
+import { writeZip } from '../../base/zip.ts';
+import { buildScreenCanvasDocument } from '../canvas/canvas-page.ts';
+import { CANVAS_STYLES } from '../canvas/canvas-styles.ts';
+import { designTweaksRuntimeScript, screenCanvasScript } from '../canvas/reserved-files.ts';
+import { BoundedFolder } from './bounded-folder.ts';
+import { SelfContainedPage } from './self-contained-page.ts';
+
+const COMPRESSION_LEVEL = 3;
+const LEFT_OUT = new Set(['node_modules', 'exports']);
+const HTML_ENDING = /\.html$/i;
+
+export interface ExportRequest {
+  /** The design's folder, canonical. */
+  root: string;
+  output: string;
+  entries: string[];
+  format: Exclude<DesignExportFormat, 'pdf'>;
+  /** Null when it could not be read. */
+  canvas: ScreenCanvasPlan | null;
+}
+
+/** Answers the names of what it wrote, relative to the output folder. */
+export async function exportDesignFiles(request: ExportRequest): Promise<string[]> {
+  const { root, output, entries, format } = request;
+  const folder = new BoundedFolder(root);
+  const files: [name: string, content: string | Uint8Array][] = [];
+  if (format === 'zip') files.push(...(await wholeFolder(folder, request)));
+  else
+    for (const entry of entries)
+      files.push(
+        format === 'html'
+          ? [entry, await new SelfContainedPage(folder, entry).render()]
+          : [entry.replace(HTML_ENDING, '.md'), markdownOf(await folder.readText(join(root, entry)))],
+      );
+  const [first] = files;
+  if (format !== 'zip' && first && files.length === 1) return [await writeExport(output, ...first)];
+  return [await writeExport(output, `design-${format}.zip`, writeZip(files, COMPRESSION_LEVEL))];
+}
+
+export async function writeExport(output: string, name: string, content: string | Uint8Array): Promise<string> {
+  const path = join(output, name);
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, content);
+  return name;
+}
+
+async function wholeFolder(
+  folder: BoundedFolder,
+  { entries, canvas }: ExportRequest,
+): Promise<Map<string, string | Uint8Array>> {
+  const files = new Map<string, string | Uint8Array>();
+  const [only] = entries;
+  const isLeftOut = (path: string): boolean =>
+    entries.length === 1 && only !== undefined && !isCanvasEntry(only) && HTML_ENDING.test(path) && path !== only;
+  const walk = async (below: string): Promise<void> => {
+    for (const entry of await readdir(join(folder.root, below), { withFileTypes: true })) {
+      if (entry.name.startsWith('.') || LEFT_OUT.has(entry.name)) continue;
+      const path = below + entry.name;
+      if (entry.isDirectory()) await walk(`${path}/`);
+      else if (entry.isFile() && !isLeftOut(path)) files.set(path, await folder.read(join(folder.root, path)));
+    }
+  };
+  await walk('');
+  if (canvas && canvas.frames.length + canvas.sketches.length > 0) {
+    const title = `Screen Canvas · ${basename(folder.root)}`;
+    files.set('canvas.html', withRelativeRuntime(buildScreenCanvasDocument({ plan: canvas, title })));
+  }
+  files.set('__tdl/canvas.js', withRelativeRuntime(await screenCanvasScript()));
+  files.set('__tdl/canvas.css', CANVAS_STYLES);
+  files.set('__tdl/tweaks.js', await designTweaksRuntimeScript());
+  return files;
+}
+
+/** Unpacked, the canvas is opened from a disk, where no server stands behind `/`. */
+function withRelativeRuntime(text: string): string {
+  return text.replaceAll('/__tdl/', './__tdl/');
+}
+
+/** The words of a page, with its headings. */
+export function markdownOf(html: string): string {
+  return html
+    .replaceAll(/<(script|style)\b.*?<\/\1\s*>/gis, '')
+    .replaceAll(
+      /<h([1-6])\b[^>]*>(.*?)<\/h\1\s*>/gis,
+      (_, level: string, text: string) => `\n${'#'.repeat(Number(level))} ${text}\n`,
+    )
+    .replaceAll(/<\/(?:p|div|section|li)\s*>/gi, '\n\n')
+    .replaceAll(/<[^>]*>/g, '')
+    .replaceAll(/\n{3,}/g, '\n\n')
+    .trim();
+}

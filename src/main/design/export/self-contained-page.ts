@@ -1,0 +1,138 @@
+import { dirname, join, resolve } from 'node:path';
+import { mimeTypeForPath } from '../../../lib/formats/mime-types.ts';
+import { CANVAS_STYLES } from '../canvas/canvas-styles.ts';
+import { designTweaksRuntimeScript, screenCanvasScript } from '../canvas/reserved-files.ts';
+import type { BoundedFolder } from './bounded-folder.ts';
+
+const MAX_IMPORT_DEPTH = 8;
+const REMOTE = /^(?:https?:|\/\/|file:|javascript:)/i;
+/** They need no file. */
+const INLINE = /^(?:data:|#)/;
+
+/** Puts the styles, scripts, pictures and fonts of a page into its text. */
+export class SelfContainedPage {
+  readonly #folder: BoundedFolder;
+  /** Absolute. */
+  readonly #page: string;
+
+  constructor(folder: BoundedFolder, entry: string) {
+    this.#folder = folder;
+    this.#page = join(folder.root, entry);
+  }
+
+  async render(): Promise<string> {
+    const source = await this.#folder.readText(this.#page);
+    if (/\bdata-tdl-canvas\b/.test(source))
+      throw new Error('A Screen Canvas needs ZIP export to preserve its framed screens');
+    let html = await replaceAll(source, /<link\b[^>]*>/gi, ([tag]) => this.#inlineLink(tag));
+    html = await replaceAll(html, /(<script\b[^>]*>)(.*?)<\/script\s*>/gis, ([element, tag = '']) =>
+      this.#inlineScript(element, tag),
+    );
+    html = await replaceAll(
+      html,
+      /<style\b[^>]*>(.*?)<\/style\s*>/gis,
+      async ([, css = '']) => `<style>${await this.#inlineStyles(css, this.#page)}</style>`,
+    );
+    html = await replaceAll(html, /<(?:img|source|video|audio|input)\b[^>]*>/gi, ([tag]) => this.#inlineMedia(tag));
+    html = await replaceAll(
+      html,
+      /(\bstyle\s*=\s*)(?:"([^"\n]*)"|'([^'\n]*)')/gi,
+      async ([, start = '', double, single = '']) => {
+        const [quote, entity] = double === undefined ? ["'", '&#39;'] : ['"', '&quot;'];
+        const css = await this.#inlineStyles(double ?? single, this.#page);
+        return start + quote + css.replaceAll(quote, entity) + quote;
+      },
+    );
+    if (/<iframe\b/i.test(html)) throw new Error('Frames require ZIP export to preserve their pages');
+    return html;
+  }
+
+  async #inlineLink(tag: string): Promise<string> {
+    const href = attributeOf(tag, 'href');
+    if (attributeOf(tag, 'rel')?.toLowerCase() !== 'stylesheet' || href === undefined) return tag;
+    const css = href === '/__tdl/canvas.css' ? CANVAS_STYLES : await this.#stylesheet(href, this.#page, 0);
+    const media = attributeOf(tag, 'media');
+    return `<style>${closedWithin(media ? `@media ${media} {\n${css}\n}` : css, 'style')}</style>`;
+  }
+
+  async #inlineScript(element: string, tag: string): Promise<string> {
+    const source = attributeOf(tag, 'src');
+    if (source === undefined) return element;
+    if (attributeOf(tag, 'type') === 'module')
+      throw new Error('Module scripts require ZIP export to preserve their imports');
+    const reserved = { '/__tdl/canvas.js': screenCanvasScript, '/__tdl/tweaks.js': designTweaksRuntimeScript }[source];
+    const script = reserved ? await reserved() : await this.#folder.readText(this.#locate(source, this.#page));
+    const text = /\bdefer\b/i.test(tag)
+      ? `document.addEventListener('DOMContentLoaded', () => {\n${script}\n}, { once: true });`
+      : script;
+    return `<script>${closedWithin(text, 'script')}</script>`;
+  }
+
+  async #inlineMedia(tag: string): Promise<string> {
+    if (attributeOf(tag, 'srcset') !== undefined) throw new Error('Responsive srcset assets require ZIP export');
+    let inlined = tag;
+    for (const name of ['src', 'poster']) {
+      const value = attributeOf(tag, name);
+      if (value === undefined || INLINE.test(value)) continue;
+      const data = await this.#dataUrl(value, this.#page);
+      inlined = inlined.replace(value, () => data);
+    }
+    return inlined;
+  }
+
+  async #stylesheet(reference: string, from: string, depth: number): Promise<string> {
+    const path = this.#locate(reference, from);
+    return this.#inlineStyles(await this.#folder.readText(path), path, depth);
+  }
+
+  async #inlineStyles(css: string, from: string, depth = 0): Promise<string> {
+    if (depth > MAX_IMPORT_DEPTH) throw new Error('Stylesheet imports are cyclic or too deep');
+    const whole = await replaceAll(
+      css,
+      /@import\s+(?:url\(\s*)?(?:"([^"]*)"|'([^']*)')\s*\)?\s*;/gi,
+      ([, double, single = '']) => this.#stylesheet(double ?? single, from, depth + 1),
+    );
+    if (/@import\s/i.test(whole)) throw new Error('Unsupported stylesheet import; inline it before exporting');
+    return replaceAll(whole, /url\(([^)]*)\)/gi, async ([match, raw = '']) => {
+      const reference = raw.trim().replace(/^(["'])(.*)\1$/s, '$2');
+      return INLINE.test(reference) ? match : `url("${await this.#dataUrl(reference, from)}")`;
+    });
+  }
+
+  async #dataUrl(reference: string, from: string): Promise<string> {
+    const path = this.#locate(reference, from);
+    const type = mimeTypeForPath(path).replace(/;.*/, '');
+    return `data:${type};base64,${(await this.#folder.read(path)).toString('base64')}`;
+  }
+
+  #locate(reference: string, from: string): string {
+    if (REMOTE.test(reference)) throw new Error(`Export needs a local asset: ${reference}`);
+    const path = decodeURIComponent(reference.replace(/[?#].*/s, ''));
+    return path.startsWith('/') ? join(this.#folder.root, path) : resolve(dirname(from), path);
+  }
+}
+
+/** The first one of the name, and only a quoted value. */
+function attributeOf(tag: string, name: string): string | undefined {
+  const [, double, single] = new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i').exec(tag) ?? [];
+  return double ?? single;
+}
+
+/** The element ends at its own closing tag, and at none in its text. */
+function closedWithin(text: string, element: 'style' | 'script'): string {
+  return text.replaceAll(new RegExp(`</(${element})`, 'gi'), String.raw`<\/$1`);
+}
+
+async function replaceAll(
+  text: string,
+  pattern: RegExp,
+  replace: (match: RegExpExecArray) => Promise<string>,
+): Promise<string> {
+  const parts: string[] = [];
+  let end = 0;
+  for (const match of text.matchAll(pattern)) {
+    parts.push(text.slice(end, match.index), await replace(match));
+    end = match.index + match[0].length;
+  }
+  return parts.join('') + text.slice(end);
+}

@@ -1,0 +1,206 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { DESIGN_CRAFTS } from '../../lib/design/crafts.ts';
+import { designAssignmentIdFromLabel } from '../../lib/design/experts.ts';
+import { isValidMediaModel } from '../../lib/media-models.ts';
+import {
+  DESIGN_ASSIGNMENT_OUTPUTS,
+  type AgentModelSelection,
+  type DesignAssignment,
+  type DesignAssignmentOutput,
+} from '../../lib/types/app-config.ts';
+import { ModelChoice, useCatalogs } from '../settings/model-choice.tsx';
+import { SectionHead, Setting } from '../settings/setting.tsx';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Segments } from '../ui/segments.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { modelOf } from './experts-card.tsx';
+
+const MAX_EXPERTS = 12;
+const CRAFTS = DESIGN_ASSIGNMENT_OUTPUTS.map((value) => ({ value, label: DESIGN_CRAFTS[value].label }));
+
+/** Which model does which work. Of several for one craft the first is asked first. */
+export function ExpertSettings({ assignments }: { assignments: readonly DesignAssignment[] }) {
+  const { settings, notices } = useWorkspace();
+  const catalogs = useCatalogs();
+  const [edited, setEdited] = useState<DesignAssignment | 'new' | null>(null);
+  const change = (next: DesignAssignment[]): Promise<boolean> => settings.change({ design: { assignments: next } });
+  const remove = async (expert: DesignAssignment) => {
+    const place = assignments.indexOf(expert);
+    if (!(await change(assignments.toSpliced(place, 1)))) return;
+    const restore = () => {
+      const now = settings.config.get()?.design.assignments ?? [];
+      return change(now.toSpliced(place, 0, expert));
+    };
+    notices.add({
+      kind: 'info',
+      message: `The expert “${expert.label}” is removed.`,
+      action: { label: 'Bring it back', run: () => void restore() },
+    });
+  };
+  const putFirst = (expert: DesignAssignment) =>
+    void change([expert, ...assignments.filter((each) => each !== expert)]);
+  const isBehind = (expert: DesignAssignment): boolean =>
+    assignments.find(({ produces = 'text' }) => produces === (expert.produces ?? 'text')) !== expert;
+
+  return (
+    <>
+      <SectionHead title="Experts">
+        <button
+          type="button"
+          className="quiet"
+          disabled={assignments.length >= MAX_EXPERTS}
+          onClick={() => setEdited('new')}
+        >
+          <Plus className="i" />
+          Add an expert
+        </button>
+      </SectionHead>
+      {assignments.length === 0 && (
+        <StateLine mark="todo">
+          An expert is a model that does one craft of a design or video, such as its texts or pictures. Without one, the
+          agent of the thread does the work with its own tools.
+        </StateLine>
+      )}
+      {assignments.map((expert) => (
+        <Setting
+          key={expert.id}
+          name={expert.label}
+          note={`${DESIGN_CRAFTS[expert.produces ?? 'text'].label}, ${modelOf(expert, catalogs)}`}
+        >
+          <span className="do">
+            {isBehind(expert) && (
+              <button
+                type="button"
+                className="quiet"
+                aria-label={`Ask ${expert.label} first`}
+                onClick={() => putFirst(expert)}
+              >
+                Ask first
+              </button>
+            )}
+            <button
+              type="button"
+              className="quiet"
+              aria-label={`Remove ${expert.label}`}
+              onClick={() => void remove(expert)}
+            >
+              Remove
+            </button>
+            <button
+              type="button"
+              className="plain"
+              aria-label={`Change ${expert.label}`}
+              onClick={() => setEdited(expert)}
+            >
+              Change
+            </button>
+          </span>
+        </Setting>
+      ))}
+      {edited && (
+        <ExpertDialog
+          expert={edited === 'new' ? undefined : edited}
+          taken={assignments.map(({ id }) => id)}
+          onSave={(expert) =>
+            change(
+              edited === 'new'
+                ? [...assignments, expert]
+                : assignments.map((each) => (each.id === expert.id ? expert : each)),
+            )
+          }
+          onClose={() => setEdited(null)}
+        />
+      )}
+    </>
+  );
+}
+
+function ExpertDialog({
+  expert,
+  taken,
+  onSave,
+  onClose,
+}: {
+  expert: DesignAssignment | undefined;
+  taken: readonly string[];
+  onSave: (expert: DesignAssignment) => Promise<boolean>;
+  onClose: () => void;
+}) {
+  const [label, setLabel] = useState(expert?.label ?? '');
+  const [produces, setProduces] = useState<DesignAssignmentOutput>(expert?.produces ?? 'text');
+  const [selection, setSelection] = useState<AgentModelSelection | undefined>(expert?.selection);
+  const [mediaModel, setMediaModel] = useState(expert?.mediaModel ?? '');
+  const [instructions, setInstructions] = useState(expert?.instructions ?? '');
+  const isText = produces === 'text';
+  const craft = DESIGN_CRAFTS[produces];
+  const submit = async () =>
+    onSave({
+      id: expert?.id ?? handleFor(label, taken),
+      label: label.trim(),
+      ...(instructions.trim() && { instructions }),
+      ...(isText ? selection && { selection } : { produces, mediaModel }),
+    });
+  return (
+    <FormDialog
+      title={expert ? `Change ${expert.label}` : 'Add an expert'}
+      confirm={expert ? 'Save' : 'Add'}
+      ready={label.trim() !== '' && (isText ? selection !== undefined : isValidMediaModel(mediaModel))}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <label className="line">
+        Name
+        <input
+          className="field"
+          autoFocus
+          maxLength={60}
+          placeholder="Headlines"
+          value={label}
+          onChange={(event) => setLabel(event.target.value)}
+        />
+      </label>
+      <div className="line">
+        Craft
+        <Segments label="Craft" choices={CRAFTS} value={produces} onChange={setProduces} />
+      </div>
+      <p className="fact">{craft.description}</p>
+      {isText ? (
+        <div className="line">
+          Model
+          <ModelChoice label="Model of the expert" none="Choose a model" value={selection} onChange={setSelection} />
+        </div>
+      ) : (
+        <label className="line">
+          Model
+          <input
+            className="field"
+            spellCheck={false}
+            placeholder="owner/name, or the address of its page"
+            value={mediaModel}
+            onChange={(event) => setMediaModel(event.target.value)}
+          />
+        </label>
+      )}
+      <label className="line">
+        Guidance
+        <textarea
+          className="field"
+          rows={3}
+          maxLength={2_000}
+          placeholder="Stands before everything it is asked"
+          value={instructions}
+          onChange={(event) => setInstructions(event.target.value)}
+        />
+      </label>
+    </FormDialog>
+  );
+}
+
+function handleFor(label: string, taken: readonly string[]): string {
+  const plain = designAssignmentIdFromLabel(label).slice(0, 40).replace(/-$/, '') || 'expert';
+  let handle = plain;
+  for (let count = 2; taken.includes(handle); count += 1) handle = `${plain}-${count}`;
+  return handle;
+}

@@ -1,0 +1,192 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  compositionRenderReadyScript,
+  compositionTransportCommandScript,
+  compositionTransportScript,
+  compositionTransportStateScript,
+} from '../src/lib/design/composition-scripts.ts';
+import type { DesignExportFormat } from '../src/lib/types/design.ts';
+import { withHiddenPage } from '../src/main/browser/views/hidden-page.ts';
+import { DirectoryPreviewService } from '../src/main/design/directory-preview-service.ts';
+import { DesignExporter } from '../src/main/design/export/design-export.ts';
+import { DesignReferences } from '../src/main/design/preview/design-reference.ts';
+import { ScreenStateDiscovery } from '../src/main/design/preview/state-discovery.ts';
+import type { Web } from '../src/shell/index.ts';
+import { startChromium, type Subject } from './shell-subjects.ts';
+import { WebSite } from './support/web-site.ts';
+
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+const root = mkdtempSync(join(tmpdir(), 'design-pages-'));
+const previews = new DirectoryPreviewService();
+let subject: Subject;
+let web: Web;
+let exporter: DesignExporter;
+
+function write(folder: string, files: Record<string, string | Buffer>): void {
+  for (const [name, content] of Object.entries(files)) {
+    const path = join(root, folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, content);
+  }
+}
+
+const run = async (directory: string, format: DesignExportFormat, entry: string | null = null): Promise<string[]> => {
+  const answer = await exporter.exportDesign({ projectRoot: root, directory, entry, format, defaultRoot: 'designs' });
+  expect(readdirSync(join(root, answer.directory), { recursive: true })).toEqual(expect.arrayContaining(answer.files));
+  return answer.files.map((file) => join(root, answer.directory, file));
+};
+
+beforeAll(async () => {
+  subject = await startChromium();
+  await subject.shell.app.start();
+  web = await subject.shell.openWeb({ folder: join(root, 'profiles'), dialogs: subject.shell.dialogs });
+  exporter = new DesignExporter({ previews, web: async () => web, pageTimeoutMs: 8_000 });
+  write('designs/shop', {
+    'index.html': `<link rel="stylesheet" href="look/main.css"><script src="a.js" defer></script>
+      <h1>Fresh bread</h1><p>Baked at night</p><img src="dot.png" alt="">
+      <button aria-haspopup="menu" id="more">More</button><button id="plain">Plain</button>
+      <span id="a">Open</span><span id="b">hours</span><div hidden><button aria-expanded="false">Hidden</button></div>
+      <button aria-expanded="false" aria-labelledby="a b"></button><button aria-expanded="true">Shown</button>`,
+    'about.html': '<h1>About us</h1><iframe src="index.html"></iframe>',
+    'look/main.css': '@import "base.css"; h1 { background: url(../dot.png) }',
+    'look/base.css': 'body { color: teal }',
+    'a.js': 'document.title = "</script>"',
+    'dot.png': Buffer.from(DOT, 'base64'),
+    'canvas.json': '{}',
+  });
+});
+afterAll(async () => {
+  await web.close();
+  await subject.stop();
+  await previews.dispose();
+  rmSync(root, { recursive: true, force: true });
+});
+
+test('exports open in other programs', async () => {
+  const [archive = ''] = await run('designs/shop', 'zip');
+  const names = execFileSync('unzip', ['-Z1', archive], { encoding: 'utf8' }).trim().split('\n');
+  expect(names).toEqual(expect.arrayContaining(['index.html', 'about.html', 'look/base.css', '__tdl/canvas.js']));
+  expect(execFileSync('unzip', ['-p', archive, 'dot.png'])).toEqual(Buffer.from(DOT, 'base64'));
+  const [one = ''] = await run('designs/shop', 'zip', 'about.html');
+  const kept = execFileSync('unzip', ['-Z1', one], { encoding: 'utf8' });
+  expect([kept.includes('about.html'), kept.includes('index.html'), kept.includes('a.js')]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+
+  const pages = await run('designs/shop', 'pdf');
+  expect(pages.map((path) => path.split('/').at(-1))).toEqual(['index.pdf', 'about.pdf']);
+  expect(execFileSync('pdftotext', [pages[0] ?? '', '-'], { encoding: 'utf8' })).toContain('Baked at night');
+
+  const [html = ''] = await run('designs/shop', 'html', 'index.html');
+  const shown = await withHiddenPage(web, 'reader', { width: 800, height: 600 }, async (view) => {
+    // From a folder that holds nothing else.
+    await view.navigation.load(pathToFileURL(html).href);
+    return view.mainFrame.evaluate(`({
+      title: document.title,
+      color: getComputedStyle(document.body).color,
+      picture: document.querySelector('img').naturalWidth,
+      background: getComputedStyle(document.querySelector('h1')).backgroundImage.slice(0, 27),
+    })`);
+  });
+  expect(shown).toEqual({
+    title: '</script>',
+    color: 'rgb(0, 128, 128)',
+    picture: 1,
+    background: 'url("data:image/png;base64,',
+  });
+  const [markdown = ''] = await run('designs/shop', 'markdown', 'index.html');
+  expect(readFileSync(markdown, 'utf8')).toMatch(/^# Fresh bread\n+\s*Baked at night/);
+});
+
+test('a design that cannot be exported says why, and the next one still can', async () => {
+  await expect(run('designs/shop', 'html')).rejects.toThrow('Frames require ZIP export to preserve their pages');
+  write('designs/loop', { 'index.html': '<script>for (;;);</script>' });
+  const stuck = run('designs/loop', 'pdf');
+  await expect(run('designs/shop', 'zip')).rejects.toThrow('Another design export is running.');
+  await expect(stuck).rejects.toThrow('PDF rendering timed out for index.html');
+  for (const [page, message] of [
+    [
+      '<link rel="stylesheet" href="https://cdn.example/a.css">',
+      'Export needs a local asset: https://cdn.example/a.css',
+    ],
+    ['<script type="module" src="a.js"></script>', 'Module scripts require ZIP export'],
+    ['<img srcset="a.png 2x">', 'Responsive srcset assets require ZIP export'],
+    ['<link rel="stylesheet" href="self.css">', 'Stylesheet imports are cyclic or too deep'],
+    ['<img src="out.png">', 'Export asset escapes the design folder'],
+  ]) {
+    write('designs/odd', { 'index.html': page ?? '', 'self.css': '@import "self.css";' });
+    rmSync(join(root, 'designs/odd/out.png'), { force: true });
+    symlinkSync('../shop/dot.png', join(root, 'designs/odd/out.png'));
+    await expect(run('designs/odd', 'html')).rejects.toThrow(message);
+  }
+  mkdirSync(join(root, 'designs/empty'));
+  await expect(run('designs/empty', 'pdf')).rejects.toThrow('This design has no screens to export');
+});
+
+test('the controls by which a screen opens something are found without a click', async () => {
+  const states = new ScreenStateDiscovery({ previews, web: async () => web });
+  expect(await states.discover(join(root, 'designs/shop'), [{ entry: 'index.html' }, { entry: 'gone.html' }])).toEqual([
+    { entry: 'index.html', click: 'button#more', title: 'More' },
+    { entry: 'index.html', click: expect.stringContaining('button:nth-of-type'), title: 'Open hours' },
+  ]);
+});
+
+test('the look of a public page is measured, and nothing else is loaded', async () => {
+  using site = await WebSite.serve({
+    '/': '<title>Acme</title><header><img src=/logo.png alt=Acme></header><h1 style="color:rgb(1,2,3)">Hello</h1>',
+    '/slow': () => {},
+  });
+  const references = new DesignReferences(async () => web, 3_000);
+  expect(await references.extractDesignReference(site.origin)).toMatchObject({
+    title: 'Acme',
+    palette: expect.arrayContaining([{ color: 'rgb(1, 2, 3)', weight: expect.any(Number) }]),
+    components: [{ tag: 'h1', text: 'Hello' }],
+    logos: [{ alt: 'Acme' }],
+  });
+  await expect(references.extractDesignReference('file:///etc/passwd')).rejects.toThrow('HTTP or HTTPS URL');
+  await expect(references.extractDesignReference(`${site.origin}/slow`)).rejects.toThrow('measurement timed out');
+});
+
+test('the app holds the clock of a composition that would play itself', async () => {
+  write('videos/film', {
+    'index.html': `<canvas></canvas><script>
+      globalThis.drawn = [];
+      globalThis.tdlRenderFrame = async second => { drawn.push(second); if (second === 3) throw new Error('No third second'); };
+      const draw = globalThis.tdlRenderFrame, began = performance.now();
+      const play = () => { draw((performance.now() - began) / 1000); requestAnimationFrame(play); };
+      play();
+    </script>`,
+  });
+  const { url } = await previews.open(join(root, 'videos/film'));
+  await withHiddenPage(web, 'film', { width: 640, height: 360 }, async (view) => {
+    const page = (script: string): Promise<unknown> => view.mainFrame.evaluate(script);
+    await view.navigation.load(`${url}index.html`);
+    expect(await page(compositionRenderReadyScript())).toBe(true);
+    expect(await page(compositionTransportStateScript())).toBeNull();
+    expect(await page(compositionTransportScript({ duration: 4, fps: 10, autoplay: false }))).toEqual({
+      installed: true,
+    });
+    expect(await page(compositionTransportCommandScript('freeze', 2.5))).toMatchObject({
+      time: 2.5,
+      playing: false,
+      error: null,
+    });
+    await page('__tdlTransport.settle()');
+    await page('new Promise(resolve => setTimeout(resolve, 300))');
+    // The page's own loop draws no more.
+    expect(await page('drawn.at(-1)')).toBe(2.5);
+    expect(await page(compositionTransportCommandScript('freeze', 3))).toMatchObject({ error: 'No third second' });
+    await page(compositionTransportCommandScript('rate', 4));
+    await page(compositionTransportCommandScript('seek', 3.5));
+    expect(await page(compositionTransportCommandScript('play'))).toMatchObject({ playing: true, rate: 4 });
+    await expect.poll(() => page(compositionTransportStateScript())).toMatchObject({ time: 4, playing: false });
+    expect(await page('drawn.at(-1)')).toBe(4);
+  });
+});
