@@ -143,7 +143,7 @@ test('the look of a public page is measured, and nothing else is loaded', async 
     '/': '<title>Acme</title><header><img src=/logo.png alt=Acme></header><h1 style="color:rgb(1,2,3)">Hello</h1>',
     '/slow': () => {},
   });
-  const references = new DesignReferences(async () => web, 3_000);
+  const references = new DesignReferences(async () => web);
   expect(await references.extractDesignReference(site.origin)).toMatchObject({
     title: 'Acme',
     palette: expect.arrayContaining([{ color: 'rgb(1, 2, 3)', weight: expect.any(Number) }]),
@@ -151,7 +151,8 @@ test('the look of a public page is measured, and nothing else is loaded', async 
     logos: [{ alt: 'Acme' }],
   });
   await expect(references.extractDesignReference('file:///etc/passwd')).rejects.toThrow('HTTP or HTTPS URL');
-  await expect(references.extractDesignReference(`${site.origin}/slow`)).rejects.toThrow('measurement timed out');
+  const hurried = new DesignReferences(async () => web, 1_000);
+  await expect(hurried.extractDesignReference(`${site.origin}/slow`)).rejects.toThrow('measurement timed out');
 });
 
 test('the app holds the clock of a composition that would play itself', async () => {

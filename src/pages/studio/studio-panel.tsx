@@ -1,6 +1,7 @@
 import { Ellipsis, LayoutGrid } from 'lucide-react';
 import { useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
+import { ExpertsSwitch } from '../design-settings/experts-switch.tsx';
 import type { DockProps } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu } from '../ui/menu.tsx';
@@ -28,6 +29,7 @@ export function StudioPanel({ thread }: DockProps) {
   const { items, kind, defaultDirectory, current } = answer.value;
   const designs = items.filter(({ missing }) => !missing);
   const chosen = designs.find(({ directory }) => directory === (picked ?? current?.directory)) ?? designs[0];
+  const experts = <ExpertsSwitch thread={thread} />;
   if (!chosen)
     return (
       <div className="studio-panel">
@@ -35,6 +37,7 @@ export function StudioPanel({ thread }: DockProps) {
           {kind === 'video' ? 'No video yet.' : 'No design yet.'} Ask the agent for screens, with @tdl-design in your
           message. They are kept in {defaultDirectory}.
         </StateLine>
+        {experts}
       </div>
     );
   return (
@@ -46,6 +49,7 @@ export function StudioPanel({ thread }: DockProps) {
         items={designs}
         onPick={setPicked}
       />
+      {experts}
     </div>
   );
 }
