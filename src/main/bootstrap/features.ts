@@ -44,21 +44,23 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
     it.installBrowser(core, extensions && [extensions]),
   );
   if (localAi) await install('search', import('../search/install.ts'), (it) => it.installSearch(core, localAi));
-  await install('design studio', import('../design/install.ts'), (it) => it.installDesign(core, utilities, browser));
   await install('late handlers', import('../handlers/install.ts'), (it) => it.installLateHandlers(core));
   await install('usage pings', import('../usage-pings/install.ts'), (it) => it.installUsagePings(core));
   const language = await install('language servers', import('../language/install.ts'), (it) =>
     it.installLanguage(core),
   );
-  await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core));
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   const memory = await install('memory', import('../memory/install.ts'), (it) => it.installMemory(core, utilities));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core, memory?.usage));
   await install('follow-ups', import('../follow-ups/install.ts'), (it) => it.installFollowUps(core, utilities));
   await install('assistants', import('../assistants/install.ts'), (it) => it.installAssistants(core, utilities));
-  await install('planning', import('../planning/install.ts'), (it) =>
+  const planning = await install('planning', import('../planning/install.ts'), (it) =>
     it.installPlanning(core, utilities, memory?.memory, notifications),
   );
+  const design = await install('design studio', import('../design/install.ts'), (it) =>
+    it.installDesign(core, utilities, browser, planning),
+  );
+  await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core, design?.workRoots));
   await install('Vantles', import('../vantles/install.ts'), (it) => it.installVantles(core));
   const features: InstalledFeatures = { language, terminals };
   if (utilities) {

@@ -1,12 +1,16 @@
+import { APP_DESIGN_UTILITY_ID } from '../../lib/app-utility-ids.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
+import { NO_TAB_MARK } from '../browser/configuration/tab-marks.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
+import type { StartedPlanning } from '../planning/planning.ts';
+import { ExpertSettingsRepo } from './experts/expert-settings-repo.ts';
 import { WorkRootStore } from './roots/work-roots.ts';
-import type { Studio } from './studio.ts';
+import type { StartedStudio } from './studio.ts';
 
 export interface Design {
-  studio: FirstUse<Studio>;
+  studio: FirstUse<StartedStudio>;
   workRoots: WorkRootStore;
 }
 
@@ -15,15 +19,45 @@ export function installDesign(
   core: Core,
   utilities: Utilities | undefined,
   browser: FirstUse<BrowserService> | undefined,
+  planning: FirstUse<StartedPlanning> | undefined,
 ): Design {
-  const workRoots = new WorkRootStore(core.database);
+  const { database, hooks, chatEngine, directoryPreviews } = core;
+  const workRoots = new WorkRootStore(database);
   core.onStart('foundations', 'save folders of designs', () => workRoots.load());
   const studio = core.atFirstUse('design studio', ['design:', 'experts:', 'mediaGeneration:'], async () =>
-    (await import('./studio.ts')).startStudio({ core, utilities, browser, workRoots }),
+    (await import('./studio.ts')).startStudio({ core, utilities, browser, planning, workRoots }),
   );
-  core.chatEngine.state.deliverWithWorkPathNotices = async (delivery) => {
+
+  directoryPreviews.changed.add((origin) => browser?.loaded?.design.surfaces.reloadPreviewOrigin(origin));
+  void browser?.whenLoaded.then(({ marks, hooks: { tabCreated }, design: { frames } }) => {
+    frames.workRoot = async (projectId, threadId) =>
+      (await (await studio.get()).places.authoredWorkRoot({ projectId, threadId })).path;
+    marks.recogniser = async (projectId, threadId, url) =>
+      URL.parse(url)?.hostname === '127.0.0.1'
+        ? (await studio.get()).work.sessions.observeShownFolder(projectId, threadId, url)
+        : NO_TAB_MARK;
+    // A tab of the last run shows an address at which nothing is served any more. Once it is again, the page reloads.
+    tabCreated.add(({ projectId, threadId, view }) =>
+      view.navigation.onFailed(({ url }) => void marks.recogniser?.(projectId, threadId, url).catch(() => undefined)),
+    );
+  });
+
+  chatEngine.state.authoredWorkRoots = (projectId) => workRoots.currentWorkRoots(projectId);
+  chatEngine.state.authoredWorkInstruction = async (session) => (await studio.get()).sessions.instructionFor(session);
+  chatEngine.state.deliverWithWorkPathNotices = async (delivery) => {
     const { deliverWithWorkPathNotices } = await import('./records/work-path-notices.ts');
-    await deliverWithWorkPathNotices(core.database, delivery);
+    await deliverWithWorkPathNotices(database, delivery);
   };
+  utilities?.gateway.serveUtility(APP_DESIGN_UTILITY_ID, {
+    needsNoActivation: true,
+    capability: async (turn) => (await studio.get()).sessions.describeDesign(turn),
+    invoke: async (turn, _utility, operation, input) => (await studio.get()).sessions.runDesign(turn, operation, input),
+  });
+
+  hooks.threadDeleted.add((_projectId, threadId) => new ExpertSettingsRepo(database).deleteThread(threadId));
+  hooks.projectDeleted.add(async (projectId) => (await studio.get()).work.forgetProject(projectId));
+  core.onStart('upkeep', 'histories of designs', async () => {
+    if (database.get('SELECT 1 FROM design_history_heads LIMIT 1')) await (await studio.get()).history.reconcile();
+  });
   return { studio, workRoots };
 }

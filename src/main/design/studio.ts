@@ -1,13 +1,22 @@
+import type { Web } from '../../shell/index.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
+import type { StartedPlanning } from '../planning/planning.ts';
+import { ExpertSettingsService } from './experts/expert-settings-service.ts';
+import { DesignExporter } from './export/design-export.ts';
 import { WorkGroupRepo } from './groups/work-group-repo.ts';
 import { DesignHistoryService } from './history/design-history-service.ts';
+import type { MediaGenerationService } from './media/media-generation-service.ts';
+import { startMedia } from './media/start-media.ts';
+import { ScreenStateDiscovery } from './preview/state-discovery.ts';
 import { DesignRepo } from './records/design-repo.ts';
 import { WorkFolderRegistry } from './roots/work-folder-registry.ts';
 import { WorkPlaces } from './roots/work-places.ts';
 import type { WorkRootStore } from './roots/work-roots.ts';
+import { startWork, type Work } from './service/start-work.ts';
+import { type Sessions, startSessions } from './sessions/start-sessions.ts';
 
 /** What every subject of the studio is started with. */
 export interface Studio {
@@ -16,6 +25,8 @@ export interface Studio {
   readonly utilities: Utilities | undefined;
   /** The window's browser; null while there is no window. */
   readonly browser: () => Promise<BrowserService | null>;
+  /** For pages that nobody sees; see `withHiddenPage`. */
+  readonly web: () => Promise<Web>;
   /** Where a project saves its work: `workRoots.currentWorkRoot(kind, projectId)`. */
   readonly workRoots: WorkRootStore;
   /** Finds a folder or file by any name for it: `places.find({ projectId, threadId }, kind, directory)`. */
@@ -24,23 +35,62 @@ export interface Studio {
   readonly designs: DesignRepo;
   readonly workGroups: WorkGroupRepo;
   readonly history: DesignHistoryService;
+  readonly exporter: DesignExporter;
+  readonly states: ScreenStateDiscovery;
+  /** Which models a thread may hand work to: `experts.effectiveFor(threadId)`. */
+  readonly experts: ExpertSettingsService;
+  readonly generation: MediaGenerationService;
+  /** Filled by the video studio. */
+  readonly compositions: { open?: OpenComposition };
 }
+
+export interface StartedStudio extends Studio {
+  readonly work: Work;
+  readonly sessions: Sessions;
+}
+
+/** Serves a film and shows it: in the board's own view, or in the thread's tab. */
+export type OpenComposition = (request: {
+  projectId: string;
+  threadId: string;
+  /** Holds the folder, which `directory` names relative to it. */
+  projectPath: string;
+  directory: string;
+  display: string;
+  defaultRoot: string;
+  entry: string | null;
+  attention: 'focus' | 'background';
+  reveal: boolean;
+  mode: 'board' | 'thread';
+}) => Promise<{ entry: string | null; url: string; tabId: string | null }>;
 
 export interface StudioParts {
   core: Core;
   utilities: Utilities | undefined;
   browser: FirstUse<BrowserService> | undefined;
+  planning: FirstUse<StartedPlanning> | undefined;
   workRoots: WorkRootStore;
 }
 
 /** Each subject has its folder and adds itself here with one line: `start<Subject>(studio)`, which serves its channels. */
-export async function startStudio({ core, utilities, browser, workRoots }: StudioParts): Promise<Studio> {
-  const { configRoot, database, scopeManager, scopeRoots } = core;
+export async function startStudio({
+  core,
+  utilities,
+  browser,
+  planning,
+  workRoots,
+}: StudioParts): Promise<StartedStudio> {
+  const { configRoot, database, scopeManager, scopeRoots, storage, threadManager, directoryPreviews: previews } = core;
   await workRoots.load();
+  const web = async (): Promise<Web> => {
+    if (!browser) throw new Error('The browser is not available');
+    return (await browser.get()).web;
+  };
   const studio: Studio = {
     core,
     utilities,
     browser: async () => (core.mainWindow() ? ((await browser?.get()) ?? null) : null),
+    web,
     workRoots,
     places: new WorkPlaces({
       configRoot,
@@ -53,6 +103,17 @@ export async function startStudio({ core, utilities, browser, workRoots }: Studi
     designs: new DesignRepo(database, workRoots),
     workGroups: new WorkGroupRepo(database),
     history: new DesignHistoryService(database, configRoot),
+    exporter: new DesignExporter({ previews, web }),
+    states: new ScreenStateDiscovery({ previews, web }),
+    experts: new ExpertSettingsService({
+      database,
+      config: () => storage.getConfig(),
+      sessionKind: (threadId) => threadManager.findThread(threadId)?.authoredWorkKind ?? null,
+    }),
+    generation: startMedia(core),
+    compositions: {},
   };
-  return studio;
+  studio.experts.registerIpc(core.ipc);
+  const work = await startWork(studio);
+  return { ...studio, work, sessions: startSessions(studio, work, planning) };
 }

@@ -1,15 +1,9 @@
 import { normalize } from 'node:path/posix';
+import { DEFAULT_WORK_ROOTS } from '../../lib/design/work-roots.ts';
 import type { TdlCleanupCategory } from '../../lib/types/app-config.ts';
+import type { WorkRoots } from '../../lib/types/design.ts';
 
 export const TDL_FOLDER = '.tdl';
-
-/** Where a project's designs and videos are kept, relative to the project. */
-export interface WorkRoots {
-  design: string;
-  video: string;
-}
-
-export const DEFAULT_WORK_ROOTS: WorkRoots = { design: '.tdl/designs', video: '.tdl/videos' };
 
 /** The folders of a category, relative to the workspace. */
 export function tdlCleanupCategoryPaths(category: TdlCleanupCategory, roots: WorkRoots): string[] {

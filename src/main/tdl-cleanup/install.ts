@@ -2,11 +2,12 @@ import { getScopeRootPath } from '../base/config-files.ts';
 import type { Core } from '../core/core.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
+import type { WorkRootStore } from '../design/roots/work-roots.ts';
 import { registerTdlCleanupHandlers } from './tdl-cleanup-handlers.ts';
 import { TdlCleanupService } from './tdl-cleanup-service.ts';
 
 /** Clears old files out of the scratch folders. */
-export function installTdlCleanup(core: Core): void {
+export function installTdlCleanup(core: Core, workRoots: WorkRootStore | undefined): void {
   const { configRoot, storage, database, chatEngine, scopeManager, worktreeHealth, instances } = core;
   const projects = new ProjectRepo(database);
   const threads = new ThreadRepo(database);
@@ -16,6 +17,7 @@ export function installTdlCleanup(core: Core): void {
     isIncumbentInstance: () => instances.isIncumbentInstance(),
     projectExists: async (projectId) => (await projects.getViaWorker(projectId)) !== undefined,
     projectIds: () => projects.listIdsViaWorker(),
+    ...(workRoots && { workRoots }),
     places: {
       configRoot,
       listProjects: () => projects.listViaWorker(),

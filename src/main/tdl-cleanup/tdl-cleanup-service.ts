@@ -1,7 +1,9 @@
+import { DEFAULT_WORK_ROOTS } from '../../lib/design/work-roots.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/project.ts';
 import type { AppConfig, TdlCleanupCategory } from '../../lib/types/app-config.ts';
 import type { Row, SqlValue, WorkerQueryResult } from '../../lib/types/database.ts';
+import type { WorkRoots } from '../../lib/types/design.ts';
 import type {
   TdlCleanupExclusion,
   TdlCleanupOrigin,
@@ -15,14 +17,7 @@ import { isRecord } from '../../lib/validation.ts';
 import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
-import {
-  ALWAYS_KEPT,
-  DEFAULT_WORK_ROOTS,
-  isCoveredBy,
-  tdlCleanupCategoryPaths,
-  tdlRelativePath,
-  type WorkRoots,
-} from './cleanup-paths.ts';
+import { ALWAYS_KEPT, isCoveredBy, tdlCleanupCategoryPaths, tdlRelativePath } from './cleanup-paths.ts';
 import { type CleanupPlaces, type CleanupTarget, listTdlCleanupTargets, type Mount } from './cleanup-targets.ts';
 import { sweepScratchFolder } from './scratch-sweep.ts';
 
@@ -53,7 +48,12 @@ export interface TdlCleanupDependencies {
   projectExists(projectId: string): Promise<boolean>;
   projectIds(): Promise<string[]>;
   /** Where projects keep their designs and videos, or once did. */
-  protectedWorkRoots?(): readonly WorkRoots[];
+  workRoots?: {
+    /** Fails while that is not known, and nothing is cleared then. */
+    protectedWorkRoots(): readonly WorkRoots[];
+    /** A project whose places can't be read. */
+    isUnreadable(projectId: string): boolean;
+  };
   onProgress?(progress: TdlCleanupProgress): void;
   onStateChanged?(state: TdlCleanupState): void;
   onSweepComplete?(): Promise<void>;
@@ -267,7 +267,10 @@ export class TdlCleanupService {
     const protectedEverywhere = this.#categoryPaths(categories);
     const works = await this.#authoredWork(categories);
     const exclusions = await this.#pruneAndListExclusions();
-    const targets = await listTdlCleanupTargets(places);
+    const keepsWork = categories.includes('designs') || categories.includes('videos');
+    const targets = (await listTdlCleanupTargets(places)).filter(
+      ({ mounts }) => !keepsWork || !mounts.some(({ projectId }) => this.#deps.workRoots?.isUnreadable(projectId)),
+    );
     run.targetsTotal = targets.length;
     run.isSweeping = targets.length > 0;
     this.#publish(run, true);
@@ -313,7 +316,7 @@ export class TdlCleanupService {
   }
 
   #categoryPaths(categories: readonly TdlCleanupCategory[]): string[] {
-    const roots = this.#deps.protectedWorkRoots?.() ?? [DEFAULT_WORK_ROOTS];
+    const roots = this.#deps.workRoots?.protectedWorkRoots() ?? [DEFAULT_WORK_ROOTS];
     const paths = roots.flatMap((root) => categories.flatMap((category) => tdlCleanupCategoryPaths(category, root)));
     return [...new Set(paths.map(tdlRelativePath).filter((path) => path !== undefined))];
   }

@@ -1,9 +1,10 @@
 import { bareToolName } from '../../lib/conversation/tool-names.ts';
-import { ORCHESTRATION_TAG, UTILITY_TAG } from '../../lib/gateway/message-tags.ts';
+import { DESIGN_TAG, ORCHESTRATION_TAG, UTILITY_TAG } from '../../lib/gateway/message-tags.ts';
 import type { Feature } from '../feature.ts';
 import { later } from '../ui/later.tsx';
 
 const TAGS = [
+  { tag: DESIGN_TAG, where: 'Design screens that you see at once' },
   { tag: UTILITY_TAG, where: 'Let the agent install skills and servers' },
   { tag: ORCHESTRATION_TAG, where: 'Let the agent steer the app' },
 ];

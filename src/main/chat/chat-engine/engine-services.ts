@@ -9,7 +9,7 @@ import type { Project } from '../../../lib/types/project.ts';
 import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { PowerState, ThreadProcess } from '../../../lib/types/task-manager.ts';
-import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type { AuthoredWorkKind, Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { CostStatus, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
 import type { HarnessManifestService } from '../../agents/harness-manifest-service.ts';
 import type { AppProcess, ProcessResources } from '../../drivers/agent-process-service.ts';
@@ -230,6 +230,15 @@ export interface WorkPathDelivery {
   recordTransport(text: string): Promise<void>;
 }
 
+/** A turn of a thread in which the user, or the agent, has begun to design or to film. */
+export interface AuthoredWorkSession {
+  projectId: string;
+  threadId: string;
+  kind: AuthoredWorkKind;
+  /** `start` on the turn that the user opened it with. */
+  state: 'start' | 'continue';
+}
+
 /** The two protocols of OpenCode, which an update can change while the app runs. */
 export interface OpenCodeProtocols {
   isV2Installed(): boolean;
@@ -297,6 +306,10 @@ export interface EngineServices extends CardServices {
   capabilityDiscovery?: CapabilityDiscovery;
   promptAssembler?: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
   deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;
+  /** What a turn is told of its design or video session. */
+  authoredWorkInstruction?: (session: AuthoredWorkSession) => Promise<string>;
+  /** Where a project's designs and films lie, by kind. */
+  authoredWorkRoots?: (projectId: string) => Readonly<Record<AuthoredWorkKind, string>>;
   /** A notice that opens the side chat when it is clicked. */
   notifyTemporaryChat?: (
     thread: Thread,

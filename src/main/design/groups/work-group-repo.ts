@@ -67,7 +67,7 @@ export class WorkGroupRepo {
   }
 
   /** At the end of the board. */
-  create(projectId: string, kind: AuthoredWorkKind, name: string): WorkGroupBoard {
+  create(projectId: string, kind: AuthoredWorkKind, name: unknown): WorkGroupBoard {
     const checked = requireGroupName(name);
     this.#refuseDuplicate(projectId, kind, checked);
     return this.#change(projectId, kind, (now) => {
@@ -86,7 +86,7 @@ export class WorkGroupRepo {
     });
   }
 
-  rename(projectId: string, groupId: string, name: string): WorkGroupBoard {
+  rename(projectId: string, groupId: string, name: unknown): WorkGroupBoard {
     const checked = requireGroupName(name);
     const { kind } = this.#requireGroup(projectId, groupId);
     this.#refuseDuplicate(projectId, kind, checked, groupId);

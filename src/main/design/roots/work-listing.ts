@@ -6,7 +6,7 @@ import type { WorkFolderEntry } from '../../../lib/types/design.ts';
 import { ASSISTANT_SPACE_ID, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { isInside } from '../../base/contained-path.ts';
 import type { Database } from '../../database/database.ts';
-import type { WorkFolderRegistry } from './work-folder-registry.ts';
+import type { Studio } from '../studio.ts';
 import {
   FOLDERS_AT_ONCE,
   holdsWorkOfKind,
@@ -14,27 +14,18 @@ import {
   newestFirst,
   readWorkFolder,
 } from './work-folders.ts';
-import type { AuthoredWorkScope, WorkOwner, WorkPlaces } from './work-places.ts';
-import type { WorkRootStore } from './work-roots.ts';
-
-export interface WorkListingDependencies {
-  database: Database;
-  places: WorkPlaces;
-  workRoots: WorkRootStore;
-  registry: WorkFolderRegistry;
-}
+import type { AuthoredWorkScope, WorkOwner } from './work-places.ts';
 
 /** Every folder of one kind that a project or a conversation holds, in all its places, the newest first. */
 export async function listAuthoredWork(
-  deps: WorkListingDependencies,
+  { core: { database }, places, workRoots, registry }: Pick<Studio, 'core' | 'places' | 'workRoots' | 'registry'>,
   owner: WorkOwner,
   kind: AuthoredWorkKind,
 ): Promise<WorkFolderEntry[]> {
-  const { places, workRoots, registry } = deps;
   const [first, ...others] = await places.authoredWorkRoots(owner);
   if (!first) return [];
   const listed = first.appOwned
-    ? await listConversationWorkFolders(deps.database, owner, first, kind)
+    ? await listConversationWorkFolders(database, owner, first, kind)
     : await registry.list(owner.projectId, first.path, kind);
   const root = workRoots.currentWorkRoot(kind, owner.projectId);
   const elsewhere = await Promise.all(

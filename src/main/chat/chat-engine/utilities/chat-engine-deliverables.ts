@@ -78,7 +78,8 @@ export class ChatEngineDeliverables extends EngineUnit {
   async publishCitedEntries(record: SessionRecord, report: FiledReport | null = null): Promise<void> {
     const paths = this.#delivered.get(record.sessionId)?.citedPaths.splice(0) ?? [];
     try {
-      const entries = (await resolveCitedEntries(record.projectPath, paths)).map((entry) => ({
+      const workRoots = this.host.state.authoredWorkRoots?.(record.projectId);
+      const entries = (await resolveCitedEntries(record.projectPath, paths, workRoots)).map((entry) => ({
         ...entry,
         file: resolve(record.projectPath, entry.path),
       }));

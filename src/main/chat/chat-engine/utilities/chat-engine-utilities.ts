@@ -1,8 +1,16 @@
 import { PROCESS_TOOL_NAMES } from '../../../../lib/gateway/gateway-tools.ts';
-import { hasTag, ORCHESTRATION_TAG, UTILITY_TAG } from '../../../../lib/gateway/message-tags.ts';
+import {
+  DESIGN_TAG,
+  hasTag,
+  opensSession,
+  ORCHESTRATION_TAG,
+  UTILITY_TAG,
+  VIDEO_TAG,
+} from '../../../../lib/gateway/message-tags.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
+import type { TagSession } from '../../../../lib/gateway/gateway-tools.ts';
 import { isOrchestrationChildThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
 import type { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
 import type { BudgetContext, TurnUtility } from '../../../utilities/utility-orchestration-service/turn-state.ts';
@@ -12,6 +20,7 @@ import type {
 } from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
 import type { UtilityRuntimeService } from '../../../utilities/utility-runtime-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import type { AuthoredWorkSession } from '../engine-services.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { turnAccess } from '../turns/turn-access.ts';
 import { nativeCapabilitiesFor } from './native-utilities.ts';
@@ -30,6 +39,8 @@ export interface UtilityTurn {
 
 export interface UtilityTurnRecord extends UtilityTurn {
   gateway: GatewayTurnHandle;
+  /** What the thread designs or films. */
+  authoredWork: readonly AuthoredWorkSession[];
   runtime?: PreparedUtilityRuntime;
   /** The one cleanup of this record, which every caller waits for. */
   cleanupPromise?: Promise<void>;
@@ -87,7 +98,8 @@ export class ChatEngineUtilities extends EngineUnit {
       if (record.cleanupPromise) await runtime.cleanup();
       else await driver.applyPreparedUtilityRuntime(projectPath, runtime, sessionId);
     }
-    return [callsDirectly ? gateway.directInstructions : gateway.instructions, overlay.instructions]
+    const sessions = await Promise.all(record.authoredWork.map((session) => this.#instructionFor(session)));
+    return [callsDirectly ? gateway.directInstructions : gateway.instructions, overlay.instructions, ...sessions]
       .filter(Boolean)
       .join('\n\n');
   }
@@ -164,7 +176,11 @@ export class ChatEngineUtilities extends EngineUnit {
       attributeReinjectedResult: (attribution) =>
         recordReinjectedUtilityResult(host, threadId, settings, budgetContext, attribution),
     });
-    const record: UtilityTurnRecord = { ...turn, gateway };
+    const authoredWork = (['design', 'video'] as const).flatMap((kind) => {
+      const state = grants[`${kind}Session`];
+      return state === 'off' ? [] : [{ projectId, threadId, kind, state }];
+    });
+    const record: UtilityTurnRecord = { ...turn, gateway, authoredWork };
     this.#turns.set(sessionId, record);
     await Promise.all([
       driver.publishUtilityGatewayEndpoint?.(projectPath, sessionId, gateway.directEndpoint),
@@ -187,14 +203,32 @@ export class ChatEngineUtilities extends EngineUnit {
     const lastWith = (tag: string): number => typed.findLastIndex(({ content }) => hasTag(content, tag));
     if (lastWith(UTILITY_TAG) >= 0) this.#managingThreads.add(id);
     const called = lastWith(ORCHESTRATION_TAG);
+    const sessionOf = (last: number, isRecorded: boolean): TagSession => {
+      if (last >= 0 && last === typed.length - 1) return 'start';
+      return last >= 0 || isRecorded ? 'continue' : 'off';
+    };
+    const opened = (tag: typeof DESIGN_TAG | typeof VIDEO_TAG): number =>
+      typed.findLastIndex(({ content }) => opensSession(content, tag));
     return {
       allowManagement: this.#managingThreads.has(id),
       // A thread that works for another one plans nothing with the user.
       artifactTools: !usesThreadWorkspaceMount(projectId) && !isOrchestrationChildThread(thread),
       orchestrationSession: called < 0 ? 'off' : called === typed.length - 1 ? 'start' : 'continue',
+      designSession: sessionOf(opened(DESIGN_TAG), thread.authoredWorkKind === 'design'),
+      videoSession: sessionOf(opened(VIDEO_TAG), thread.authoredWorkKind === 'video'),
       ...assistant?.grants,
       utilities: assistant?.utilities ?? [],
     } as const;
+  }
+
+  /** A turn goes on without these words rather than not at all. */
+  async #instructionFor(session: AuthoredWorkSession): Promise<string> {
+    try {
+      return (await this.host.state.authoredWorkInstruction?.(session)) ?? '';
+    } catch (error) {
+      this.host.log.error('A turn starts without word of its design session:', error);
+      return '';
+    }
   }
 
   /** The harness loses the endpoint before the turn behind it ends, so it is never offered a stale token. */

@@ -1,0 +1,168 @@
+import { toPosixPath } from '../../../lib/path-text.ts';
+import type { PageHistory, WorkHistory } from '../../../lib/types/design.ts';
+import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
+import { validateBoundedString } from '../../../lib/validation.ts';
+import type { DesignHistoryTarget } from '../history/design-history-service.ts';
+import { type HistorySummary, resolveDesignRevisionId, summarizeDesignHistory } from '../history/history-summary.ts';
+import type { AuthoredWorkPlacement } from '../roots/work-places.ts';
+import type { Studio } from '../studio.ts';
+import { workPath } from './input.ts';
+import type { WorkSessions } from './work-sessions.ts';
+
+type Input = Readonly<Record<string, unknown>>;
+
+interface Restored {
+  directory: string;
+  restored: { revision: number | null; revisionId: string; page?: string };
+  history: HistorySummary;
+}
+
+/** The name under which a folder's history is kept. Many conversations have a folder of one name, each in a place of its own. */
+export function historyFolderOf({ root, absolute, display }: AuthoredWorkPlacement): string {
+  return root.appOwned ? toPosixPath(absolute) : display;
+}
+
+/** The history of a thread's folders, for its boards and its agent. One operation of a project at a time. */
+export class HistoryOperations {
+  readonly #studio: Studio;
+  readonly #sessions: WorkSessions;
+
+  constructor(studio: Studio, sessions: WorkSessions) {
+    this.#studio = studio;
+    this.#sessions = sessions;
+  }
+
+  history(projectId: string, threadId: string, directory: string): Promise<WorkHistory> {
+    return this.#on(projectId, threadId, directory, (target) => this.#studio.history.state(target, 'user'));
+  }
+
+  pageHistory(projectId: string, threadId: string, directory: string, path: string): Promise<PageHistory> {
+    return this.#on(projectId, threadId, directory, (target) => this.#studio.history.pageState(target, path));
+  }
+
+  historyRestore(projectId: string, threadId: string, directory: string, revisionId: string): Promise<WorkHistory> {
+    return this.#on(projectId, threadId, directory, async (target) =>
+      this.#changed(target, await this.#studio.history.restore(target, revisionId)),
+    );
+  }
+
+  historyRestoreFile(
+    projectId: string,
+    threadId: string,
+    directory: string,
+    path: string,
+    revisionId: string,
+  ): Promise<{ history: WorkHistory; page: PageHistory }> {
+    return this.#on(projectId, threadId, directory, async (target) =>
+      this.#changed(target, await this.#studio.history.restoreFile(target, revisionId, path)),
+    );
+  }
+
+  /** An agent has finished a step of a screen. */
+  async checkpoint(
+    projectId: string,
+    threadId: string,
+    input: Input,
+    kind: AuthoredWorkKind,
+  ): Promise<Record<string, unknown>> {
+    const entry = workPath(input['entry'], 'entry');
+    const named = workPath(input['directory'], 'directory');
+    const label = validateBoundedString(input['label'], 'checkpoint label', 1, 160);
+    return this.#on(
+      projectId,
+      threadId,
+      named,
+      async (target) => {
+        const { directory } = target;
+        const { gitBacked, cursorId } = await this.#studio.history.checkpoint(target, entry, label);
+        await this.#sessions.recordPreview({ projectId, threadId, directory, entry, kind });
+        const answer = { directory, entry, label, revisionId: cursorId, checkpointed: !gitBacked, gitBacked };
+        return this.#changed(target, answer);
+      },
+      kind,
+    );
+  }
+
+  /** What an agent reads before it goes back. */
+  async historyCapability(projectId: string, threadId: string, input: Input): Promise<HistorySummary> {
+    const page = optionalPage(input);
+    return this.#on(projectId, threadId, await this.#directoryOf(threadId, input), async (target) => {
+      const state = await this.#studio.history.state(target, 'agent');
+      if (page === undefined) return summarizeDesignHistory(state);
+      return summarizeDesignHistory(state, await this.#studio.history.pageState(target, page));
+    });
+  }
+
+  async restoreCapability(projectId: string, threadId: string, input: Input): Promise<Restored> {
+    const page = optionalPage(input);
+    return this.#on(projectId, threadId, await this.#directoryOf(threadId, input), async (target) => {
+      const { history } = this.#studio;
+      const { directory } = target;
+      const state = await history.state(target, 'agent');
+      if (state.gitBacked)
+        throw new Error(
+          'Git already tracks this folder, so the app keeps no timeline to rewind. Read and rewind this folder with Git.',
+        );
+      const revisionId = resolveDesignRevisionId(state.revisions, input['revision']);
+      if (revisionId === undefined)
+        throw new Error(
+          `No revision named "${textOf(input['revision'])}" in ${directory}. Call the history operation for this folder to read the points it holds, then pass one revision number or revisionId.`,
+        );
+      const revision = state.revisions.find(({ id }) => id === revisionId)?.sequence ?? null;
+      const result = page
+        ? await history.restoreFile(target, revisionId, page)
+        : { history: await history.restore(target, revisionId), page: undefined };
+      return this.#changed(target, {
+        directory,
+        restored: { revision, revisionId, ...(page && { page }) },
+        history: summarizeDesignHistory(result.history, result.page),
+      });
+    });
+  }
+
+  async #on<T>(
+    projectId: string,
+    threadId: string,
+    directory: string,
+    action: (target: DesignHistoryTarget) => Promise<T>,
+    kind?: AuthoredWorkKind,
+  ): Promise<T> {
+    return this.#studio.registry.withLock(projectId, async () => {
+      const place = await this.#sessions.place(
+        { projectId, threadId },
+        kind ?? (await this.#sessions.resolveKind(threadId)),
+        directory,
+      );
+      return action({
+        projectId,
+        projectPath: place.root.path,
+        folder: historyFolderOf(place),
+        directory: place.display,
+        absolute: place.absolute,
+        gitMode: place.root.gitMode,
+      });
+    });
+  }
+
+  #changed<T>({ projectId, directory }: DesignHistoryTarget, result: T): T {
+    this.#studio.core.broadcast('design:historyChanged', projectId, directory);
+    return result;
+  }
+
+  async #directoryOf(threadId: string, input: Input): Promise<string> {
+    const named = input['directory'];
+    if (typeof named === 'string' && named.trim() !== '') return workPath(named, 'directory');
+    const current = await this.#studio.designs.forThreadViaWorker(threadId);
+    if (!current) throw new Error('This thread has shown no folder yet. Name the folder whose history you mean.');
+    return current.directory;
+  }
+}
+
+function optionalPage(input: Input): string | undefined {
+  const page = input['page'];
+  return page === undefined || page === null || page === '' ? undefined : workPath(page, 'page');
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+}

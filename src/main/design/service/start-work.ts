@@ -1,0 +1,49 @@
+import { DesignPictures } from '../pictures/design-pictures.ts';
+import { PagePhotographer } from '../pictures/page-photographer.ts';
+import { ScreenBoardService } from '../board/screen-board-service.ts';
+import type { Studio } from '../studio.ts';
+import { serveBoards } from './board-handlers.ts';
+import { HistoryOperations } from './history-operations.ts';
+import { PreviewTargetRegistry } from './preview-target-registry.ts';
+import { serveWork } from './work-handlers.ts';
+import { WorkMoves } from './work-moves.ts';
+import { WorkSessions } from './work-sessions.ts';
+
+/** What pages, agents and the browser ask of designs and films. */
+export interface Work {
+  readonly sessions: WorkSessions;
+  readonly histories: HistoryOperations;
+  readonly moves: WorkMoves;
+  readonly pictures: DesignPictures;
+  forgetProject(projectId: string): void;
+}
+
+export async function startWork(studio: Studio): Promise<Work> {
+  const { core, workRoots, designs, workGroups, history } = studio;
+  const targets = new PreviewTargetRegistry(core.storage);
+  await targets.load();
+  const photographer = new PagePhotographer(studio.web);
+  const sessions = new WorkSessions(studio, targets);
+  const work: Work = {
+    sessions,
+    histories: new HistoryOperations(studio, sessions),
+    moves: new WorkMoves(studio, targets),
+    pictures: new DesignPictures({ previews: core.directoryPreviews, photographer, discovery: studio.states }),
+    forgetProject(projectId) {
+      workRoots.forgetProjectWorkRoots(projectId);
+      designs.deleteProject(projectId);
+      workGroups.deleteProject(projectId);
+      history.forgetProject(projectId);
+      targets.forgetProject(projectId);
+    },
+  };
+  serveWork(studio, work);
+  serveBoards(
+    core.ipc,
+    workGroups,
+    new ScreenBoardService(core.storage, (...change) => core.broadcast('design:screenBoardChanged', ...change)),
+    (board) => core.broadcast('design:workGroupsChanged', board.projectId, board.kind, board.updatedAt),
+  );
+  core.onQuit('services', 'design previews', () => targets.flush());
+  return work;
+}

@@ -1,0 +1,191 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
+import type { Core } from '../../core/core.ts';
+import { testDatabase } from '../../database/test-database.ts';
+import { ThreadManager } from '../../engines/thread-manager.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
+import { DirectoryPreviewService } from '../directory-preview-service.ts';
+import { WorkGroupRepo } from '../groups/work-group-repo.ts';
+import { DesignHistoryService } from '../history/design-history-service.ts';
+import { DesignRepo } from '../records/design-repo.ts';
+import { deliverWithWorkPathNotices } from '../records/work-path-notices.ts';
+import { WorkFolderRegistry } from '../roots/work-folder-registry.ts';
+import { WorkPlaces } from '../roots/work-places.ts';
+import { WorkRootStore } from '../roots/work-roots.ts';
+import type { Studio } from '../studio.ts';
+import { HistoryOperations } from './history-operations.ts';
+import { PreviewTargetRegistry } from './preview-target-registry.ts';
+import { WorkMoves } from './work-moves.ts';
+import { WorkSessions } from './work-sessions.ts';
+
+/** The studio's services over a real database and disk, without a window. */
+async function start() {
+  const home = mkdtempSync(join(tmpdir(), 'studio-'));
+  const configRoot = join(home, 'config');
+  vi.stubEnv('RERORUV_CONFIG_ROOT', configRoot);
+  const database = await testDatabase();
+  for (const [id, path] of [
+    ['shop', join(home, 'shop')],
+    [INBOX_PROJECT_ID, ''],
+  ] as const)
+    database.run(
+      "INSERT INTO projects (id, name, path, source, thread_limit, created_at, updated_at) VALUES (?, ?, ?, 'local', 9, 0, 0)",
+      id,
+      id,
+      path,
+    );
+  const log = { dev: () => {}, info: () => {}, error: () => {} };
+  const threadManager = new ThreadManager(database, { configRoot, log });
+  for (const [projectId, id] of [
+    ['shop', 'thread'],
+    [INBOX_PROJECT_ID, 'one'],
+    [INBOX_PROJECT_ID, 'two'],
+  ] as const)
+    await threadManager.createThread({ id, projectId, providerId: 'x', title: id });
+  const workRoots = new WorkRootStore(database);
+  await workRoots.load();
+  const storage = new StorageEngine({ root: configRoot });
+  const directoryPreviews = new DirectoryPreviewService();
+  const broadcast = vi.fn<Core['broadcast']>();
+  const studio = {
+    core: { database, storage, threadManager, directoryPreviews, broadcast },
+    browser: async () => null,
+    workRoots,
+    places: new WorkPlaces({
+      configRoot,
+      database,
+      workRoots,
+      getBoard: async () => ({ buckets: [] }) as never,
+      resolveScopeFolder: async () => null,
+    }),
+    registry: new WorkFolderRegistry(database, workRoots),
+    designs: new DesignRepo(database, workRoots),
+    workGroups: new WorkGroupRepo(database),
+    history: new DesignHistoryService(database, configRoot),
+    compositions: {},
+  } as unknown as Studio;
+  const targets = new PreviewTargetRegistry(storage);
+  const sessions = new WorkSessions(studio, targets);
+  const write = (path: string, text: string): void => {
+    mkdirSync(dirname(join(home, path)), { recursive: true });
+    writeFileSync(join(home, path), text);
+  };
+  return {
+    home,
+    studio,
+    sessions,
+    write,
+    read: (path: string) => readFileSync(join(home, path), 'utf8'),
+    histories: new HistoryOperations(studio, sessions),
+    moves: new WorkMoves(studio, targets),
+    /** What the thread's agent is given for the user's words. */
+    async heard(text: string): Promise<string> {
+      let given = '';
+      const deliver = async (sent: string): Promise<void> => void (given = sent);
+      await deliverWithWorkPathNotices(database, { projectId: 'shop', threadId: 'thread', text, deliver });
+      return given;
+    },
+    async [Symbol.asyncDispose]() {
+      await directoryPreviews.dispose();
+      await targets.flush();
+      await database.close();
+      rmSync(home, { recursive: true });
+      vi.unstubAllEnvs();
+    },
+  };
+}
+
+test('designs of one name in two chats have a history each', async () => {
+  await using it = await start();
+  const { histories } = it;
+  const page = (chat: string): string => `config/chats-cwd/${chat}/.tdl/designs/home/index.html`;
+  const directory = '.tdl/designs/home';
+  for (const text of ['first', 'second']) {
+    for (const chat of ['one', 'two']) {
+      it.write(page(chat), `${text} of ${chat}`);
+      await histories.history(INBOX_PROJECT_ID, chat, directory);
+    }
+  }
+  const { revisions } = await histories.history(INBOX_PROJECT_ID, 'one', directory);
+  expect(revisions).toHaveLength(2);
+  await histories.historyRestore(INBOX_PROJECT_ID, 'one', directory, revisions[0]?.id ?? '');
+  expect([it.read(page('one')), it.read(page('two'))]).toEqual(['first of one', 'second of two']);
+});
+
+test('a renamed design keeps its history, its group and its thread, whose agent is told once', async () => {
+  await using it = await start();
+  const { studio, sessions, histories, moves } = it;
+  const [from, to] = ['.tdl/designs/home', '.tdl/designs/landing'];
+  it.write(`shop/${from}/index.html`, 'first');
+  await sessions.recordPreview({
+    projectId: 'shop',
+    threadId: 'thread',
+    directory: from,
+    entry: 'index.html',
+    kind: 'design',
+  });
+  await histories.history('shop', 'thread', from);
+  const group = studio.workGroups.create('shop', 'design', 'Public').groups[0]?.id ?? null;
+  studio.workGroups.move('shop', 'design', [{ directory: from, groupId: group }]);
+  const served = await studio.core.directoryPreviews.open(join(it.home, 'shop', from));
+
+  const owner = { projectId: 'shop', threadId: 'thread' };
+  const details = { directory: from, kind: 'design' } as const;
+  await expect(moves.updateWorkDetails(owner, { ...details, name: '../out' })).rejects.toThrow('A folder needs a name');
+  await expect(moves.updateWorkDetails(owner, { ...details, folder: '../..' })).rejects.toThrow('inside the project');
+  await expect(moves.updateWorkDetails(owner, { ...details, name: 'landing' })).resolves.toEqual({
+    directory: to,
+    moves: [{ from, to }],
+  });
+
+  expect(await (await fetch(`${served.url}index.html`)).text()).toBe('first');
+  expect((await histories.history('shop', 'thread', from)).directory).toBe(to);
+  expect((await histories.history('shop', 'thread', to)).revisions).toHaveLength(1);
+  expect(studio.workGroups.state('shop', 'design').members).toMatchObject([{ directory: to, groupId: group }]);
+  expect(await sessions.stateFor('shop', 'thread')).toMatchObject({
+    active: true,
+    current: { directory: to },
+    items: [{ directory: to, creatorThreadId: 'thread', missing: false }],
+  });
+  expect(await it.heard('Go on')).toMatch(/"\.tdl\/designs\/home" -> "\.tdl\/designs\/landing"[^]*\nGo on$/);
+  expect(await it.heard('And on')).toBe('And on');
+
+  // New work under the old name is work of its own.
+  it.write(`shop/${from}/index.html`, 'another');
+  const listed = (await sessions.projectWork('shop')).design.map(({ directory }) => directory);
+  expect(listed.toSorted()).toEqual([from, to]);
+  expect((await histories.history('shop', 'thread', from)).directory).toBe(from);
+});
+
+test('work moves along with its save folder, and former folders stay protected and known', async () => {
+  await using it = await start();
+  const { studio, sessions, moves } = it;
+  const owner = { projectId: 'shop', threadId: 'thread' };
+  for (const name of ['home', 'shop']) it.write(`shop/.tdl/designs/${name}/index.html`, name);
+  const change = (saveFolder: string) =>
+    moves.updateWorkDetails(owner, { directory: '.tdl/designs/home', kind: 'design', saveFolder });
+  it.write('shop/site/shop', 'in the way');
+  await expect(change('site')).rejects.toThrow('There is a folder or file named "site/shop" already');
+  expect(existsSync(join(it.home, 'shop/.tdl/designs/home'))).toBe(true);
+
+  await change('.tdl/screens');
+  const { design } = await sessions.projectWork('shop');
+  expect(design.map(({ directory }) => directory).toSorted()).toEqual(['.tdl/screens/home', '.tdl/screens/shop']);
+  await change('site/new');
+  expect(studio.workRoots.protectedWorkRoots().map((roots) => roots.design)).toEqual(
+    expect.arrayContaining(['.tdl/designs', '.tdl/screens', 'site/new']),
+  );
+  const again = new WorkRootStore(studio.core.database);
+  expect(() => again.protectedWorkRoots()).toThrow('are not known');
+  await again.load();
+  expect(again.projectWorkRootPaths('shop', 'design')).toEqual(['site/new', '.tdl/designs', '.tdl/screens']);
+
+  rmSync(join(it.home, 'shop/site/new/home'), { recursive: true });
+  const missing = (await sessions.projectWork('shop')).design.find((entry) => entry.missing);
+  expect(missing?.directory).toBe('site/new/home');
+  await studio.registry.removeMissing('shop', join(it.home, 'shop'), 'site/new/home');
+  expect((await sessions.projectWork('shop')).design).toHaveLength(1);
+});
