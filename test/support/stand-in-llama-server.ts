@@ -31,14 +31,29 @@ if (!model.startsWith('GGUF') || model.includes('broken')) {
 
 const tokensOf = (text: string) => text.split(/\s+/).filter(Boolean);
 
+/** Cleans a transcript as its lessons say, and learns one lesson from any correction. */
+function edit(request: string): string {
+  const { transcript, lessons = [] } = JSON.parse(request.slice(request.indexOf('{'))) as {
+    transcript?: string;
+    lessons?: { rule: string }[];
+  };
+  if (transcript === undefined) return '{"lessons":[{"kind":"style","instruction":"Shout.","examples":[]}]}';
+  const text = transcript.replaceAll(/\bum,? /g, '');
+  return lessons.some(({ rule }) => rule === 'Shout.') ? text.toUpperCase() : text;
+}
+
 function answer(
   path: string | undefined,
-  body: { content?: string; input?: string[] },
+  body: { content?: string; input?: string[]; messages?: { role: string; content: string }[] },
 ): [status: number, body: object] {
   if (path === '/health') return [200, { status: 'ok' }];
   if (path === '/props') return [200, { model_path: values.model }];
   if (path === '/v1/models') return [200, { data: [{ id: values.model }] }];
   if (path === '/tokenize') return [200, { tokens: tokensOf(body.content ?? '') }];
+  if (path === '/v1/chat/completions') {
+    const said = edit(body.messages?.at(-1)?.content ?? '');
+    return [200, { choices: [{ message: { content: `<think>Let me see.</think>\n${said}` } }] }];
+  }
   const input = body.input ?? [];
   const failed = (status: number, message: string): [number, object] => [status, { error: { code: status, message } }];
   if (model.includes('no pooling') && values.pooling === undefined)

@@ -22,7 +22,7 @@ export function speakable(text: string): string {
       .replaceAll(/\S+/g, (word) =>
         /[/@]/.test(word) ? word : word.replaceAll(/(?<=\p{L})[-\u{2010}\u{2011}_](?=\p{L})/gu, ' '),
       )
-      .replaceAll(/\s+(?=[,.;:!?](?:\s|$))/g, '')
+      .replaceAll(/\s+(?=[,.;:!?]+(?:\s|$))/g, '')
       .replaceAll(/(?<=\p{L})([,;])(?=\p{L})/gu, '$1 ')
       .replaceAll(/,\s*(?=[,.;:!?])/g, '')
       .replaceAll(/\s+/g, ' ')

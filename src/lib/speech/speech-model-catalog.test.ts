@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import shipped from '../../main/speech/model-catalog.json' with { type: 'json' };
+import shipped from './model-catalog.json' with { type: 'json' };
 import { parseSpeechModelCatalog } from './speech-model-catalog.ts';
 
 const change = (edit: (catalog: typeof shipped) => void): unknown => {

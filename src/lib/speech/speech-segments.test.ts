@@ -36,8 +36,8 @@ test('an answer is read by what a reader sees of it, without its code', () => {
 });
 
 test('long texts are cut at sentences, then at clauses, then between words', () => {
-  const sentence = `${'word '.repeat(30).trim()}.`;
-  const clauses = `${'a long clause of words '.repeat(10).trim()}, ${'and another one '.repeat(12).trim()}.`;
+  const sentence = `Now ${'word '.repeat(30).trim()}.`;
+  const clauses = `Then ${'a long clause of words '.repeat(10).trim()}, ${'and another one '.repeat(12).trim()}.`;
   const segments = normalizeSpeechMarkdown(`${sentence} ${sentence} ${clauses}\n${'x'.repeat(700)}`);
   expect(segments.every(({ text }) => text.length <= 300)).toBe(true);
   expect(segments[2]?.text.endsWith('words,')).toBe(true);

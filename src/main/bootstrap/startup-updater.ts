@@ -11,7 +11,7 @@ import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { markBackgroundRelaunch } from '../updates/background-relaunch.ts';
 import type { Updater } from '../updates/create-updater.ts';
-import type { InstallActivity } from '../updates/install-activity.ts';
+import type { DictationActivity, InstallActivity } from '../updates/install-activity.ts';
 import { type LocalAiDownload, localAiDownloadsInFlight } from '../updates/local-ai-downloads.ts';
 import type { UpdaterService } from '../updates/updater-service.ts';
 import type { BootstrapState } from './boot-state.ts';
@@ -37,6 +37,8 @@ interface UpdateFeatures {
   language?: { readonly hasOpenDocuments: boolean } | undefined;
   terminals?: { runningCommands(): RunningTerminalCommand[] } | undefined;
   market?: { scheduleSkillCheck(options: { explicit: boolean }): Promise<void> } | undefined;
+  /** Loaded at its first use. */
+  speech?: { readonly loaded: { readonly dictation: DictationActivity } | undefined } | undefined;
 }
 
 /** Starts the app's updater, which needs neither the database nor a page: it may be what mends them. */
@@ -145,6 +147,11 @@ export class StartupUpdater {
       activeSessionCount: () => (state.featuresReady || state.startupRecovery || state.startupServicesFailed ? 0 : 1),
     });
     activity.editorIsActive = () => this.#features.language?.hasOpenDocuments ?? false;
+    const dictation = (): DictationActivity | undefined => this.#features.speech?.loaded?.dictation;
+    activity.dictation = {
+      recording: () => dictation()?.recording() ?? 0,
+      transcribing: () => dictation()?.transcribing() ?? 0,
+    };
     activity.setLocalAiDownloadActivitySource({ inFlightDownloads: () => this.localAiDownloads() });
     service.checkCycleHook = async (explicit) => this.#features.market?.scheduleSkillCheck({ explicit });
     attach?.(activity);

@@ -1,4 +1,4 @@
-import type { AppConfig, UnloadOption } from '../../lib/types/app-config.ts';
+import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 
@@ -17,7 +17,6 @@ export interface SettingsFollowers {
     readonly backgroundEnabled: boolean;
     readonly wakeLeadMs: number;
   };
-  speechService?: { updateUnloadOptions(asr: UnloadOption, cleanup: UnloadOption, tts: UnloadOption): void };
 }
 
 interface SettingsStorage {
@@ -60,12 +59,6 @@ export async function applySettings(
     lifecycle?.wakeLeadMs ?? config.backgroundWakeLeadMs,
     config.maxBackgroundWakeHoldMs,
   );
-  if (patch.sound)
-    followers.speechService?.updateUnloadOptions(
-      patch.sound.asrUnload,
-      patch.sound.cleanupUnload,
-      patch.sound.ttsUnload,
-    );
   await followers.features?.run(config, patch);
 }
 

@@ -22,6 +22,7 @@ import {
   validatePlainFileName,
   validateSaveCopyInput,
 } from '../ipc/validation/save-request.ts';
+import { readAloudText } from './read-aloud-text.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 export interface FileHandlerContext {
@@ -106,6 +107,9 @@ export function registerFileHandlers(context: FileHandlerContext): void {
             attachment: { mime, url, filename: basename(url) },
           })) ?? null);
     }),
+  );
+  ipc.handle('speech:playgroundReadText', (_event, path) =>
+    readScoped(path, 'speech:playgroundReadText rejected or failed:', (file) => readAloudText(file, backgroundIo)),
   );
   ipc.handle('file:writeText', async (_event, path, content, revision) => {
     if (typeof revision !== 'string' || !REVISION.test(revision))

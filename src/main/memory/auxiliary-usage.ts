@@ -1,6 +1,9 @@
 import type { CostStatus, UsageEventFeature } from '../../lib/types/usage.ts';
 
 const MAX_RECORDS = 500;
+/** Lessons from dictation are no part of a turn. */
+type AuxiliaryFeature = UsageEventFeature | 'speech_lesson';
+
 const AUXILIARY_FEATURES = ['memory', 'title', 'search_nudge', 'speech_lesson'] as const;
 
 interface Measurement {
@@ -10,7 +13,7 @@ interface Measurement {
 }
 
 interface UsageRecord {
-  feature: UsageEventFeature;
+  feature: AuxiliaryFeature;
   inputTokens: number;
   inputChars: number;
   outputTokens: number;
@@ -33,7 +36,7 @@ export class AuxiliaryUsage {
   #records: UsageRecord[] = [];
 
   recordAuxiliaryUsage(
-    feature: UsageEventFeature,
+    feature: AuxiliaryFeature,
     inputTokens: number,
     inputChars: number,
     { outputTokens, costUsd = 0, costStatus }: Measurement = { outputTokens: 0, costStatus: 'unavailable' },

@@ -8,6 +8,7 @@ import {
 import type { ExtractedLesson, SpeechScope } from '../../lib/types/speech.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import type { AuxiliaryUsage } from '../memory/auxiliary-usage.ts';
 import { type GenerationPrompt, GenerationSession } from '../planning/generation/generation-session.ts';
 import { estimateTextTokens } from '../../lib/conversation/prompt-budget.ts';
 import type { ConversationSpeech } from './speech-context.ts';
@@ -29,9 +30,11 @@ interface Conversation {
  */
 export class ChatEngineSpeech implements ConversationSpeech {
   readonly #host: ChatEngine;
+  readonly #usage: Pick<AuxiliaryUsage, 'recordAuxiliaryUsage'> | undefined;
 
-  constructor(host: ChatEngine) {
+  constructor(host: ChatEngine, usage: Pick<AuxiliaryUsage, 'recordAuxiliaryUsage'> | undefined) {
     this.#host = host;
+    this.#usage = usage;
   }
 
   async cleanupSpeechTranscript({
@@ -98,7 +101,7 @@ export class ChatEngineSpeech implements ConversationSpeech {
       });
       answer = result.text;
     } finally {
-      this.#host.state.memoryService?.recordAuxiliaryUsage('speech_lesson', estimateTextTokens(prompt), prompt.length, {
+      this.#usage?.recordAuxiliaryUsage('speech_lesson', estimateTextTokens(prompt), prompt.length, {
         outputTokens: estimateTextTokens(answer ?? ''),
         costStatus: 'unavailable',
       });

@@ -95,8 +95,12 @@ export class Dictation {
     const shortfallMs = capturedMs === undefined ? 0 : durationMs - capturedMs;
     if (report.warning !== undefined || shortfallMs > NATIVE_CAPTURE_SHORTFALL_MS)
       Logger.error('Native voice recording captured less audio than it recorded.', {
-        ...{ attemptId, durationMs, capturedMs: capturedMs ?? null, shortfallMs },
-        ...{ warning: report.warning ?? null, engineRestarts: report.engineRestarts },
+        attemptId,
+        durationMs,
+        capturedMs: capturedMs ?? null,
+        shortfallMs,
+        warning: report.warning ?? null,
+        engineRestarts: report.engineRestarts,
       });
     this.#context.emit({ kind: 'capture', capture: { state: 'stopping', sessionId, attemptId } });
     return attempt;
@@ -114,7 +118,7 @@ export class Dictation {
 
   /** The page that recorded is gone. */
   async abandonOpenCaptures(message = 'The window closed during the recording.'): Promise<void> {
-    for (const sessionId of [...this.#openCaptures.keys()]) {
+    for (const sessionId of this.#openCaptures.keys()) {
       await this.failCapture(sessionId, message).catch((error: unknown) =>
         Logger.error('An abandoned recording could not be settled', error),
       );

@@ -7,9 +7,7 @@ import { normalizePastedPath } from '../../lib/search/pasted-path.ts';
 
 const MAX_PLAYGROUND_AUDIO_BYTES = 200 * 1024 * 1024;
 const MAX_MIME_TYPE_CHARS = 128;
-const PLAYGROUND_AUDIO_EXTENSIONS = new Set([
-  ...['.mp3', '.wav', '.webm', '.ogg', '.opus', '.flac', '.m4a', '.mp4', '.aac', '.caf', '.aiff'],
-]);
+const PLAYGROUND_AUDIO_EXTENSIONS = new Set('.mp3 .wav .webm .ogg .opus .flac .m4a .mp4 .aac .caf .aiff'.split(' '));
 const TOO_LARGE = 'Audio is too large (limit 200 MB).';
 
 interface PlaygroundAudio {

@@ -8,7 +8,7 @@ import type { SpeechEvent, SpeechModelArtifact } from '../../lib/types/speech.ts
 import { LocalAiRuntimeRegistry } from '../local-ai/llama/local-ai-runtime-registry.ts';
 import { SpawnedLlamaServer } from '../local-ai/llama/spawned-llama-server.ts';
 import { NativeSpeechCapture } from './capture/native-speech-capture.ts';
-import shippedCatalog from './model-catalog.json' with { type: 'json' };
+import shippedCatalog from '../../lib/speech/model-catalog.json' with { type: 'json' };
 import { LlamaServerSpeechBackend } from './runtimes/llama-server-speech-backend.ts';
 import type { SpeechBackend } from './speech-backend.ts';
 import type { ConversationSpeech } from './speech-context.ts';

@@ -6,6 +6,7 @@ import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { LocalAi } from '../local-ai/start-local-ai.ts';
+import type { AuxiliaryUsage } from '../memory/auxiliary-usage.ts';
 import { NativeSpeechCapture } from './capture/native-speech-capture.ts';
 import { ChatEngineSpeech } from './chat-engine-speech.ts';
 import { CoreMlSpeechBackend } from './engine/core-ml-speech-backend.ts';
@@ -13,12 +14,16 @@ import { MlxSpeechBackend } from './engine/mlx-speech-backend.ts';
 import { SherpaSpeechBackend } from './engine/sherpa-speech-backend.ts';
 import { SpeechArtifactDownloader } from './engine/speech-artifact-downloader.ts';
 import { SpeechEngineProvisioning } from './engine/speech-engine-provisioning.ts';
-import shippedCatalog from './model-catalog.json' with { type: 'json' };
+import shippedCatalog from '../../lib/speech/model-catalog.json' with { type: 'json' };
 import { LlamaServerSpeechBackend } from './runtimes/llama-server-speech-backend.ts';
 import { registerSpeechIpc } from './speech-handlers.ts';
 import { SpeechService } from './speech-service.ts';
 
-export async function startSpeech(core: Core, localAi: FirstUse<LocalAi>): Promise<SpeechService> {
+export async function startSpeech(
+  core: Core,
+  localAi: FirstUse<LocalAi>,
+  usage: AuxiliaryUsage | undefined,
+): Promise<SpeechService> {
   const { configRoot, ipc, shell, storage, hooks } = core;
   const workers = join(shell.app.paths.app, 'resources');
   const engines = new SpeechEngineProvisioning(join(workers, 'mlx-worker'), configRoot);
@@ -36,7 +41,7 @@ export async function startSpeech(core: Core, localAi: FirstUse<LocalAi>): Promi
       new LlamaServerSpeechBackend({ runtimes, program: async () => (await llama.status()).selectedPath }),
     ],
     native: new NativeSpeechCapture(),
-    conversation: new ChatEngineSpeech(core.chatEngine),
+    conversation: new ChatEngineSpeech(core.chatEngine, usage),
     historyLimit: async () => (await settings()).historyLimit,
     emit: (event) => sendToRenderer(core.mainWindow()?.contents, 'speech:event', event),
     downloads: ({ storage: files, models, emit }) =>

@@ -1,3 +1,4 @@
+import { normalizeVoiceRecordingShortcut } from '../../lib/speech/voice-shortcut.ts';
 import { DEFAULT_BROWSER_SEARCH_ENGINE_ID, sanitizeCustomSearchEngines } from '../../lib/browser-search-engines.ts';
 import {
   AGENT_ROLES,
@@ -122,7 +123,10 @@ function readSpeechSettings(stored: unknown): SpeechSettings {
     ...optional('remoteCleanupModelId', text(field(stored, 'remoteCleanupModelId'))),
     historyLimit: clamp(field(stored, 'historyLimit'), defaults.historyLimit, 1, 500),
     cues: overlay(defaults.cues, field(stored, 'cues')),
-    voiceRecordingShortcut: overlay(defaults.voiceRecordingShortcut, field(stored, 'voiceRecordingShortcut')),
+    voiceRecordingShortcut:
+      normalizeVoiceRecordingShortcut(
+        overlay(defaults.voiceRecordingShortcut, field(stored, 'voiceRecordingShortcut')),
+      ) ?? defaults.voiceRecordingShortcut,
     asrUnload: unload('asrUnload'),
     cleanupUnload: unload('cleanupUnload'),
     ttsUnload: unload('ttsUnload'),

@@ -14,7 +14,7 @@ interface DownloadActivitySource {
   inFlightDownloads(): readonly unknown[];
 }
 
-interface DictationActivity {
+export interface DictationActivity {
   recording(): number;
   transcribing(): number;
 }

@@ -62,6 +62,12 @@ export class PageServer {
         setting: 'granted',
         origin: PAGE_ORIGIN,
       }),
+      // For dictation.
+      root.send('Browser.setPermission', {
+        permission: { name: 'microphone' },
+        setting: 'granted',
+        origin: PAGE_ORIGIN,
+      }),
       // Asked for later, the browser would show a prompt.
       root.send('Browser.setPermission', {
         permission: { name: 'loopback-network' },

@@ -1,3 +1,4 @@
+import { normalizeVoiceRecordingShortcut } from '../../../lib/speech/voice-shortcut.ts';
 import { isAbsolute } from 'node:path';
 import {
   BACKGROUND_MODES,
@@ -144,7 +145,8 @@ function validateSound(value: unknown): SpeechSettings {
   const sound = assertRecord(value, 'Speech settings');
   const flags = assertRecord(sound['refinementFlags'], 'Speech refinement');
   const cues = assertRecord(sound['cues'], 'Speech cues');
-  const shortcut = assertRecord(sound['voiceRecordingShortcut'], 'Voice recording shortcut');
+  const shortcut = normalizeVoiceRecordingShortcut(sound['voiceRecordingShortcut']);
+  if (!shortcut) throw new TypeError('Voice recording needs a modifier key, or a key held together with one');
   const unload = (stage: string) => assertEnum(sound[stage], UNLOAD_OPTIONS, 'Speech unload time');
   return {
     preferredLanguages: validateStringArray(sound['preferredLanguages'], 'Preferred languages', 0, 64),
@@ -172,14 +174,7 @@ function validateSound(value: unknown): SpeechSettings {
       volume: number('Cue volume', 0, 1)(cues['volume']),
     },
     voiceRecordingEnabled: validateBoolean(sound['voiceRecordingEnabled'], 'Voice recording'),
-    voiceRecordingShortcut: {
-      code: validateBoundedString(shortcut['code'], 'Voice recording key', 1, 64),
-      ctrl: validateBoolean(shortcut['ctrl'], 'Voice recording shortcut'),
-      meta: validateBoolean(shortcut['meta'], 'Voice recording shortcut'),
-      alt: validateBoolean(shortcut['alt'], 'Voice recording shortcut'),
-      shift: validateBoolean(shortcut['shift'], 'Voice recording shortcut'),
-      doubleTap: validateBoolean(shortcut['doubleTap'], 'Voice recording shortcut'),
-    },
+    voiceRecordingShortcut: shortcut,
     asrUnload: unload('asrUnload'),
     cleanupUnload: unload('cleanupUnload'),
     ttsUnload: unload('ttsUnload'),

@@ -78,8 +78,8 @@ test('a recorder that dies costs the moment, not the recording', async () => {
   const report = await capture.stop('session');
   expect(report.framesWritten).toBeUndefined();
   const samples = await samplesOf(path);
-  const restarts = samples.filter((sample) => sample === 0).length;
-  expect(restarts).toBe(2);
+  const gaps = samples.slice(1).filter((sample, index) => sample !== samples[index]! + 1);
+  expect([samples.length > 160 * 15, gaps.length]).toEqual([true, 1]);
   expect((await readdir(folder)).filter((name) => name.startsWith('take'))).toEqual(['take.part']);
   await capture.dispose();
 });

@@ -10,12 +10,10 @@ import { CafFile, CAPTURE_SAMPLE_RATE, SAMPLE_BYTES } from './caf-file.ts';
  * ends that, `disarm` closes the microphone, `ping` only answers. It ends with the app.
  */
 
-const MICROPHONE = [
-  ...['-nostdin', '-hide_banner', '-loglevel', 'error'],
-  // The sound server's own clock makes ffmpeg drop sound as late.
-  ...['-f', 'pulse', '-wallclock', '0', '-fragment_size', '3200', '-i', 'default'],
-  ...['-ac', '1', '-ar', String(CAPTURE_SAMPLE_RATE), '-f', 'f32le', '-flush_packets', '1', '-'],
-];
+// The sound server's own clock makes ffmpeg drop sound as late.
+const MICROPHONE =
+  '-nostdin -hide_banner -loglevel error -f pulse -wallclock 0 -fragment_size 3200 -i default ' +
+  `-ac 1 -ar ${CAPTURE_SAMPLE_RATE} -f f32le -flush_packets 1 -`;
 /** The most that is kept of what was heard before the recording begins. */
 const KEPT_MS = 3_000;
 /** An open microphone that nobody records is closed again. */
@@ -31,7 +29,7 @@ let recent: { at: number; samples: Buffer }[] = [];
 let armedTimer: NodeJS.Timeout | undefined;
 
 class Microphone {
-  readonly #child: ChildProcessByStdio<null, Readable, Readable> = spawn('ffmpeg', MICROPHONE, {
+  readonly #child: ChildProcessByStdio<null, Readable, Readable> = spawn('ffmpeg', MICROPHONE.split(' '), {
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   /** Settles with the first sound. */

@@ -121,10 +121,9 @@ export class LlamaServerSpeechBackend implements SpeechBackend {
 }
 
 function serverArguments(modelFile: string): string[] {
-  return [
-    ...['--model', modelFile, '--host', '127.0.0.1', '--port', '0', '--ctx-size', '8192', '--parallel', '1'],
-    ...['--jinja', '--chat-template-kwargs', JSON.stringify({ enable_thinking: false })],
-  ];
+  const template = JSON.stringify({ enable_thinking: false });
+  const settings = '--host 127.0.0.1 --port 0 --ctx-size 8192 --parallel 1 --jinja --chat-template-kwargs';
+  return ['--model', modelFile, ...settings.split(' '), template];
 }
 
 function contentOf(answer: unknown): string {

@@ -79,7 +79,7 @@ export class SpeechJobQueue {
   }
 
   dispose(): void {
-    for (const { id } of [...this.#jobs]) this.cancel(id);
+    for (const { id } of this.#jobs.slice()) this.cancel(id);
   }
 
   #next(runtime: SpeechRuntime): void {

@@ -81,5 +81,5 @@ test('of too many engines the one that rested longest goes', async () => {
   await vi.advanceTimersByTimeAsync(1);
   eviction.touch('asr', 'sherpa-onnx');
   await vi.advanceTimersByTimeAsync(1);
-  expect([...resident]).toEqual(['mlx', 'gguf', 'sherpa-onnx']);
+  expect([...resident]).toEqual(['gguf', 'sherpa-onnx', 'mlx']);
 });

@@ -85,6 +85,7 @@ export class SpeechStorage {
       await mkdir(folder, { recursive: true, mode: 0o700 });
     await this.#history.open();
     await this.#recoverAbandonedCaptures();
+    await this.#settleInterruptedTranscriptions();
     await this.#playback.prune(new Set(this.#history.attempts.flatMap(({ audioId }) => audioId ?? [])));
   }
 
@@ -239,7 +240,7 @@ export class SpeechStorage {
 
   async dispose(): Promise<void> {
     this.#playback.dispose();
-    for (const sessionId of [...this.#sessions.keys()]) {
+    for (const sessionId of this.#sessions.keys()) {
       try {
         const session = await this.#close(sessionId, false);
         await this.#settleInterrupted(session, 'cancelled', 'Recording stopped because the application shut down.');
@@ -366,6 +367,17 @@ export class SpeechStorage {
       const owner = await readCaptureOwner(this.stagingFile(staging));
       if (!owner || !(await isCaptureOwnerAlive(owner))) await rm(this.stagingFile(name), { force: true });
     }
+  }
+
+  /** Another instance that still transcribes one says so with its outcome. */
+  async #settleInterruptedTranscriptions(): Promise<void> {
+    for (const { id } of this.#history.attempts.filter(({ stage }) => stage === 'transcribing'))
+      await this.updateAttempt(id, (attempt) => {
+        attempt.stage = 'failed';
+        const message = 'The transcription was interrupted. The recording is kept.';
+        const error = { code: 'cancelled', message, retryable: attempt.audioAvailable } as const;
+        attempt.errors.push({ stage: 'transcribing', occurredAt: Date.now(), error });
+      });
   }
 
   async #recover(name: string, names: readonly string[]): Promise<void> {
