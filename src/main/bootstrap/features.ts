@@ -52,6 +52,9 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   await install('storage manager', import('../storage-manager/install.ts'), (it) => it.installStorageManager(core));
   const memory = await install('memory', import('../memory/install.ts'), (it) => it.installMemory(core, utilities));
   await install('diagnostics', import('../diagnostics/install.ts'), (it) => it.installDiagnostics(core, memory?.usage));
+  const speech =
+    localAi &&
+    (await install('speech', import('../speech/install.ts'), (it) => it.installSpeech(core, localAi, memory?.usage)));
   await install('follow-ups', import('../follow-ups/install.ts'), (it) => it.installFollowUps(core, utilities));
   await install('assistants', import('../assistants/install.ts'), (it) => it.installAssistants(core, utilities));
   const planning = await install('planning', import('../planning/install.ts'), (it) =>
@@ -62,7 +65,7 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   );
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core, design?.workRoots));
   await install('Vantles', import('../vantles/install.ts'), (it) => it.installVantles(core));
-  const features: InstalledFeatures = { language, terminals };
+  const features: InstalledFeatures = { language, terminals, speech };
   if (utilities) {
     features.market = await install('market', import('../market/install.ts'), (it) =>
       it.installMarket(core, utilities, github?.accountToken),
