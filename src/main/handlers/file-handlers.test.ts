@@ -98,6 +98,22 @@ test('a document is shown as markup, and what is missing is no news for the log'
   expect(await invoke('file:readDocumentPreview', '/etc/x.csv')).toBeNull();
 });
 
+test('a text or a document can be read aloud, and nothing else', async () => {
+  const text = join(home, 'app/long.txt');
+  await writeFile(text, `${'a\r\n'.repeat(60_000)}`);
+  await writeFile(join(home, 'app/table.csv'), 'name,age\nAda,36');
+  await writeFile(join(home, 'app/blank.md'), ' \n');
+  for (const name of ['long.txt', 'table.csv', 'blank.md', 'a b.txt'])
+    await validator.registerUserSelectedFile(join(home, 'app', name));
+  expect(await invoke('speech:playgroundReadText', text)).toMatchObject({ fileName: 'long.txt', truncated: true });
+  expect(await invoke('speech:playgroundReadText', join(home, 'app/table.csv'))).toMatchObject({
+    text: expect.stringContaining('Ada'),
+    truncated: false,
+  });
+  for (const name of ['app/blank.md', 'gone.txt'])
+    expect(await invoke('speech:playgroundReadText', join(home, name))).toBeNull();
+});
+
 test('what the desktop cannot show is no failure', async () => {
   for (const path of [join(home, 'app/a b.txt'), join(home, 'gone'), 'app'])
     expect(await invoke('shell:revealExternalPath', path)).toBe(false);
