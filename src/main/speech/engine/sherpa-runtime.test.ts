@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import { createRequire } from 'node:module';
 import type { AddressInfo } from 'node:net';
@@ -79,6 +79,15 @@ test('the first model brings the engine, which then speaks', async () => {
     expect(readFileSync(outputPath).toString('latin1', 0, 4)).toBe('RIFF');
     // More than the file's header.
     expect(statSync(outputPath).size).toBeGreaterThan(44);
+    // A model of another kind ends the engine's process, not the app.
+    const other = { id: 'other', directory: join(folder, 'other'), modelFamily: 'whisper' } as const;
+    writeSpeechModel(other.directory);
+    for (const role of ['encoder.onnx', 'decoder.onnx'])
+      copyFileSync(join(directory, 'model.onnx'), join(other.directory, role));
+    await expect(
+      backend.transcribe({ artifact: other, audioPath: outputPath, language: 'auto' }, signal),
+    ).rejects.toThrow('The speech engine stopped unexpectedly.');
+    expect(broadcastAppToast.mock.calls[0]?.[0].details).toMatch(/\S/);
     await backend.dispose();
   }
 
