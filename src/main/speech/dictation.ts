@@ -158,7 +158,7 @@ export class Dictation {
     cleanupMode = LOCAL_CLEANUP,
   ): Promise<SpeechTranscription> {
     const { storage, queue } = this.#context;
-    const audioPath = storage.getAudioPath(attemptId);
+    const audioPath = await storage.getAudioPath(attemptId);
     const { id: jobId, result } = enqueueTranscription(this.#context, { runtime, artifactId, audioPath, language });
     this.#attemptJobs.set(attemptId, jobId);
     try {
@@ -187,7 +187,7 @@ export class Dictation {
     language: string,
   ): Promise<SpeechTranscription> {
     const { storage } = this.#context;
-    storage.getAudioPath(attemptId);
+    await storage.getAudioPath(attemptId);
     const id = randomUUID();
     await storage.updateAttempt(attemptId, (attempt) => {
       attempt.retries.push({ id, createdAt: Date.now(), runtime, artifactId, state: 'running' });
@@ -220,14 +220,14 @@ export class Dictation {
   ): Promise<SpeechTranscription> {
     const { storage, conversation } = this.#context;
     if (!conversation) throw new Error('Audio-to-LLM transcription is unavailable.');
-    storage.getAudioPath(attemptId);
+    await storage.getAudioPath(attemptId);
     const jobId = `audio-llm-${attemptId}`;
     try {
       this.#attemptJobs.set(attemptId, jobId);
       await storage.updateAttempt(attemptId, (attempt) => {
         attempt.stage = 'transcribing';
       });
-      const audio = await readAsWav(storage.getAudioPath(attemptId));
+      const audio = await readAsWav(await storage.getAudioPath(attemptId));
       const { text } = await conversation.transcribeSpeechAudio({ audio, language, scope });
       return await this.#complete(attemptId, jobId, text, cleanupMode, scope);
     } catch (error) {

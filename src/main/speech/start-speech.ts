@@ -38,7 +38,11 @@ export async function startSpeech(
       new SherpaSpeechBackend(engines.sherpa, { processes: shell.utilityProcess, toasts: core.toasts }),
       new MlxSpeechBackend(engines.mlx),
       new CoreMlSpeechBackend(join(workers, 'coreml-worker')),
-      new LlamaServerSpeechBackend({ runtimes, program: async () => (await llama.status()).selectedPath }),
+      new LlamaServerSpeechBackend({
+        runtimes,
+        program: async () => (await llama.status()).selectedPath,
+        onSpawn: (pid, command, cwd) => core.agentProcesses.watchProcess(undefined, pid, command, cwd),
+      }),
     ],
     native: new NativeSpeechCapture(),
     conversation: new ChatEngineSpeech(core.chatEngine, usage),

@@ -68,15 +68,6 @@ export class InstalledSpeechModels {
     return this.#options.catalog.artifacts.find(({ id }) => id === artifactId);
   }
 
-  /** Whether anything here can turn speech into text. */
-  hasTranscription(): boolean {
-    return this.#artifacts.some(({ artifactId, available, capability }) => {
-      const known = this.catalogArtifact(artifactId);
-      const isKnownAsr = known?.capability === 'asr' && known.qualification.status !== 'retired';
-      return available && (capability ? capability === 'asr' : isKnownAsr);
-    });
-  }
-
   /** How an engine finds a model that may serve this; fails with what is wrong with it. */
   require(artifactId: string, runtime: SpeechRuntime, capability: SpeechCapability): SpeechModelReference {
     const known = this.catalogArtifact(artifactId);

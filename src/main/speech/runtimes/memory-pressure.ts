@@ -20,7 +20,7 @@ export async function memoryIsShort(platform: NodeJS.Platform = process.platform
   return Number(stdout.toString()) >= DARWIN_CRITICAL;
 }
 
-export function isShortByMeminfo(text: string): boolean {
+function isShortByMeminfo(text: string): boolean {
   const kilobytes = (name: string): number => Number(new RegExp(`^${name}:\\s+(\\d+) kB`, 'm').exec(text)?.[1] ?? 0);
   const total = kilobytes('MemTotal');
   const available = kilobytes('MemAvailable');

@@ -76,7 +76,7 @@ test('a recording arrives in pieces, in their order, and stops before the disk i
   const finished = storage.finalizeCapture(sessionId, 1200.4);
   expect(await last).toBe(16 * 524_288 + webm.length);
   expect(await finished).toMatchObject({ stage: 'stopping', durationMs: 1200, byteSize: 16 * 524_288 + webm.length });
-  expect((await readFile(storage.getAudioPath(attempt.id))).subarray(-webm.length)).toEqual(Buffer.from(webm));
+  expect((await readFile(await storage.getAudioPath(attempt.id))).subarray(-webm.length)).toEqual(Buffer.from(webm));
   await expect(storage.appendCapture(sessionId, webm)).rejects.toThrow('Capture session is stale or unknown.');
 
   const full = await storage.beginCapture(scope, 'audio/webm');

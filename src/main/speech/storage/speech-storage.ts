@@ -212,15 +212,16 @@ export class SpeechStorage {
     await this.#remove(this.#history.attempts.map(({ id }) => id));
   }
 
-  /** Where an attempt's recording lies. */
-  getAudioPath(id: string): string {
-    const attempt = this.#history.find(id);
-    if (!attempt?.audioAvailable || !attempt.audioId) throw new Error(NO_AUDIO);
-    return join(this.#recordings, attempt.audioId);
+  /** Where an attempt's recording lies. People also remove recordings by themselves to win space. */
+  async getAudioPath(id: string): Promise<string> {
+    const { audioId, audioAvailable } = this.#history.find(id) ?? {};
+    const path = join(this.#recordings, audioId ?? '');
+    if (!audioAvailable || !audioId || !(await pathIsAccessible(path))) throw new Error(NO_AUDIO);
+    return path;
   }
 
   async readPlaybackAudio(id: string): Promise<SpeechRecording> {
-    const recording = this.getAudioPath(id);
+    const recording = await this.getAudioPath(id);
     const { path, mimeType, extension } = await this.#playback.resolve(
       recording,
       this.#history.find(id)?.audioId ?? '',
