@@ -29,6 +29,8 @@ const DEFAULT_WIDTH = 480;
 /** Near the opening, where most films show what they are. */
 const POSTER_SECONDS = 0.5;
 const MAX_PICTURES = 400;
+/** Until a page is tried again that could not be pictured. */
+const RETRY_MS = 60_000;
 const MAX_ASSETS = 1_000;
 
 export interface DesignPicturesOptions {
@@ -104,8 +106,11 @@ export class DesignPictures {
       this.#pictures.delete(oldest);
     }
     const picture = await taken;
-    // Tried again the next time.
-    if (picture.dataUrl === null && this.#pictures.get(key) === taken) this.#pictures.delete(key);
+    // A page that hangs would hold up the board each time it is opened.
+    if (picture.dataUrl === null && !known)
+      setTimeout(() => {
+        if (this.#pictures.get(key) === taken) this.#pictures.delete(key);
+      }, RETRY_MS).unref();
     return picture;
   }
 

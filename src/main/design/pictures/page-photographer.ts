@@ -8,7 +8,7 @@ const PARTITION = 'design-pictures';
 const PAGE_SIZE = { width: 1_280, height: 800 };
 const PAGES_AT_ONCE = 4;
 const MAX_WAITING = 500;
-const PAGE_TIMEOUT_MS = 5_000;
+const PAGE_TIMEOUT_MS = 4_000;
 /** The browser of the pictures stays for the next ones. */
 const IDLE_MS = 30_000;
 /** A page may move as it opens, and is pictured at rest. */
