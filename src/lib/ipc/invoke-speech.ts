@@ -24,7 +24,7 @@ import type {
 } from '../types/speech.ts';
 import { channel } from './channel.ts';
 
-/** All but `speech:playgroundReadText` answer a result, and never fail otherwise. */
+/** All but `speech:playgroundReadText` answer a result. They fail, with what to do, when speech could not start. */
 export const invokeSpeechContract = {
   'speech:getCapabilities': channel<() => SpeechResult<SpeechCapabilityReport>>(),
   'speech:getCatalog': channel<() => SpeechResult<SpeechModelCatalog>>(),

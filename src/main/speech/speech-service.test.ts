@@ -220,3 +220,10 @@ test('captions know silence from a failure, and stop with their film', async () 
   film.abort(new Error('Closed.'));
   await expect(chunk).rejects.toThrow('Closed.');
 });
+
+test('what is damaged is named and left alone', async () => {
+  const { service, folder } = await fixture();
+  const path = join(folder, 'speech/lessons.json');
+  await writeFile(path, '{');
+  await expect(service.initialize()).rejects.toThrow(`its file ${path} is damaged. Move it away`);
+});

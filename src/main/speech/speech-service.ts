@@ -14,7 +14,7 @@ import type {
   SpeechRuntimeAvailability,
   SpeechTranscripts,
 } from '../../lib/types/speech.ts';
-import { pathIsAccessible } from '../base/config-files.ts';
+import { CorruptFileError, pathIsAccessible } from '../base/config-files.ts';
 import type { NativeSpeechCapture } from './capture/native-speech-capture.ts';
 import { SpeechLearningService } from './cleanup/speech-learning-service.ts';
 import { TranscriptCleaner } from './cleanup/transcript-cleaner.ts';
@@ -122,8 +122,14 @@ export class SpeechService {
 
   /** Fails when what is stored is damaged: nothing is written over it. */
   async initialize(): Promise<void> {
-    await this.storage.initialize();
-    await this.lessons.initialize();
+    try {
+      await this.storage.initialize();
+      await this.lessons.initialize();
+    } catch (error) {
+      if (!(error instanceof CorruptFileError)) throw error;
+      const advice = 'Move it away and start the app again to begin anew.';
+      throw new Error(`Speech is off, because its file ${error.path} is damaged. ${advice}`, { cause: error });
+    }
     await this.models.load();
   }
 
