@@ -22,12 +22,7 @@ import type {
   PopupWindowAction,
 } from '../types/browser/browser-windows.ts';
 import type { BrowserDownload, BrowserSitePermissions } from '../types/browser/browser-chrome.ts';
-import type {
-  BrowserExtensionView,
-  ExtensionActivityEntry,
-  ExtensionInstallProgress,
-  ExtensionSidePanel,
-} from '../types/extension.ts';
+import type { BrowserExtensionView, ExtensionActivityEntry, ExtensionInstallProgress } from '../types/extension.ts';
 import type { AnchoredInspectorEvent } from '../types/browser/inspector.ts';
 import type { WorkMove } from '../types/design.ts';
 import type { FollowUpNotice } from '../types/follow-up.ts';
@@ -115,7 +110,6 @@ export const appEvents = {
   'browser:extensions': channel<(extensions: BrowserExtensionView[]) => void>(),
   'browser:extensionActivity': channel<(entry: ExtensionActivityEntry) => void>(),
   'browser:extensionInstallProgress': channel<(progress: ExtensionInstallProgress) => void>(),
-  'browser:extensionSidePanels': channel<(panels: ExtensionSidePanel[]) => void>(),
   'computerUse:pipFrame': channel(),
   'computerUse:pipState': channel(),
   'config:changed': channel<(appConfig: AppConfig) => void>(),

@@ -41,6 +41,7 @@ import type {
   BrowserExtensionView,
   DarkReaderTabAction,
   DarkReaderTabState,
+  ExtensionActivityEntry,
   ExtensionInstallInput,
   ExtensionUpdatePatch,
 } from '../types/extension.ts';
@@ -96,8 +97,9 @@ export const invokeBrowserContract = {
   /** Without a box it keeps its own. */
   'browser:openPopupAsTab': channel<(popupId: string, duplicate: boolean, boxId?: string | null) => void>(),
   'browser:popupWindowMenu': channel<(popupId: string, x: number, y: number) => void>(),
-  /** The address of its options page in the global browser; null when it has none there. */
-  'browser:openExtensionPage': channel<(extensionId: string, boxId?: string | null) => string | null>(),
+  /** The address of its options page, for a tab of this jar; null when it has none there. */
+  'browser:openExtensionPage':
+    channel<(extensionId: string, boxId?: string | null, projectId?: string) => string | null>(),
   /** Makes the hidden project that holds the conversations of the global browser's tabs. */
   'browser:ensureScope': channel<() => void>(),
   /** Until the tab's page ends, it is the one that this conversation's agent works on. */
@@ -169,7 +171,10 @@ export const invokeBrowserContract = {
     channel<(input: BrowserExtensionMenuInput, x: number, y: number) => BrowserExtensionMenuChoice | null>(),
   'browser:extensionBarMenu':
     channel<(input: BrowserExtensionBarMenuInput, x: number, y: number) => BrowserExtensionBarMenuChoice | null>(),
-  'browser:openExtensionPopup': channel(),
+  /** Presses its button for a tab. The id of the window that shows its pop-up; null when it opened none. */
+  'browser:openExtensionPopup': channel<(tabId: string, extensionId: string) => string | null>(),
+  /** What extensions show on their buttons now. */
+  'browser:listExtensionActivity': channel<() => ExtensionActivityEntry[]>(),
   'browser:listPopupWindows': channel<() => BrowserPopupWindow[]>(),
   'browser:showPopupWindow': channel<(popupId: string, frame: BrowserBounds) => void>(),
   'browser:hidePopupWindow': channel<(popupId: string) => void>(),

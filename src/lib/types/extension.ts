@@ -178,17 +178,3 @@ export interface DarkReaderTabState {
   /** Some tab of the jar has a setting of its own. */
   scoped: boolean;
 }
-
-/** A page of an extension that stands beside a tab. */
-export interface ExtensionSidePanel {
-  id: string;
-  extensionId: string;
-  extensionName: string;
-  /** The tab it belongs to; null for every tab of its jar. */
-  tabId: string | null;
-  projectId: string;
-  boxId: string | null;
-  url: string;
-  title: string;
-  loading: boolean;
-}

@@ -1,5 +1,5 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
-import type { AppWindow, Web } from '../../shell/index.ts';
+import type { AppWindow, ContextMenuFacts, Web } from '../../shell/index.ts';
 import type { Dialogs } from '../../shell/dialogs.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
@@ -15,7 +15,10 @@ import type { CookieEncryption } from './jars/session-cookies.ts';
 import { BrowserSiteDataService } from './jars/site-data.ts';
 import { DesignBrowser } from './design/design-browser.ts';
 import type { BrowserLibrary } from './library/browser-library.ts';
+import type { ChoiceItem } from './menus/chrome-menus.ts';
+import type { MenuPage } from './menus/page-menus.ts';
 import { BrowserPermissions } from './permissions/browser-permissions.ts';
+import type { BrowserPopups } from './popups/browser-popups.ts';
 import { AgentTabs } from './tabs/agent-tabs.ts';
 import { BrowserTabs } from './tabs/browser-tabs.ts';
 import { PageState } from './tabs/page-state.ts';
@@ -71,6 +74,10 @@ export class BrowserService {
   readonly siteData: BrowserSiteDataService;
   readonly design: DesignBrowser;
   readonly lifecycle: BrowserLifecycle;
+  /** Undefined until the window's page can be served. */
+  popups: BrowserPopups | undefined;
+  /** What others add to the menu of a page. */
+  pageMenuItems: ((page: MenuPage, facts: ContextMenuFacts) => ChoiceItem<() => void>[]) | undefined;
 
   constructor(environment: BrowserEnvironment) {
     this.environment = environment;

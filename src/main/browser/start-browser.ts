@@ -52,7 +52,7 @@ export async function startBrowser(
   serveTabChannels(ipc, browser);
   serveJarChannels(ipc, browser);
   serveChromeChannels(ipc, browser);
-  servePageChannels(ipc, browser, core.claimWindowKeys);
+  browser.popups = servePageChannels(ipc, browser, core.claimWindowKeys);
   serveDesignChannels(ipc, browser);
   ipc.handle('browser:ensureScope', async () => {
     await core.projectManager.ensureGlobalBrowserSpace();

@@ -33,6 +33,8 @@ export interface ExtensionBridge {
   push(command: BridgeCommand): Promise<void>;
   /** Settles when the extension has carried it out. */
   request(command: BridgeCommand): Promise<unknown>;
+  /** Evaluates in the extension's own hidden page. */
+  ask(source: string): Promise<unknown>;
   /** The user is about to open something of the extension. */
   wake(): void;
 }

@@ -3,6 +3,9 @@ import { BrowserExtensionService } from './extension-service.ts';
 import { serveExtensionChannels } from './channels/extension-channels.ts';
 import { followDownloads } from './requests/download-events.ts';
 import { WebStore } from './packages/web-store.ts';
+import { ExtensionJars } from './runtime/extension-jars.ts';
+import { ExtensionPages } from './runtime/extension-pages.ts';
+import { extensionItemsFor } from './runtime/page-menu.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
 import type { Core } from '../core/core.ts';
 import type { NotificationService } from '../notifications/notification-service.ts';
@@ -29,7 +32,10 @@ export function startExtensions(
   browser.hooks.erasingJar.add((jar, forever) => forever && extensions.forgetJar(jar));
   core.onQuit('before', 'browser extensions', () => extensions.dispose());
   void extensions.ready.then(() => extensions.updates.start());
+  const pages = new ExtensionPages(extensions);
+  extensions.runtime = new ExtensionJars(extensions, pages);
+  browser.pageMenuItems = (page, facts) => extensionItemsFor(extensions, page, facts);
   followDownloads(extensions);
-  serveExtensionChannels(ipc, extensions);
+  serveExtensionChannels(ipc, extensions, pages);
   return extensions;
 }

@@ -7,6 +7,8 @@ export interface TargetInfo {
   readonly type: string;
   readonly url: string;
   readonly openerId?: string;
+  /** Only of tabs. */
+  readonly embedderData?: { readonly tabActive?: boolean };
 }
 
 export interface RemoteValue {
@@ -111,6 +113,7 @@ export interface Commands extends WebCommands {
   'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>;
   'DOM.setFileInputFiles': Command<{ files: readonly string[]; objectId?: string; backendNodeId?: number }>;
   'Extensions.loadUnpacked': Command<{ path: string }, { id: string }>;
+  'Extensions.triggerAction': Command<{ id: string; targetId: string }>;
   'Fetch.continueRequest': Command<{ requestId: string }>;
   'Fetch.enable': Command<{
     patterns: readonly { urlPattern: string; resourceType?: string; requestStage?: 'Request' | 'Response' }[];
@@ -156,6 +159,7 @@ export interface Commands extends WebCommands {
   'Runtime.terminateExecution': Command<Nothing>;
   'Target.activateTarget': Command<{ targetId: string }>;
   'Target.closeTarget': Command<{ targetId: string }>;
+  'Target.getTargets': Command<{ filter: readonly { type: string }[] }, { targetInfos: readonly TargetInfo[] }>;
   'Target.setDiscoverTargets': Command<{ discover: boolean; filter: readonly { type: string }[] }>;
   'Target.openDevTools': Command<{ targetId: string }, { targetId: string }>;
   'Target.setAutoAttach': Command<{

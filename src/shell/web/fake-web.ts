@@ -11,13 +11,16 @@ import type {
   Cookies,
   Download,
   DownloadSource,
+  HiddenPage,
   NewCookie,
   PermissionPolicy,
   PopupMenuItem,
+  SessionExtensions,
   StorageKind,
   UnfinishedDownload,
   View,
   Web,
+  WebNavigationEvent,
   WebOptions,
   WebSession,
 } from './web.ts';
@@ -80,6 +83,7 @@ export class FakeSession implements WebSession {
   policy: PermissionPolicy | undefined;
   identity: BrowserIdentity | undefined;
   takeStray: ((view: View, url: string) => boolean) | undefined;
+  readonly extensions = new FakeExtensions();
   readonly #jar = new Map<string, Cookie>();
   readonly #cookiesChanged = new Signal();
   readonly #download = new Signal<{ download: Download; view: View | undefined }>();
@@ -168,6 +172,46 @@ export class FakeSession implements WebSession {
     };
     this.#jar.set(`${cookie.name} ${cookie.domain} ${cookie.path}`, cookie);
     this.#cookiesChanged.emit();
+  }
+}
+
+/** They are loaded, and do nothing. */
+export class FakeExtensions implements SessionExtensions {
+  /** By id, which is the folder's path. */
+  readonly loaded = new Set<string>();
+  readonly restarted = new Signal();
+  readonly onRestarted = this.restarted.subscribe;
+  readonly navigation = new Signal<WebNavigationEvent>();
+  readonly onNavigation = this.navigation.subscribe;
+
+  async load(folder: string): Promise<string> {
+    this.loaded.add(folder);
+    return folder;
+  }
+
+  async unload(id: string): Promise<void> {
+    this.loaded.delete(id);
+  }
+
+  async openHiddenPage(): Promise<HiddenPage> {
+    const ended = Promise.withResolvers<void>();
+    return { ended: ended.promise, evaluate: async () => '{}', close: ended.resolve };
+  }
+
+  async bringToFront(): Promise<void> {}
+
+  async pressButton(): Promise<null> {
+    return null;
+  }
+
+  async isInPopupWindow(): Promise<boolean> {
+    return false;
+  }
+
+  async allowUserScripts(): Promise<void> {}
+
+  async framesOf(): Promise<null> {
+    return null;
   }
 }
 

@@ -1,6 +1,7 @@
 import type { Cookie, NewCookie } from '../../lib/cookies.ts';
 import type { Unsubscribe } from '../event.ts';
 import type { Download, UnfinishedDownload } from './download.ts';
+import type { SessionExtensions } from './extensions.ts';
 import type { View, ViewFrame } from './view.ts';
 
 export type { Cookie, NewCookie };
@@ -59,6 +60,7 @@ export interface WebSession {
   /** Undefined for a temporary session. */
   readonly storagePath: string | undefined;
   readonly cookies: Cookies;
+  readonly extensions: SessionExtensions;
   /** Blank and placed nowhere. It can be used at once: what it is told waits for its page. */
   createView(): View;
   /** Everything when no kinds are named. */
@@ -77,6 +79,6 @@ export interface WebSession {
   continueDownload(unfinished: UnfinishedDownload): Download;
   /** A download for which no listener names a place before it returns is cancelled. */
   onDownload(listener: (download: Download, view: View | undefined) => void): Unsubscribe;
-  /** Gets the pages that no view opened, such as those of extensions, and answers whether it keeps one. */
+  /** Gets the pages that no view opened: an extension did. Answers whether it keeps one. */
   setStrayViewHandler(handler: ((view: View, url: string) => boolean) | undefined): void;
 }

@@ -4,6 +4,7 @@ import type { AppWindow } from '../windows.ts';
 import type { WebSession } from './session.ts';
 
 export type * from './download.ts';
+export type * from './extensions.ts';
 export type * from './session.ts';
 export type * from './view.ts';
 

@@ -1,4 +1,4 @@
-import type { BrowserBounds, BrowserPageOwner } from './browser.ts';
+import type { BrowserBounds, BrowserPageOwner, BrowserViewport } from './browser.ts';
 
 export interface BrowserFindRequest {
   /** Empty when the field was cleared. */
@@ -21,7 +21,10 @@ export interface BrowserFindResult {
 export const FIND_STOP_ACTIONS = ['clearSelection', 'keepSelection', 'activateSelection'] as const;
 export type FindStopAction = (typeof FIND_STOP_ACTIONS)[number];
 
-/** A page that stands beside the global browser's tab. */
+/** A page of an extension: what its button opens, what stays beside every tab, or a window that it asked for. */
+export type ExtensionWindowKind = 'popup' | 'panel' | 'window';
+
+/** A page that stands beside a tab. */
 export interface BrowserPopupWindow {
   id: string;
   tabId: string;
@@ -34,6 +37,10 @@ export interface BrowserPopupWindow {
   loading: boolean;
   /** Why it shows nothing. */
   crashed: boolean;
+  /** Null for a page of the web. */
+  extension: { id: string; name: string; kind: ExtensionWindowKind } | null;
+  /** Of a page that sizes itself; null until it is known. */
+  size: BrowserViewport | null;
 }
 
 export type PopupWindowAction = 'open' | 'duplicate' | 'moveBox' | 'duplicateBox' | 'fullscreen';

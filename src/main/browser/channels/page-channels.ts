@@ -10,7 +10,7 @@ import { BrowserKeyboard } from '../keys/browser-keyboard.ts';
 import { BrowserPageMenus } from '../menus/page-menus.ts';
 import { printPage, savePage } from '../menus/page-saving.ts';
 import { LinkPeek } from '../peek/link-peek.ts';
-import { BrowserPopups, CLOSED_BY_USER } from '../popups/browser-popups.ts';
+import { BrowserPopups } from '../popups/browser-popups.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
 import { validateOptionalBoxId, validatePopupWindowId, validateTabId } from '../validation/ids.ts';
 import { validateBrowserKeymap } from '../validation/keymap.ts';
@@ -26,7 +26,7 @@ export function servePageChannels(
   ipc: Ipc,
   browser: BrowserService,
   claimWindowKeys: (chords: readonly KeyChord[]) => void,
-): void {
+): BrowserPopups {
   const requireTab = (tabId: unknown): BrowserTab => browser.tabs.requireTab(validateTabId(tabId));
   const keyboard = new BrowserKeyboard(browser, claimWindowKeys);
   const findBar = new BrowserFindBar(browser);
@@ -52,6 +52,7 @@ export function servePageChannels(
   ipc.handle('browser:printPage', (_event, tabId) => printPage(browser, requireTab(tabId).view));
   ipc.handle('browser:keepPeek', (_event, tabId) => peek.keep(requireTab(tabId)));
   servePopupChannels(ipc, browser, popups);
+  return popups;
 }
 
 function servePopupChannels(ipc: Ipc, { tabs, navigation }: BrowserService, popups: BrowserPopups): void {
@@ -61,7 +62,7 @@ function servePopupChannels(ipc: Ipc, { tabs, navigation }: BrowserService, popu
     windows.show(validatePopupWindowId(id), validateBounds(frame)),
   );
   ipc.handle('browser:hidePopupWindow', (_event, id) => windows.hide(validatePopupWindowId(id)));
-  ipc.handle('browser:closePopupWindow', (_event, id) => windows.close(validatePopupWindowId(id), CLOSED_BY_USER));
+  ipc.handle('browser:closePopupWindow', (_event, id) => popups.closeByUser(validatePopupWindowId(id)));
   ipc.handle('browser:reloadPopupWindow', (_event, id) =>
     windows.find(validatePopupWindowId(id))?.view.navigation.reload(),
   );

@@ -24,6 +24,8 @@ export type ChoiceItem<Choice> =
       readonly label: string;
       readonly enabled?: boolean;
       readonly checked?: boolean;
+      /** A `data:` address. */
+      readonly icon?: string;
       readonly submenu?: readonly ChoiceItem<Choice>[];
       readonly choice?: Choice;
     };

@@ -68,6 +68,7 @@ export class BrowserPageMenus {
     const items = joinSections<ChoiceItem<PageCommand | (() => void)>>(
       leading,
       buildBrowserContextMenuItems(facts, this.#contextOf(page)),
+      this.#browser.pageMenuItems?.(page, facts) ?? [],
     );
     return this.#offer(page, items, { x: x + facts.x, y: y + facts.y }, { x: facts.x, y: facts.y });
   }

@@ -4,7 +4,7 @@ import type { PopupWindowAction } from '../../../lib/types/browser/browser-windo
 import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { Point } from '../../../lib/view-layers.ts';
-import type { WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
+import type { View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserKeyboard } from '../keys/browser-keyboard.ts';
@@ -15,7 +15,7 @@ import { BrowserPopupWindows, type PopupRecord } from './popup-windows.ts';
 
 const MAX_POPUPS_OF_TAB = 12;
 const MAX_SIDE_WINDOWS = 12;
-export const CLOSED_BY_USER = 'the user closed its window';
+const CLOSED_BY_USER = 'the user closed its window';
 
 /** Opens pop-ups and side windows, and gives their pages what a tab's page has: keys, a menu, rules for addresses. */
 export class BrowserPopups {
@@ -53,6 +53,25 @@ export class BrowserPopups {
     }
   }
 
+  /** A page of an extension, which the extensions look after. */
+  hostExtension(owner: BrowserPageOwner, view: View, extension: PopupRecord['extension'], url: string): PopupRecord {
+    if (this.windows.all().filter(({ tabId }) => tabId === owner.tabId).length >= MAX_POPUPS_OF_TAB) {
+      view.close();
+      throw new Error('This tab already holds the popups it may host');
+    }
+    const record = this.windows.host(owner, view, { url, side: false, viewport: null, extension });
+    this.#wire(record);
+    return record;
+  }
+
+  /** An extension's pop-up is put away, and keeps what it shows. */
+  closeByUser(id: string): void {
+    const record = this.windows.find(id);
+    if (record?.extension?.kind !== 'popup') return this.windows.close(id, CLOSED_BY_USER);
+    this.windows.hide(id);
+    this.windows.change(record, { hidden: true });
+  }
+
   async showPopupWindowMenu(record: PopupRecord, at: Point): Promise<void> {
     (await chooseFromMenu(this.#browser, this.#menuItems(record), at))?.();
   }
@@ -84,15 +103,19 @@ export class BrowserPopups {
       get tabId() {
         return windows.tabIdOf(record);
       },
-      closePopup: () => windows.close(id, CLOSED_BY_USER),
+      closePopup: () => this.closeByUser(id),
     });
     this.#menus.followWishes(record);
-    view.onContextMenu((facts) => void this.#menus.showPageContextMenu(record, facts, this.#menuItems(record)));
+    view.onContextMenu(
+      (facts) => void this.#menus.showPageContextMenu(record, facts, record.extension ? [] : this.#menuItems(record)),
+    );
     view.onConsole((message) => pageState.appendConsoleEntry(tabId, message));
     view.setWindowOpenHandler((request) => windowOpening.answer(record, request, windows.tabIdOf(record)));
+    const isOwnPage = (url: string): boolean =>
+      record.extension !== null && url.startsWith(`chrome-extension://${record.extension.id}/`);
     view.navigation.onRequest((request) => {
       const { url, frame, isRedirect } = request;
-      const isRefused = frame === view.mainFrame && !isRedirect && !isAllowedPopupWindowUrl(url);
+      const isRefused = frame === view.mainFrame && !isRedirect && !isAllowedPopupWindowUrl(url) && !isOwnPage(url);
       const owner = { ...record, tabId: windows.tabIdOf(record) };
       if (permissions.offerExternalNavigation(owner, url, frame.url, view.navigation.url) || isRefused)
         request.preventDefault();

@@ -18,19 +18,25 @@ export interface PopupRecord extends BrowserPageOwner {
   favicon: string | null;
   crashed: boolean;
   displayedBounds: BrowserBounds | null;
+  readonly extension: BrowserPopupWindow['extension'];
+  size: BrowserViewport | null;
+  /** Put away, and kept for the next time. */
+  hidden: boolean;
 }
 
 interface Hosted {
   readonly url: string;
   readonly side: boolean;
   readonly viewport: BrowserViewport | null;
+  readonly extension?: BrowserPopupWindow['extension'];
 }
 
-/** The pages that stand beside the global browser's tab: which there are, which one is on the screen, and when one is gone. */
+/** The pages that stand beside a tab: which there are, which one is on the screen, and when one is gone. */
 export class BrowserPopupWindows {
   readonly #browser: BrowserService;
   readonly #records = new Map<string, PopupRecord>();
-  #displayed: PopupRecord | undefined;
+  /** Of the web's pages, and of those of extensions. */
+  readonly #displayed = new Map<boolean, PopupRecord>();
 
   constructor(browser: BrowserService) {
     this.#browser = browser;
@@ -41,10 +47,13 @@ export class BrowserPopupWindows {
     });
     jars.pageHolders.push(() => this.all());
     hooks.tabClosing.add((tab) =>
-      this.#closeWhere(({ tabId, side }) => tabId === tab.tabId && !side, 'its tab closed'),
+      this.closeWhere(
+        ({ tabId, side, extension }) => tabId === tab.tabId && !side && extension?.kind !== 'panel',
+        'its tab closed',
+      ),
     );
-    hooks.releasing.add(() => this.#closeWhere(() => true, 'the browser was torn down'));
-    hooks.windowPageLost.add(() => this.#displayed && this.hide(this.#displayed.id));
+    hooks.releasing.add(() => this.closeWhere(() => true, 'the browser was torn down'));
+    hooks.windowPageLost.add(() => this.#displayed.values().forEach(({ id }) => this.hide(id)));
   }
 
   /** Oldest first. */
@@ -69,14 +78,19 @@ export class BrowserPopupWindows {
   }
 
   list(): BrowserPopupWindow[] {
-    return this.all().map(({ id, tabId, projectId, side, favicon, crashed, firstUrl, view }) => {
-      const { url, title, isLoading } = view.navigation;
-      return { id, tabId, projectId, side, url: url || firstUrl, title, favicon, loading: isLoading, crashed };
+    const shown = this.all().filter(({ hidden }) => !hidden);
+    return shown.map(({ id, tabId, projectId, side, favicon, crashed, firstUrl, view, extension, size }) => {
+      const { url, title, isLoading: loading } = view.navigation;
+      return { id, tabId, projectId, side, url: url || firstUrl, title, favicon, loading, crashed, extension, size };
     });
   }
 
   /** It is parked at once, so that its page runs at a real size also when nobody shows it. */
-  host({ tabId, projectId, threadId, boxId }: BrowserPageOwner, view: View, { url, side, viewport }: Hosted) {
+  host(
+    { tabId, projectId, threadId, boxId }: BrowserPageOwner,
+    view: View,
+    { url, side, viewport, extension = null }: Hosted,
+  ) {
     const record: PopupRecord = {
       id: `popup:${randomUUID()}`,
       tabId,
@@ -90,6 +104,9 @@ export class BrowserPopupWindows {
       favicon: null,
       crashed: false,
       displayedBounds: null,
+      extension,
+      size: null,
+      hidden: false,
     };
     this.#records.set(record.id, record);
     this.#track(record);
@@ -99,22 +116,29 @@ export class BrowserPopupWindows {
     return record;
   }
 
-  /** One at a time. The first time, its page gets the keyboard. */
+  /** One at a time, and one of an extension. The first time, its page gets the keyboard. */
   show(id: string, frame: BrowserBounds): void {
     const record = this.find(id);
     if (!record) return;
-    if (this.#displayed && this.#displayed !== record) this.#park(this.#displayed);
+    const earlier = this.#displayed.get(record.extension !== null);
+    if (earlier && earlier !== record) this.#park(earlier);
     const isFirst = record.displayedBounds === null;
     record.displayedBounds = frame;
-    this.#displayed = record;
-    this.#place();
+    this.#displayed.set(record.extension !== null, record);
+    this.#place(record);
     if (isFirst) record.view.surface.focus();
   }
 
   hide(id: string): void {
-    if (this.#displayed?.id !== id) return;
-    this.#park(this.#displayed);
-    this.#displayed = undefined;
+    const record = this.find(id);
+    if (!record || !this.#leaveScreen(record)) return;
+    this.#park(record);
+  }
+
+  /** Changes what the window's page is told. */
+  change(record: PopupRecord, fields: Partial<Pick<PopupRecord, 'hidden' | 'size' | 'tabId' | 'threadId'>>): void {
+    Object.assign(record, fields);
+    if (this.#records.has(record.id)) this.#publish();
   }
 
   close(id: string, reason: string): void {
@@ -123,7 +147,7 @@ export class BrowserPopupWindows {
     const { views, jars, hooks } = this.#browser;
     const hadKeyboard = record.view.surface.isFocused();
     this.#records.delete(id);
-    if (this.#displayed === record) this.#displayed = undefined;
+    this.#leaveScreen(record);
     Logger.dev('Browser popup window closed', { id, reason });
     views.stage.release(record.view);
     if (!record.view.isDestroyed()) record.view.close();
@@ -132,14 +156,18 @@ export class BrowserPopupWindows {
     if (!jars.jarHasLivePage(record)) void hooks.jarEmptied.run({ projectId: record.projectId, boxId: record.boxId });
   }
 
-  #closeWhere(matches: (record: PopupRecord) => boolean, reason: string): void {
+  closeWhere(matches: (record: PopupRecord) => boolean, reason: string): void {
     for (const { id } of this.all().filter(matches)) this.close(id, reason);
   }
 
-  #place(): void {
+  #leaveScreen(record: PopupRecord): boolean {
+    const key = record.extension !== null;
+    return this.#displayed.get(key) === record && this.#displayed.delete(key);
+  }
+
+  #place(record: PopupRecord): void {
     const { window } = this.#browser;
-    const record = this.#displayed;
-    if (record?.displayedBounds && window) record.view.surface.show(window, record.displayedBounds);
+    if (record.displayedBounds && window) record.view.surface.show(window, record.displayedBounds);
   }
 
   #park({ view, displayedBounds, requestedViewport }: PopupRecord): void {

@@ -26,7 +26,8 @@ export class WindowOpening {
     const popup = this.hostPopup?.(beside, { ...request, url });
     if (popup) return popup;
     const children = tabs.all().filter(({ openerTabId }) => openerTabId === owner.tabId);
-    if (!isAllowedPopupWindowUrl(url) || children.length >= MAX_CHILD_TABS) return null;
+    const isAllowed = isAllowedPopupWindowUrl(url) || this.#browser.navigation.isAllowedTabNavigation(owner, url);
+    if (!isAllowed || children.length >= MAX_CHILD_TABS) return null;
     return (adopt) => tabs.openNewTabFor(owner, url, { adopt, reveal: request.disposition !== 'background-tab' });
   }
 }

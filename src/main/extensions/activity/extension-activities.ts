@@ -2,7 +2,7 @@ import { partitionOf } from '../../../lib/browser/partitions.ts';
 import { extensionJarIdFor } from '../../../lib/extensions/jars.ts';
 import { activityFromPatch, type ExtensionActionPatch, type ExtensionMailbox } from '../../../lib/extensions/wire.ts';
 import type { BrowserJar } from '../../../lib/types/browser/browser.ts';
-import type { ExtensionActivityEntry } from '../../../lib/types/extension.ts';
+import type { ExtensionActivity, ExtensionActivityEntry } from '../../../lib/types/extension.ts';
 import { Logger } from '../../base/logger.ts';
 import { actionIconRelativePath, readIconDataUrl } from '../copy/manifest.ts';
 import { extensionSourceDirectory } from '../copy/store-layout.ts';
@@ -12,7 +12,7 @@ import type { BrowserExtensionService } from '../extension-service.ts';
 export class ExtensionActivities {
   readonly #extensions: BrowserExtensionService;
   /** What the pages know, by jar, extension and tab. */
-  readonly #published = new Map<string, string>();
+  readonly #published = new Map<string, ExtensionActivityEntry>();
   /** By jar and extension: an icon that is slow to read must not bring an older state back. */
   readonly #publishing = new Map<string, Promise<void>>();
   readonly #latest = new Map<string, ExtensionMailbox>();
@@ -20,6 +20,11 @@ export class ExtensionActivities {
 
   constructor(extensions: BrowserExtensionService) {
     this.#extensions = extensions;
+  }
+
+  /** For a page that begins to listen. */
+  list(): ExtensionActivityEntry[] {
+    return [...this.#published.values()];
   }
 
   /** Each snapshot is whole, so one that was overtaken is never published. */
@@ -63,12 +68,11 @@ export class ExtensionActivities {
     at: number,
   ): Promise<void> {
     const activity = activityFromPatch(await this.#drawable(extensionId, patch), at);
-    const shown = activity ? JSON.stringify({ ...activity, updatedAt: 0 }) : undefined;
     const key = `${keyOf(jar, extensionId)}\0${tabId ?? ''}`;
-    if (this.#published.get(key) === shown) return;
-    if (shown === undefined) this.#published.delete(key);
-    else this.#published.set(key, shown);
-    this.#send(jar, { extensionId, tabId, activity, reset: false });
+    if (looksOf(this.#published.get(key)?.activity) === looksOf(activity)) return;
+    const entry = this.#send(jar, { extensionId, tabId, activity, reset: false });
+    if (activity) this.#published.set(key, entry);
+    else this.#published.delete(key);
   }
 
   /** The window's page can load no file of an extension. */
@@ -81,12 +85,14 @@ export class ExtensionActivities {
     return { ...patch, iconUrl: (await icon) || null };
   }
 
-  #send({ projectId, boxId }: BrowserJar, entry: Omit<ExtensionActivityEntry, 'boxId'>): void {
-    this.#extensions.environment.browser.send('browser:extensionActivity', {
-      boxId: extensionJarIdFor(projectId, boxId),
-      ...entry,
-    });
+  #send({ projectId, boxId }: BrowserJar, change: Omit<ExtensionActivityEntry, 'boxId'>): ExtensionActivityEntry {
+    const entry = { boxId: extensionJarIdFor(projectId, boxId), ...change };
+    this.#extensions.environment.browser.send('browser:extensionActivity', entry);
+    return entry;
   }
 }
+
+const looksOf = (activity: ExtensionActivity | null | undefined): string =>
+  activity ? JSON.stringify({ ...activity, updatedAt: 0 }) : '';
 
 const keyOf = (jar: BrowserJar, extensionId: string): string => `${partitionOf(jar)}\0${extensionId}`;

@@ -1,11 +1,13 @@
 import { jarsChosenIn } from '../../../lib/extensions/jars.ts';
 import { DARK_READER_TAB_ACTIONS } from '../../../lib/types/extension.ts';
+import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { pointOf } from '../../browser/channels/chrome-channels.ts';
 import { chooseFromMenu } from '../../browser/menus/chrome-menus.ts';
-import { validateProjectId, validateTabId } from '../../browser/validation/ids.ts';
+import { validateOptionalBoxId, validateProjectId, validateTabId } from '../../browser/validation/ids.ts';
 import { validateStringList } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import type { BrowserExtensionService } from '../extension-service.ts';
+import type { ExtensionPages } from '../runtime/extension-pages.ts';
 import {
   validateBrowserExtensionBarMenuInput,
   validateBrowserExtensionMenuInput,
@@ -15,7 +17,11 @@ import {
 import { extensionBarMenu, extensionMenu } from '../menus/extension-menus.ts';
 
 /** The list of extensions, with all that the user does there. */
-export function serveExtensionChannels(ipc: Pick<TrustedIpcMain, 'handle'>, extensions: BrowserExtensionService): void {
+export function serveExtensionChannels(
+  ipc: Pick<TrustedIpcMain, 'handle'>,
+  extensions: BrowserExtensionService,
+  pages: ExtensionPages,
+): void {
   const { installation, settings, updates, registry, environment, darkReader, ready } = extensions;
   const { browser } = environment;
   ipc.handle('browser:listExtensions', async () => {
@@ -65,6 +71,19 @@ export function serveExtensionChannels(ipc: Pick<TrustedIpcMain, 'handle'>, exte
   ipc.handle('browser:extensionBarMenu', (_event, input, x, y) =>
     chooseFromMenu(browser, extensionBarMenu(validateBrowserExtensionBarMenuInput(input)), pointOf(x, y)),
   );
+  ipc.handle('browser:openExtensionPage', async (_event, extensionId, boxId, projectId) => {
+    await ready;
+    const jar = {
+      projectId: projectId === undefined ? GLOBAL_BROWSER_PROJECT_ID : validateProjectId(projectId),
+      boxId: validateOptionalBoxId(boxId),
+    };
+    return pages.optionsUrl(jar, String(extensionId));
+  });
+  ipc.handle('browser:openExtensionPopup', async (_event, tabId, extensionId) => {
+    await ready;
+    return pages.press(browser.tabs.requireTab(validateTabId(tabId)), String(extensionId));
+  });
+  ipc.handle('browser:listExtensionActivity', () => extensions.activities.list());
   ipc.handle('browser:darkReaderTabScope', async (_event, tabId, action) => {
     const chosen = DARK_READER_TAB_ACTIONS.find((each) => each === action);
     if (!chosen) throw new TypeError('Dark Reader tab action is invalid');

@@ -33,7 +33,7 @@ async function setUp(manifest: object) {
     ...JAR,
     session: browser.sessions.sessionForProject(JAR.projectId, JAR.boxId),
     ids: new Set([ID]),
-    bridges: new Map([[ID, { push, request: async () => true, wake: () => {} }]]),
+    bridges: new Map([[ID, { push, request: async () => true, ask: async () => undefined, wake: () => {} }]]),
     mail: new Map(),
   };
   extensions.loaded.set('box-a', jar);

@@ -40,7 +40,7 @@ export class JarClipboard {
   }
 
   async #open(): Promise<DevToolsSession> {
-    const { session } = await this.#process.openHelperPage();
+    const { session } = await this.#process.openHiddenPage();
     const loaded = new Promise<unknown>((resolve) => session.on('Page.loadEventFired', resolve));
     session.tell('Page.enable', {});
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true });

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Cookie } from '../../../lib/cookies.ts';
 import { Signal } from '../../signal.ts';
+import type { WebNavigationEvent } from '../../web/extensions.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';
 
 export const HELPER_WORKER = 'jar-helper.js';
@@ -39,6 +40,7 @@ export function writeJarHelper(folder: string): void {
         'management',
         'scripting',
         'tabs',
+        'webNavigation',
       ],
       host_permissions: ['<all_urls>'],
     }),
@@ -52,16 +54,31 @@ const LISTEN = `
   chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor }) => report(JSON.stringify({ tabId, zoomFactor: newZoomFactor })));
   chrome.cookies.onChanged.addListener(({ cookie, removed }) => cookie.partitionKey || report(JSON.stringify({ cookie, removed })));`;
 
+const NAVIGATION_EVENTS = [
+  'onBeforeNavigate',
+  'onCommitted',
+  'onDOMContentLoaded',
+  'onCompleted',
+  'onErrorOccurred',
+  'onCreatedNavigationTarget',
+  'onReferenceFragmentUpdated',
+  'onTabReplaced',
+  'onHistoryStateUpdated',
+];
+
 export class JarHelper {
   readonly tabChanged = new Signal<TabChange>();
   readonly cookieChanged = new Signal<CookieChange>();
+  readonly navigation = new Signal<WebNavigationEvent>();
   readonly #session: DevToolsSession;
+  #followsNavigation = false;
 
   private constructor(session: DevToolsSession) {
     this.#session = session;
     session.on('Runtime.bindingCalled', ({ payload }) => {
-      const change = JSON.parse(payload) as TabChange | CookieChange;
-      if ('cookie' in change) this.cookieChanged.emit(change);
+      const change = JSON.parse(payload) as TabChange | CookieChange | WebNavigationEvent;
+      if ('details' in change) this.navigation.emit(change);
+      else if ('cookie' in change) this.cookieChanged.emit(change);
       else this.tabChanged.emit(change);
     });
   }
@@ -75,6 +92,13 @@ export class JarHelper {
       session.evaluate(LISTEN),
     ]);
     return helper;
+  }
+
+  async followNavigation(): Promise<void> {
+    if (this.#followsNavigation) return;
+    this.#followsNavigation = true;
+    await this.#session.evaluate(`for (const name of ${JSON.stringify(NAVIGATION_EVENTS)})
+      chrome.webNavigation[name].addListener((details) => report(JSON.stringify({ name, details })))`);
   }
 
   /** Calls a function of the extension interface, such as `tabs.update`. */

@@ -34,6 +34,7 @@ export class JarProcess {
   /** Of pages that are just being opened. */
   readonly #arrivals = new Map<string, PromiseWithResolvers<PageTarget>>();
   readonly #openings = new Set<Promise<{ targetId: string }>>();
+  #popup: PromiseWithResolvers<PageTarget> | undefined;
   #helperPage: string | undefined;
   #scale = 1;
 
@@ -82,20 +83,32 @@ export class JarProcess {
     return this.#open(this.root.send('Target.openDevTools', { targetId }));
   }
 
-  /** A page of the helper's, which is no tab. */
-  openHelperPage(): Promise<PageTarget> {
-    const url = this.#helperPage ?? '';
+  /** Of an extension, and no tab; by default the helper's. */
+  openHiddenPage(url = this.#helperPage ?? ''): Promise<PageTarget> {
     return this.#open(this.root.send('Target.createTarget', { url, hidden: true, background: true }));
   }
 
+  /** What opens when an extension's button is pressed. */
+  async openPopup(press: () => Promise<unknown>): Promise<PageTarget> {
+    const popup = (this.#popup = Promise.withResolvers<PageTarget>());
+    await press();
+    return Promise.race([popup.promise, this.browser.failure()]);
+  }
+
   /** No command does it, but the browser's own page about its network can. */
-  async closeConnections(): Promise<void> {
-    const hidden = { url: 'about:blank', hidden: true, background: true };
-    const { session, targetId } = await this.#open(this.root.send('Target.createTarget', hidden));
+  closeConnections(): Promise<unknown> {
+    return this.askBrowserPage('chrome://net-internals/#sockets', `chrome.send('flushSocketPools')`);
+  }
+
+  async askBrowserPage(url: string, source: string): Promise<unknown> {
+    const { session, targetId } = await this.openHiddenPage('about:blank');
     session.tell('Runtime.runIfWaitingForDebugger', {});
-    await session.send('Page.navigate', { url: 'chrome://net-internals/#sockets' });
-    await session.evaluate(`chrome.send('flushSocketPools')`);
-    this.root.tell('Target.closeTarget', { targetId });
+    await session.send('Page.navigate', { url });
+    try {
+      return await session.evaluate(source);
+    } finally {
+      this.root.tell('Target.closeTarget', { targetId });
+    }
   }
 
   /** Pictures follow the screen's scale only, which holds for all pages. True when that has changed. */
@@ -163,7 +176,10 @@ export class JarProcess {
     if (opened.some((each) => each.status === 'fulfilled' && each.value.targetId === page.targetId))
       this.#arrival(page.targetId).resolve(page);
     else if (page.type === 'page') this.strayPage.emit(page);
-    else page.session.tell('Runtime.runIfWaitingForDebugger', {});
+    else if (this.#popup && page.url === '') {
+      this.#popup.resolve(page);
+      this.#popup = undefined;
+    } else page.session.tell('Runtime.runIfWaitingForDebugger', {});
   }
 }
 

@@ -23,6 +23,7 @@ import type { DevToolsSession } from '../devtools-connection.ts';
 import type { PausedRequest } from '../devtools-protocol.ts';
 import { JarClipboard } from './jar-clipboard.ts';
 import { JarDownloads } from './jar-downloads.ts';
+import { JarExtensions } from './jar-extensions.ts';
 import type { CookieChange } from './jar-helper.ts';
 import { JarPermissions } from './jar-permissions.ts';
 import { JarProcess, type JarProgram, type PageTarget } from './jar-process.ts';
@@ -69,6 +70,7 @@ export class Jar implements WebSession {
     set: (cookie) => this.#call('cookies.set', cookie),
     onChanged: this.#cookiesChanged.subscribe,
   };
+  readonly extensions = new JarExtensions(this);
   readonly #profile: string;
   readonly #views = new Set<ChromiumView>();
   #run: Promise<JarRun> | undefined;
@@ -192,6 +194,11 @@ export class Jar implements WebSession {
     return this.#run;
   }
 
+  /** Undefined where no process runs. */
+  async running(): Promise<JarRun | undefined> {
+    return this.#run?.catch(() => undefined);
+  }
+
   async forget(): Promise<void> {
     this.#isForgotten = true;
     for (const view of this.#views) view.close();
@@ -233,6 +240,7 @@ export class Jar implements WebSession {
       await process.setScale(this.#scale);
       const cookies = [...this.#sessionCookies.values()];
       await Promise.allSettled(cookies.map((cookie) => helper.call('cookies.set', toNewCookie(cookie))));
+      await this.extensions.started(process);
       helper.tabChanged.subscribe((change) => this.#views.forEach((view) => view.hearTab(change)));
       // A browser that ends clears them away one by one.
       helper.cookieChanged.subscribe((change) => isCurrent() && this.#noteCookie(change));

@@ -1,0 +1,97 @@
+import type { ExtensionMenuRecord } from '../../../lib/extensions/wire.ts';
+import type { ContextMenuFacts } from '../../../shell/index.ts';
+import type { ChoiceItem } from '../../browser/menus/chrome-menus.ts';
+import type { MenuPage } from '../../browser/menus/page-menus.ts';
+import type { BrowserExtensionService, ExtensionMenuSection } from '../extension-service.ts';
+
+type Items<Choice> = ChoiceItem<Choice>[];
+type Choose<Choice> = (section: ExtensionMenuSection, item: ExtensionMenuRecord) => Choice;
+
+/** What the extensions of its jar add to the menu of a page. */
+export function extensionItemsFor(
+  extensions: BrowserExtensionService,
+  page: MenuPage,
+  facts: ContextMenuFacts,
+): Items<() => void> {
+  return buildExtensionMenuItems(
+    extensions.menuSections(page),
+    extensionClickContexts(facts),
+    ({ extensionId }, item) =>
+      () =>
+        void tellChoice(extensions, page, facts, extensionId, item),
+  );
+}
+
+/** Most specific first. */
+export function extensionClickContexts({ isEditable, selectionText, linkUrl, mediaType, srcUrl }: ContextMenuFacts) {
+  const contexts = [
+    ...(isEditable ? ['editable'] : []),
+    ...(selectionText.trim() ? ['selection'] : []),
+    ...(linkUrl ? ['link'] : []),
+    ...(mediaType !== 'none' && (mediaType !== 'image' || srcUrl) ? [mediaType] : []),
+  ];
+  return contexts.length > 0 ? contexts : ['page'];
+}
+
+export function buildExtensionMenuItems<Choice>(
+  sections: readonly ExtensionMenuSection[],
+  contexts: readonly string[],
+  choose: Choose<Choice>,
+): Items<Choice> {
+  return sections.flatMap((section) => {
+    const { items, iconDataUrl } = section;
+    const fits = (item: ExtensionMenuRecord): boolean =>
+      item.contexts.length === 0 || item.contexts.some((each) => each === 'all' || contexts.includes(each));
+    // Items may name each other as parents.
+    const render = (item: ExtensionMenuRecord, above: readonly string[]): Items<Choice> => {
+      const { id, type, title, enabled, checked } = item;
+      if (!fits(item) || above.includes(id)) return [];
+      if (type === 'separator') return ['separator'];
+      const looks = { label: title || ' ', enabled, ...(above.length === 0 && iconDataUrl && { icon: iconDataUrl }) };
+      const path = [...above, id];
+      const submenu = items.filter(({ parentId }) => parentId === id).flatMap((child) => render(child, path));
+      if (submenu.length > 0) return [{ ...looks, submenu }];
+      const isTicked = type === 'checkbox' || type === 'radio';
+      return [{ ...looks, ...(isTicked && { checked }), choice: choose(section, item) }];
+    };
+    return items
+      .filter(({ parentId }) => parentId === null || !items.some(({ id }) => id === parentId))
+      .flatMap((item) => render(item, []));
+  });
+}
+
+async function tellChoice(
+  extensions: BrowserExtensionService,
+  page: MenuPage,
+  { isEditable, linkUrl, srcUrl, selectionText, mediaType }: ContextMenuFacts,
+  extensionId: string,
+  { rawId, parentId, type, checked }: ExtensionMenuRecord,
+): Promise<void> {
+  const { view, projectId, boxId, tabId } = page;
+  if (view.isDestroyed()) return;
+  const { url, title } = view.navigation;
+  const id = await view.extensionTabId().catch(() => -1);
+  await extensions.bridge(projectId, boxId, extensionId)?.push({
+    kind: 'menu-click',
+    info: {
+      menuItemId: rawId,
+      editable: isEditable,
+      pageUrl: url,
+      frameId: 0,
+      ...(parentId !== null && { parentMenuItemId: parentId }),
+      ...(linkUrl && { linkUrl }),
+      ...(srcUrl && { srcUrl }),
+      ...(selectionText.trim() && { selectionText }),
+      ...(mediaType !== 'none' && { mediaType }),
+      ...((type === 'checkbox' || type === 'radio') && { wasChecked: checked, checked: !checked }),
+    },
+    tab: {
+      id,
+      url,
+      title,
+      active: tabId === extensions.environment.browser.views.activeTabId,
+      windowId: 0,
+      index: 0,
+    },
+  });
+}
