@@ -55,7 +55,7 @@ test('a person picks an element and pins a comment to it, also across loads, and
   const picked = (): InspectorTarget | undefined =>
     events.flatMap((each) => (each.kind === 'pick' ? each.target : []))[0];
 
-  inspector.setArmed(tabId, view, true, { ink: '#000', onInk: '#fff' });
+  await inspector.setArmed(tabId, view, true, { ink: '#000', onInk: '#fff' });
   const isArmed = (): Promise<unknown> => view.mainFrame.evaluate(`document.querySelector('[data-picking]') !== null`);
   await expect.poll(isArmed).toBe(true);
   await click(tab, 100, 75);
@@ -73,7 +73,7 @@ test('a person picks an element and pins a comment to it, also across loads, and
   events.length = 0;
   view.navigation.reload();
   await expect.poll(isArmed).toBe(true);
-  inspector.setArmed(tabId, view, false);
+  await inspector.setArmed(tabId, view, false);
   await expect.poll(isArmed).toBe(false);
   await expect
     .poll(async () => {

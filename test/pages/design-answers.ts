@@ -36,7 +36,9 @@ export function designAnswers(standIn: StandIn): Handlers {
   const board = (projectId: string): WorkGroupBoard => ({
     projectId,
     kind: 'design',
-    groups: [{ id: 'g', kind: 'design', name: 'Release 8.3', position: 0, collapsed: false, createdAt: 1, updatedAt: 1 }],
+    groups: [
+      { id: 'g', kind: 'design', name: 'Release 8.3', position: 0, collapsed: false, createdAt: 1, updatedAt: 1 },
+    ],
     members: [{ directory: '.tdl/designs/billing-portal', groupId: 'g', position: 0 }],
     view: 'cards',
     updatedAt: 1,
@@ -77,9 +79,9 @@ export function designAnswers(standIn: StandIn): Handlers {
     entry,
     name: designScreenName(entry),
     updatedAt: now - index * 7 * MINUTE,
-    dataUrl: pictureOf(entry),
-    width: 640,
-    height: 400,
+    dataUrl: null,
+    width: 0,
+    height: 0,
   }));
   const menu: ScreenFrameState = { click: '#more', focus: null, scroll: null, hash: null, search: null, wait: 500 };
   const frame = (entry: string, title: string, state: ScreenFrameState | null = null) => ({
@@ -106,6 +108,13 @@ export function designAnswers(standIn: StandIn): Handlers {
     'design:screenBoard': (projectId) => ({ ...screens, projectId }),
     'design:setScreenView': (view) => (screens.view = view),
     'design:screens': () => pictures,
+    'design:thumbnail': (_project, _thread, directory, entry) => ({
+      directory,
+      dataUrl: pictureOf(entry ?? ''),
+      width: 640,
+      height: 400,
+      tabId: null,
+    }),
     'design:screenCanvas': (_project, _thread, directory) => ({
       directory,
       metadataError: null,

@@ -38,11 +38,16 @@ export class Commenting {
     const colour = (name: string): string => style.getPropertyValue(name).trim();
     const theme = { ink: colour('--ink'), onInk: colour('--on-ink') };
     const before = this.picking.get();
-    this.picking.set(armed ? tabId : null);
-    if (!armed) this.open.set(null);
+    if (!armed) {
+      this.picking.set(null);
+      this.open.set(null);
+    }
     if (armed && before && before !== tabId)
       void api.invoke('browser:inspectSetArmed', before, false).catch(() => null);
-    await notices.attempt(() => api.invoke('browser:inspectSetArmed', tabId, armed, theme));
+    await notices.attempt(async () => {
+      await api.invoke('browser:inspectSetArmed', tabId, armed, theme);
+      if (armed) this.picking.set(tabId);
+    });
   }
 
   /** Draws the pins of a thread's comments on the page that they are about. */
@@ -87,7 +92,13 @@ export class Commenting {
 
   #saved(id: string): ElementComment | undefined {
     const thread = this.#workspace.openThread();
-    return thread && this.#workspace.drafts.of(thread).get().comments?.find((comment) => comment.id === id);
+    return (
+      thread &&
+      this.#workspace.drafts
+        .of(thread)
+        .get()
+        .comments?.find((comment) => comment.id === id)
+    );
   }
 
   #follow(tabId: string, event: AnchoredInspectorEvent): void {

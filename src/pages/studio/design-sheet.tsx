@@ -33,7 +33,7 @@ export function DesignSheet({ place, item, screen, onChoose }: Props) {
   const design = useDesign(place);
   const openScreen = useOpenScreen(place, 'design');
   const [naming, setNaming] = useState<Naming | null>(null);
-  const { board, screens } = design;
+  const { board } = design;
   const newGroup = (): void =>
     setNaming({
       title: 'New group of screens',
@@ -45,7 +45,7 @@ export function DesignSheet({ place, item, screen, onChoose }: Props) {
     <>
       <div className="toolbar studio-toolbar">
         <b className="cut">{item.name}</b>
-        <span className="fact">{count(screens.length, 'screen')}</span>
+        {design.screens?.value && <span className="fact">{count(design.screens.value.length, 'screen')}</span>}
         <span className="push" />
         {board && (
           <Segments

@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
-import { CANVAS_PATH, designScreenName } from '../../lib/design/screen-entries.ts';
-import type { DesignScreenPicture, ScreenBoard, ScreenCanvasState } from '../../lib/types/design.ts';
+import { CANVAS_PATH, isCanvasEntry } from '../../lib/design/screen-entries.ts';
+import type { DesignScreen, ScreenBoard, ScreenCanvasState } from '../../lib/types/design.ts';
 import { isAbsolutePath } from '../../lib/path-text.ts';
 import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -14,21 +14,18 @@ import { useNow } from '../ui/use-now.ts';
 import { moment } from '../ui/times.ts';
 import { arrangeScreens, shifted, type ScreenGroupShown } from './arrangement.ts';
 import { NameDialog, type Naming } from './name-dialog.tsx';
+import { ScreenPicture } from './screen-picture.tsx';
 import { useStudioVersion } from './studio-news.ts';
 import { keyOfWork, type WorkPlace } from './work-history.ts';
 
-/** Sharp on a screen with twice the pixels. */
-const PICTURE_WIDTH = 640;
-
 export interface Design {
-  canvas: Answer<ScreenCanvasState> | null;
-  screens: readonly DesignScreenPicture[];
+  canvas: ScreenCanvasState | undefined;
+  screens: Answer<readonly DesignScreen[]> | null;
   board: ScreenBoard | undefined;
   /** Cards or a list is no change of a design, and nobody tells of it. */
   refresh: () => void;
 }
 
-/** The names of a design's screens are there at once, and the pictures follow. */
 export function useDesign(place: WorkPlace): Design {
   const { api } = useWorkspace();
   const { projectId, threadId, directory } = place;
@@ -36,9 +33,10 @@ export function useDesign(place: WorkPlace): Design {
   const version = useStudioVersion(projectId);
   const key = keyOfWork(place);
   const canvas = useAnswer(key, () => api.invoke('design:screenCanvas', projectId, threadId, directory), version);
-  const pictures = useAnswer(
+  const screens = useAnswer(
     key,
-    () => api.invoke('design:screens', projectId, threadId, directory, PICTURE_WIDTH),
+    // Without their pictures, which each tile asks for.
+    async () => (await api.invoke('design:screens', projectId, threadId, directory, 0)).filter(isOwnScreen),
     version,
   );
   const board = useAnswer(
@@ -47,22 +45,15 @@ export function useDesign(place: WorkPlace): Design {
     async () => (isAbsolutePath(directory) ? undefined : api.invoke('design:screenBoard', projectId, directory)),
     `${version} ${refreshed}`,
   );
-  const named = [...new Set(canvas?.value?.frames.map(({ entry }) => entry))].map((entry) => ({
-    entry,
-    name: designScreenName(entry),
-    updatedAt: 0,
-    dataUrl: null,
-    width: 0,
-    height: 0,
-  }));
-  const taken = new Map(pictures?.value?.map((picture) => [picture.entry, picture]));
   return {
-    canvas,
-    screens: named.map((screen) => taken.get(screen.entry) ?? screen),
+    canvas: canvas?.value,
+    screens,
     board: board?.value,
     refresh: () => setRefreshed((now) => now + 1),
   };
 }
+
+const isOwnScreen = ({ entry }: DesignScreen): boolean => !isCanvasEntry(entry);
 
 interface Props {
   place: WorkPlace;
@@ -71,13 +62,15 @@ interface Props {
   onChoose: (entry: string) => void;
 }
 
-export function Screens({ place: { projectId, directory }, design, chosen, onChoose }: Props) {
+export function Screens({ place: work, design, chosen, onChoose }: Props) {
+  const { projectId, directory } = work;
   const { api, notices } = useWorkspace();
   const now = useNow(60_000);
   const [naming, setNaming] = useState<Naming | null>(null);
-  const { canvas, screens, board } = design;
-  if (canvas?.failure) return <StateLine mark="fail">{canvas.failure}</StateLine>;
-  if (!canvas) return <WorkingLine>Reading the design</WorkingLine>;
+  const { canvas, board } = design;
+  const screens = design.screens?.value;
+  if (design.screens?.failure) return <StateLine mark="fail">{design.screens.failure}</StateLine>;
+  if (!screens) return <WorkingLine>Reading the design</WorkingLine>;
   if (screens.length === 0)
     return <StateLine mark="todo">This design has no screens yet. Each page in its folder appears here.</StateLine>;
 
@@ -85,10 +78,9 @@ export function Screens({ place: { projectId, directory }, design, chosen, onCho
   const change = (run: () => Promise<unknown>): void => void notices.attempt(run);
   const place = (groupId: string | null, entries: string[]): void =>
     change(() => api.invoke('design:placeScreens', projectId, directory, groupId, entries));
-  const entriesOf = ({ screens: own }: ScreenGroupShown<DesignScreenPicture>): string[] =>
-    own.map(({ entry }) => entry);
+  const entriesOf = ({ screens: own }: ScreenGroupShown<DesignScreen>): string[] => own.map(({ entry }) => entry);
 
-  const groupMenu = (group: ScreenGroupShown<DesignScreenPicture>, id: string): readonly MenuEntry[] => {
+  const groupMenu = (group: ScreenGroupShown<DesignScreen>, id: string): readonly MenuEntry[] => {
     const ids = board?.groups.map((each) => each.id) ?? [];
     const reorder = (by: -1 | 1) => (): void =>
       change(() => api.invoke('design:reorderScreenGroups', projectId, directory, shifted(ids, id, by)));
@@ -113,16 +105,14 @@ export function Screens({ place: { projectId, directory }, design, chosen, onCho
       },
     ];
   };
-  const tileOf = (screen: DesignScreenPicture, group: ScreenGroupShown<DesignScreenPicture>): BoardTile => {
-    const { entry, name, updatedAt, dataUrl } = screen;
+  const tileOf = (screen: DesignScreen, group: ScreenGroupShown<DesignScreen>): BoardTile => {
+    const { entry, name, updatedAt } = screen;
     const entries = entriesOf(group);
     return {
       id: entry,
       name,
-      facts: [updatedAt > 0 && moment(updatedAt, now)],
-      ...(board?.view !== 'list' && {
-        thumb: dataUrl ? <img src={dataUrl} alt="" /> : <span className="no-picture" />,
-      }),
+      facts: [moment(updatedAt, now)],
+      ...(board?.view !== 'list' && { thumb: <ScreenPicture place={work} screen={screen} /> }),
       ...(board && {
         menu: () => [
           { label: 'Earlier', disabled: entries[0] === entry, run: () => place(group.id, shifted(entries, entry, -1)) },
@@ -161,7 +151,7 @@ export function Screens({ place: { projectId, directory }, design, chosen, onCho
       }),
     };
   });
-  const { orphanFrames = [], metadataError } = canvas.value ?? {};
+  const { orphanFrames = [], metadataError } = canvas ?? {};
   return (
     <>
       {metadataError && <StateLine mark="fail">canvas.json can’t be read: {metadataError}</StateLine>}

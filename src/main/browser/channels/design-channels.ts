@@ -17,7 +17,7 @@ export function serveDesignChannels(ipc: Pick<TrustedIpcMain, 'handle'>, { tabs,
   ipc.handle('browser:inspectSetArmed', (_event, tab, armed, theme) => {
     const { tabId, view } = tabs.requireTab(validateTabId(tab));
     if (typeof armed !== 'boolean') throw new TypeError('Inspect mode must be a boolean');
-    inspector.setArmed(
+    return inspector.setArmed(
       tabId,
       view,
       armed,

@@ -45,13 +45,15 @@ export class BrowserInspector {
     return this.#records.get(tabId)?.desiredArmed ?? false;
   }
 
-  /** Without a theme the last one stays. */
-  setArmed(tabId: string, view: View, armed: boolean, theme: InspectorTheme | null = null): void {
+  /** Settles once the page takes picks, or no longer does. Without a theme the last one stays. */
+  async setArmed(tabId: string, view: View, armed: boolean, theme: InspectorTheme | null = null): Promise<void> {
     const record = this.#recordFor(tabId, view);
     record.desiredArmed = armed;
     record.theme = theme ?? record.theme;
-    if (armed) this.#arm(tabId);
-    this.#send(record, { name: armed ? 'arm' : 'disarm' });
+    if (!armed) return this.#send(record, { name: 'disarm' });
+    this.#arm(tabId);
+    // A page that refuses is for the watch to give up.
+    await this.#install(record).catch(() => undefined);
   }
 
   syncTheme(tabId: string, theme: InspectorTheme): void {

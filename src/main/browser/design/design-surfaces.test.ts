@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest';
+import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
+
+const ORIGIN = 'http://127.0.0.1:8080';
+const OWNER = { projectId: 'shop', threadId: 'checkout' };
+const screen = (entry: string, change: object = {}) => ({
+  ...OWNER,
+  directory: '.tdl/designs/shop',
+  entry,
+  url: `${ORIGIN}/${entry}`,
+  reveal: false,
+  preferredTabId: null,
+  ...change,
+});
+
+test('each screen has a tab, which is found again for its own conversation alone', async () => {
+  const { browser, sent } = await startTestBrowser();
+  const { surfaces } = browser.design;
+  const first = surfaces.openDesignScreen(screen('index.html'));
+  expect(first.tab).toBe('opened');
+  expect(surfaces.openDesignScreen(screen('index.html'))).toEqual({ tabId: first.tabId, tab: 'reused' });
+  const other = surfaces.openDesignScreen(screen('pay.html', { preferredTabId: first.tabId, threadId: 'other' }));
+  expect(other).toMatchObject({ tab: 'opened' });
+  expect(other.tabId).not.toBe(first.tabId);
+  const remembered = surfaces.openDesignScreen(screen('pay.html', { preferredTabId: first.tabId, reveal: true }));
+  expect(remembered).toEqual({ tabId: first.tabId, tab: 'reused' });
+  await expect
+    .poll(() => sent('browser:openRequested').at(-1))
+    .toMatchObject([`${ORIGIN}/pay.html`, { requestedTabId: first.tabId, reveal: true }]);
+});
+
+test('a thread has one tab for its work, and one board, in which a composition goes on', async () => {
+  const { browser, viewOf } = await startTestBrowser();
+  const { surfaces } = browser.design;
+  const work = { ...OWNER, url: `${ORIGIN}/a.html`, attention: 'background', reveal: false } as const;
+  const shown = surfaces.showThreadWorkTab(work);
+  expect(surfaces.showThreadWorkTab({ ...work, url: `${ORIGIN}/b.html` })).toEqual({ ...shown, tab: 'reused' });
+
+  const film = (directory: string) => ({ ...OWNER, directory, url: `${ORIGIN}/${directory}/` });
+  const board = surfaces.showCompositionBoardTab(film('one'));
+  await surfaces.waitForTabLoad(board.tabId);
+  const load = vi.spyOn(viewOf(board.tabId).navigation, 'load');
+  expect(surfaces.showCompositionBoardTab(film('one'))).toEqual({ ...board, tab: 'reused' });
+  expect(load).not.toHaveBeenCalled();
+  surfaces.showCompositionBoardTab(film('two'));
+  expect(browser.tabs.get(board.tabId)).toBeUndefined();
+  expect(() => surfaces.showThreadWorkTab({ ...work, url: 'file:///etc/passwd' })).toThrow('must use http or https');
+});
+
+test('a change of a served folder loads its own pages anew, and no wait outlasts its patience', async () => {
+  const { browser, show, viewOf } = await startTestBrowser();
+  const { surfaces } = browser.design;
+  await show('browser:a', `${ORIGIN}/`);
+  await show('browser:b', 'http://127.0.0.1:80801/'.replace('80801', '8081'));
+  const reload = vi.spyOn(viewOf('browser:a').navigation, 'reload');
+  expect(surfaces.reloadPreviewOrigin(`${ORIGIN}/`)).toBe(1);
+  await expect.poll(() => reload.mock.calls.length).toBe(1);
+  await surfaces.waitForTabLoad('browser:gone');
+  viewOf('browser:b').navigation.isLoading = true;
+  await surfaces.waitForTabLoad('browser:b', 20);
+  await expect(surfaces.inspectDesignMotion('browser:a', `${ORIGIN}/x`, { sampleMs: 0 })).rejects.toThrow(
+    'The preview navigated',
+  );
+});
