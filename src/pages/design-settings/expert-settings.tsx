@@ -139,7 +139,7 @@ function ExpertDialog({
     onSave({
       id: expert?.id ?? handleFor(label, taken),
       label: label.trim(),
-      ...(instructions.trim() && { instructions }),
+      ...(isText && instructions.trim() && { instructions }),
       ...(isText ? selection && { selection } : { produces, mediaModel }),
     });
   return (
@@ -183,17 +183,19 @@ function ExpertDialog({
           />
         </label>
       )}
-      <label className="line">
-        Guidance
-        <textarea
-          className="field"
-          rows={3}
-          maxLength={2_000}
-          placeholder="Stands before everything it is asked"
-          value={instructions}
-          onChange={(event) => setInstructions(event.target.value)}
-        />
-      </label>
+      {isText && (
+        <label className="line">
+          Guidance
+          <textarea
+            className="field"
+            rows={3}
+            maxLength={2_000}
+            placeholder="Stands before everything it is asked"
+            value={instructions}
+            onChange={(event) => setInstructions(event.target.value)}
+          />
+        </label>
+      )}
     </FormDialog>
   );
 }
