@@ -11,6 +11,7 @@ import { designSettings } from './design-settings/feature.tsx';
 import { conversation } from './conversation/feature.tsx';
 import { dock } from './dock/feature.tsx';
 import type { Feature } from './feature.ts';
+import { extensions } from './extensions/feature.tsx';
 import { files } from './files/feature.tsx';
 import { firstStart } from './first-start/feature.tsx';
 import { git } from './git/feature.tsx';
@@ -55,6 +56,7 @@ export const FEATURES: readonly Feature[] = [
   browser,
   browserAgent,
   globalBrowser,
+  extensions,
   views,
   planning,
   studio,

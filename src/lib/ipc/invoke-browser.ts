@@ -166,9 +166,11 @@ export const invokeBrowserContract = {
   /** Takes every installed extension, exactly once. */
   'browser:reorderExtensions': channel<(extensionIds: string[]) => void>(),
   'browser:uninstallExtension': channel<(extensionId: string) => void>(),
-  /** Changes nothing itself. */
+  /** Changes nothing itself. With a tab it says what holds for that alone. */
   'browser:extensionMenu':
-    channel<(input: BrowserExtensionMenuInput, x: number, y: number) => BrowserExtensionMenuChoice | null>(),
+    channel<
+      (input: BrowserExtensionMenuInput, x: number, y: number, tabId?: string) => BrowserExtensionMenuChoice | null
+    >(),
   'browser:extensionBarMenu':
     channel<(input: BrowserExtensionBarMenuInput, x: number, y: number) => BrowserExtensionBarMenuChoice | null>(),
   /** Presses its button for a tab. The id of the window that shows its pop-up; null when it opened none. */

@@ -1,4 +1,7 @@
 import { Ellipsis } from 'lucide-react';
+import { EXTENSIONS_PAGE } from '../extensions/extension-actions.ts';
+import { ExtensionButtons } from '../extensions/extension-buttons.tsx';
+import { WithExtensionWindows } from '../extensions/extension-windows.tsx';
 import type { DockProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -50,6 +53,7 @@ export function BrowserPanel({ thread }: DockProps) {
   const more = (): MenuEntry[] => [
     { label: 'Reopen the closed tab', disabled: !tabs.lastClosed(projectId), run: () => tabs.reopen(projectId) },
     ...pageEntries(workspace, row?.tabId),
+    { label: 'Extensions', run: () => workspace.navigation.openPage(EXTENSIONS_PAGE) },
     { label: 'Clear this browser…', run: askToClear },
   ];
 
@@ -69,6 +73,7 @@ export function BrowserPanel({ thread }: DockProps) {
         <>
           <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />
           <PageTools row={row} thread={thread} />
+          {row && <ExtensionButtons row={row} onOpen={(url) => tabs.open(row, url)} />}
           {row && <BoxPick row={row} onPick={(boxId) => tabs.reopenInBox(row, boxId)} />}
           <DownloadsButton projectId={projectId} />
           <Menu
@@ -82,7 +87,9 @@ export function BrowserPanel({ thread }: DockProps) {
         </>
       }
     >
-      <TabPage key={row?.tabId} row={row} />
+      <WithExtensionWindows tabId={row?.tabId}>
+        <TabPage key={row?.tabId} row={row} />
+      </WithExtensionWindows>
     </Stage>
   );
 }

@@ -9,6 +9,9 @@ import { PageControls } from '../browser/page-controls.tsx';
 import { pageEntries } from '../browser/page-entries.ts';
 import { TabPage } from '../browser/tab-page.tsx';
 import { stepAmong, useBrowserKeys } from '../browser/use-browser-keys.ts';
+import { EXTENSIONS_PAGE } from '../extensions/extension-actions.ts';
+import { ExtensionButtons } from '../extensions/extension-buttons.tsx';
+import { WithExtensionWindows } from '../extensions/extension-windows.tsx';
 import type { SubjectProps } from '../feature.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -128,6 +131,7 @@ function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
       label,
       run: () => navigation.openPage('browser', label.toLowerCase()),
     })),
+    { label: 'Extensions', run: () => navigation.openPage(EXTENSIONS_PAGE) },
     { label: 'Reopen the closed tab', apart: true, disabled: !tabs.canReopen, run: () => tabs.reopen() },
     ...pageEntries(workspace, frontId),
     { label: 'Settings', run: () => navigation.openSettings('general', 'Search engine') },
@@ -139,13 +143,21 @@ function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
           <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />
           {tab && <BoxOfTab tab={tab} />}
           {tab && <BookmarkStar tab={tab} />}
+          {row && (
+            <ExtensionButtons
+              row={row}
+              onOpen={(url) => tabs.open({ url, boxId: row.boxId }, { besideId: row.tabId })}
+            />
+          )}
           <DownloadsButton projectId={GLOBAL_BROWSER_PROJECT_ID} />
           <MoreMenu label="More" entries={more} />
         </>
       }
     >
       <WithSideWindows tabId={tab?.id}>
-        {tab?.url ? <TabPage key={tab.id} row={row} /> : <NewTab boxId={tab ? tab.boxId : tabs.now.defaultBoxId} />}
+        <WithExtensionWindows tabId={tab?.id}>
+          {tab?.url ? <TabPage key={tab.id} row={row} /> : <NewTab boxId={tab ? tab.boxId : tabs.now.defaultBoxId} />}
+        </WithExtensionWindows>
       </WithSideWindows>
     </Stage>
   );

@@ -65,7 +65,8 @@ export class SideWindows {
     else notices.fail('This tab could not be moved to the side panel.');
   }
 
-  #take(popups: readonly BrowserPopupWindow[]): void {
+  #take(all: readonly BrowserPopupWindow[]): void {
+    const popups = all.filter(({ extension }) => !extension);
     const known = new Set(this.popups.get().map(({ id }) => id));
     const newest = popups.findLast(({ id }) => !known.has(id));
     this.popups.set(popups);

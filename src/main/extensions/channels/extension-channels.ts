@@ -65,9 +65,13 @@ export function serveExtensionChannels(
     });
     return chosen?.[0] ?? null;
   });
-  ipc.handle('browser:extensionMenu', (_event, input, x, y) =>
-    chooseFromMenu(browser, extensionMenu(validateBrowserExtensionMenuInput(input)), pointOf(x, y)),
-  );
+  ipc.handle('browser:extensionMenu', async (_event, input, x, y, tabId) => {
+    const valid = validateBrowserExtensionMenuInput(input);
+    const tab = valid.tabControl && tabId !== undefined ? browser.tabs.get(validateTabId(tabId)) : undefined;
+    const state = tab && darkReader.state(tab, await tab.view.extensionTabId());
+    const now = state ? { ...valid, enabledInTab: state.enabled, tabScoped: state.scoped } : valid;
+    return chooseFromMenu(browser, extensionMenu(now), pointOf(x, y));
+  });
   ipc.handle('browser:extensionBarMenu', (_event, input, x, y) =>
     chooseFromMenu(browser, extensionBarMenu(validateBrowserExtensionBarMenuInput(input)), pointOf(x, y)),
   );

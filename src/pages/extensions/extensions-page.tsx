@@ -1,0 +1,89 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import type { BrowserExtensionView } from '../../lib/types/extension.ts';
+import type { SubjectProps } from '../feature.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Page } from '../ui/frame.tsx';
+import { List, type ListItem } from '../ui/list.tsx';
+import { Menu } from '../ui/menu.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { ExtensionDetail } from './extension-detail.tsx';
+import { extensionNewsOf, progressText } from './extension-news.ts';
+import { askForStoreAddress, InstallDialog } from './install-dialog.tsx';
+import './extensions.css';
+
+/** All installed extensions; opened at one by its id. */
+export function ExtensionsPage({ subject }: SubjectProps) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const news = extensionNewsOf(workspace);
+  const list = useStore(news.list);
+  const installs = useStore(news.installs);
+  const [chosenId, choose] = useState(subject);
+  const chosen = list?.find(({ id }) => id === chosenId) ?? list?.[0];
+  const installFolder = async (): Promise<void> => choose((await news.installFolder())?.id ?? chosenId);
+  const actions = (
+    <>
+      <button
+        type="button"
+        className="quiet"
+        disabled={!list?.length}
+        onClick={() => void notices.attempt(() => api.invoke('browser:checkExtensionUpdates'))}
+      >
+        Look for updates
+      </button>
+      <Menu
+        entries={[
+          { label: 'From the Chrome Web Store…', run: () => askForStoreAddress(workspace) },
+          { label: 'From a folder…', run: () => void installFolder() },
+        ]}
+        trigger={
+          <button type="button" className="quiet">
+            <Plus className="i" />
+            Install
+          </button>
+        }
+      />
+    </>
+  );
+  return (
+    <Page title="Extensions" back>
+      <List
+        label="Extensions"
+        search
+        actions={actions}
+        groups={[
+          { items: (list ?? []).map(itemOf) },
+          {
+            name: 'Being installed',
+            items: installs.map((progress) => ({
+              id: progress.installId,
+              name: progress.detail || progress.label,
+              mark: 'run',
+              fact: progressText(progress),
+            })),
+          },
+        ]}
+        chosen={chosen?.id}
+        onChoose={choose}
+      >
+        {!list && <WorkingLine>Reading what is installed</WorkingLine>}
+        {list && !chosen && (
+          <StateLine mark="todo">
+            Install extensions from the Chrome Web Store or a folder. Each runs in the boxes and projects that you
+            choose.
+          </StateLine>
+        )}
+        {chosen && <ExtensionDetail key={chosen.id} extension={chosen} />}
+      </List>
+      <InstallDialog />
+    </Page>
+  );
+}
+
+function itemOf({ id, name, enabled, warnings, updateAvailableVersion }: BrowserExtensionView): ListItem {
+  if (warnings.length > 0) return { id, name, mark: 'fail', markLabel: 'Something is wrong', tone: 'ended' };
+  if (!enabled) return { id, name, mark: 'pause', markLabel: 'Off', fact: 'Off', tone: 'past' };
+  return { id, name, mark: 'done', markLabel: 'On', ...(updateAvailableVersion && { fact: 'Update' }) };
+}

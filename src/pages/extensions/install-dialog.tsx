@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import { webstoreExtensionIdFromInput } from '../../lib/browser/browser-webstore.ts';
+import type { BrowserJar } from '../../lib/types/browser/browser.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store, useStore } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+import { extensionNewsOf } from './extension-news.ts';
+
+interface Wish {
+  /** Where it is to run; else in the global browser. */
+  jar: BrowserJar | undefined;
+}
+
+const wishOf = perWorkspace(() => new Store<Wish | null>(null));
+
+export const askForStoreAddress = (workspace: Workspace, jar?: BrowserJar): void => wishOf(workspace).set({ jar });
+
+export function InstallDialog() {
+  const workspace = useWorkspace();
+  const wish = useStore(wishOf(workspace));
+  return wish && <StoreAddress wish={wish} onClose={() => wishOf(workspace).set(null)} />;
+}
+
+function StoreAddress({ wish, onClose }: { wish: Wish; onClose: () => void }) {
+  const workspace = useWorkspace();
+  const [address, setAddress] = useState('');
+  const install = async (): Promise<void> => {
+    // The list and the toolbar show how far it is.
+    void extensionNewsOf(workspace).install('webstore', address, wish.jar);
+  };
+  return (
+    <FormDialog
+      title="Install from the Chrome Web Store"
+      confirm="Install"
+      ready={webstoreExtensionIdFromInput(address) !== null}
+      onSubmit={install}
+      onClose={onClose}
+    >
+      <TextLine
+        label="Address or ID"
+        autoFocus
+        placeholder="https://chromewebstore.google.com/detail/…"
+        value={address}
+        onChange={setAddress}
+      />
+    </FormDialog>
+  );
+}
