@@ -1,4 +1,3 @@
-import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
 import { assistantIsScheduled } from '../../lib/assistants/assistant.ts';
 import { canonicalTimes, nextRunAt } from '../../lib/assistants/schedule.ts';
@@ -9,6 +8,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import type { Choice } from '../ui/segments.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { TimeLines } from '../ui/time-lines.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { inWords } from './assistant-face.ts';
 import { assistantsOf } from './assistants.ts';
@@ -90,37 +90,7 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
           </span>
         </div>
       )}
-      {hasTimes &&
-        times.map((time, index) => (
-          <div key={index} className="line">
-            <span>{index === 0 && 'At'}</span>
-            <span className="do">
-              <input
-                type="time"
-                className="field"
-                aria-label={`Time ${index + 1}`}
-                value={time}
-                onChange={(event) => setTimes(times.with(index, event.target.value))}
-              />
-              {times.length > 1 && (
-                <button
-                  type="button"
-                  className="icon"
-                  aria-label={`Remove time ${index + 1}`}
-                  onClick={() => setTimes(times.toSpliced(index, 1))}
-                >
-                  <X className="i" />
-                </button>
-              )}
-            </span>
-          </div>
-        ))}
-      {hasTimes && (
-        <button type="button" className="quiet" onClick={() => setTimes([...times, ''])}>
-          <Plus className="i" />
-          Add a time
-        </button>
-      )}
+      {hasTimes && <TimeLines label="At" times={times} onChange={setTimes} />}
       {cadence !== 'never' && (
         <TextLine label="Called" placeholder="Morning look" maxLength={120} value={name} onChange={setName} />
       )}

@@ -12,6 +12,7 @@ import {
 import { ModelChoice, useCatalogs } from '../settings/model-choice.tsx';
 import { SectionHead, Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
+import { RemoveAndChange } from '../ui/remove-and-change.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -80,22 +81,11 @@ export function ExpertSettings({ assignments }: { assignments: readonly DesignAs
                 Ask first
               </button>
             )}
-            <button
-              type="button"
-              className="quiet"
-              aria-label={`Remove ${expert.label}`}
-              onClick={() => void remove(expert)}
-            >
-              Remove
-            </button>
-            <button
-              type="button"
-              className="plain"
-              aria-label={`Change ${expert.label}`}
-              onClick={() => setEdited(expert)}
-            >
-              Change
-            </button>
+            <RemoveAndChange
+              name={expert.label}
+              onRemove={() => void remove(expert)}
+              onChange={() => setEdited(expert)}
+            />
           </span>
         </Setting>
       ))}

@@ -1,4 +1,4 @@
-import { Plus, X } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { formatDateTimeWithWeekday, formatTimeOfDay } from '../../lib/formats/date-format.ts';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
@@ -8,8 +8,10 @@ import { SectionHead, Setting } from '../settings/setting.tsx';
 import { findModel } from '../state/catalogs.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { RemoveAndChange } from '../ui/remove-and-change.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
+import { TimeLines } from '../ui/time-lines.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 
@@ -67,22 +69,11 @@ export function Heartbeats() {
               value={heartbeat.enabled ? 'on' : 'off'}
               onChange={(to) => void change(() => api.invoke('heartbeat:toggle', heartbeat.id, to === 'on'))}
             />
-            <button
-              type="button"
-              className="quiet"
-              aria-label={`Remove ${heartbeat.name}`}
-              onClick={() => void remove(heartbeat)}
-            >
-              Remove
-            </button>
-            <button
-              type="button"
-              className="plain"
-              aria-label={`Change ${heartbeat.name}`}
-              onClick={() => setEdited(heartbeat)}
-            >
-              Change
-            </button>
+            <RemoveAndChange
+              name={heartbeat.name}
+              onRemove={() => void remove(heartbeat)}
+              onChange={() => setEdited(heartbeat)}
+            />
           </span>
         </Setting>
       ))}
@@ -165,34 +156,7 @@ function HeartbeatDialog({
         Model
         <ModelChoice label="Model of the heartbeat" none="Choose a model" value={selection} onChange={setSelection} />
       </div>
-      {times.map((time, index) => (
-        <div key={index} className="line">
-          <span>{index === 0 && 'Times'}</span>
-          <span className="do">
-            <input
-              type="time"
-              className="field"
-              aria-label={`Time ${index + 1}`}
-              value={time}
-              onChange={(event) => setTimes(times.with(index, event.target.value))}
-            />
-            {times.length > 1 && (
-              <button
-                type="button"
-                className="icon"
-                aria-label={`Remove time ${index + 1}`}
-                onClick={() => setTimes(times.toSpliced(index, 1))}
-              >
-                <X className="i" />
-              </button>
-            )}
-          </span>
-        </div>
-      ))}
-      <button type="button" className="quiet" onClick={() => setTimes([...times, ''])}>
-        <Plus className="i" />
-        Add a time
-      </button>
+      <TimeLines label="Times" times={times} onChange={setTimes} />
     </FormDialog>
   );
 }

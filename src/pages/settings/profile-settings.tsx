@@ -6,6 +6,7 @@ import { findModel } from '../state/catalogs.ts';
 import { selectionOf } from '../state/profiles.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { RemoveAndChange } from '../ui/remove-and-change.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -79,22 +80,11 @@ export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[
       {profiles.map((profile) => (
         <Setting key={profile.id} name={profile.name} note={describe(profile)}>
           <span className="do">
-            <button
-              type="button"
-              className="quiet"
-              aria-label={`Remove ${profile.name}`}
-              onClick={() => void remove(profile)}
-            >
-              Remove
-            </button>
-            <button
-              type="button"
-              className="plain"
-              aria-label={`Change ${profile.name}`}
-              onClick={() => setEdited(profile)}
-            >
-              Change
-            </button>
+            <RemoveAndChange
+              name={profile.name}
+              onRemove={() => void remove(profile)}
+              onChange={() => setEdited(profile)}
+            />
           </span>
         </Setting>
       ))}

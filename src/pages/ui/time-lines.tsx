@@ -1,0 +1,45 @@
+import { Plus, X } from 'lucide-react';
+
+/** Times of the day, at least one, each on a line of a form. */
+export function TimeLines({
+  label,
+  times,
+  onChange,
+}: {
+  label: string;
+  times: readonly string[];
+  onChange: (times: string[]) => void;
+}) {
+  return (
+    <>
+      {times.map((time, index) => (
+        <div key={index} className="line">
+          <span>{index === 0 && label}</span>
+          <span className="do">
+            <input
+              type="time"
+              className="field"
+              aria-label={`Time ${index + 1}`}
+              value={time}
+              onChange={(event) => onChange(times.with(index, event.target.value))}
+            />
+            {times.length > 1 && (
+              <button
+                type="button"
+                className="icon"
+                aria-label={`Remove time ${index + 1}`}
+                onClick={() => onChange(times.toSpliced(index, 1))}
+              >
+                <X className="i" />
+              </button>
+            )}
+          </span>
+        </div>
+      ))}
+      <button type="button" className="quiet" onClick={() => onChange([...times, ''])}>
+        <Plus className="i" />
+        Add a time
+      </button>
+    </>
+  );
+}
