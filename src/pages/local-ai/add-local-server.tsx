@@ -95,8 +95,9 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
             onChange={({ target }) => setModel(target.value)}
           />
         </label>
+        <p className="fact">A repository on Hugging Face, which is downloaded at the first start, or a model here.</p>
         <div className="line">
-          <p className="fact">A repository on Hugging Face, which is downloaded at the first start, or a model here.</p>
+          On this computer
           <button type="button" className="plain" onClick={() => void workspace.notices.attempt(choose)}>
             Choose…
           </button>

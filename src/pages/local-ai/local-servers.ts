@@ -144,7 +144,7 @@ export class LocalServers {
     if (!this.engines.get()?.some(({ runtime, path }) => runtime === row.runtime && path !== ''))
       await this.findEngines();
     const engine = this.engines.get()?.find(({ runtime }) => runtime === row.runtime);
-    if (!engine?.path) throw new Error(engine?.detail ?? 'Its engine was not found.');
+    if (!engine?.path) throw new Error('Its engine was not found. “Engines”, in the list, tells how to get it.');
     const log = await api.invoke('localAi:readLog', row.id);
     return [engine.path, localAiArguments(row, log.path)];
   }
