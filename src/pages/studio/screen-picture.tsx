@@ -6,19 +6,13 @@ import { keyOfWork, type WorkPlace } from './work-history.ts';
 
 /** Sharp on a screen with twice the pixels. */
 const WIDTH = 640;
-const TRIES = 3;
 
 /** A page that never comes to rest has no picture, and keeps no other from having one. */
 export function ScreenPicture({ place, screen: { entry, updatedAt } }: { place: WorkPlace; screen: DesignScreen }) {
   const { api } = useWorkspace();
   const { projectId, threadId, directory } = place;
-  const take = async (): Promise<WorkThumbnail> => {
-    const ask = () => api.invoke('design:thumbnail', projectId, threadId, directory, entry, WIDTH, 'design');
-    let picture = await ask();
-    // The first ones of a busy machine come too late.
-    for (let tries = 1; picture.dataUrl === null && tries < TRIES; tries += 1) picture = await ask();
-    return picture;
-  };
+  const take = (): Promise<WorkThumbnail> =>
+    api.invoke('design:thumbnail', projectId, threadId, directory, entry, WIDTH, 'design');
   const version = `${useStudioVersion(projectId)} ${updatedAt}`;
   const dataUrl = useAnswer(`${keyOfWork(place)} ${entry}`, take, version)?.value?.dataUrl;
   return dataUrl ? <img src={dataUrl} alt="" /> : <span className="no-picture" />;

@@ -9,6 +9,7 @@ const PAGE_SIZE = { width: 1_280, height: 800 };
 const PAGES_AT_ONCE = 4;
 const MAX_WAITING = 500;
 const PAGE_TIMEOUT_MS = 4_000;
+const START_TIMEOUT_MS = 30_000;
 /** The browser of the pictures stays for the next ones. */
 const IDLE_MS = 30_000;
 /** A page may move as it opens, and is pictured at rest. */
@@ -64,6 +65,8 @@ export class PagePhotographer {
     view.setMuted(true);
     view.surface.park(PAGE_SIZE);
     try {
+      // A browser that takes long to start is no fault of the page.
+      await withTimeout(view.navigation.load('about:blank'), START_TIMEOUT_MS, 'The browser did not start');
       const shot = await withTimeout(shoot(view, url), PAGE_TIMEOUT_MS, 'The page took too long');
       return shot.length === 0 ? NO_PICTURE : await fit(shot, maxWidth);
     } finally {
