@@ -122,7 +122,7 @@ export class AgentAtWork {
   }
 }
 
-function configureCodex(home: TestHome, model: ModelServer): void {
+export function configureCodex(home: TestHome, model: ModelServer): void {
   const folder = home.makeFolder('.codex');
   writeFileSync(join(folder, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: 'key' }));
   writeFileSync(

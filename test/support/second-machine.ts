@@ -43,6 +43,7 @@ export class SecondMachine {
   readonly #folder: string;
   readonly #server: ChildProcess;
   readonly #cable: Cable;
+  readonly #lent: Server[] = [];
   /** Where the server listens on the machine's own loopback. */
   readonly innerPort: number;
 
@@ -118,6 +119,23 @@ export class SecondMachine {
     return readFile(join(this.#folder, 'known_hosts'), 'utf8').catch(() => '');
   }
 
+  /** Makes a server of this computer answer on the machine's own loopback, whatever becomes of the cable. */
+  async lend(port: number): Promise<void> {
+    if (!hasOwnUsers) return;
+    const path = join(this.#folder, `lent-${port}`);
+    const server = createServer({ allowHalfOpen: true }, (far) => {
+      const near = connect({ host: '127.0.0.1', port, allowHalfOpen: true });
+      far.pipe(near).pipe(far);
+      far.on('error', () => near.destroy());
+      near.on('error', () => far.destroy());
+    });
+    await once(server.listen(path), 'listening');
+    await chmod(path, 0o666);
+    this.#lent.push(server);
+    const login = ['-p', String(this.port), '-i', this.identityFile, `${this.user}@${this.host}`];
+    await run(join(this.clientFolder, 'ssh'), [...login, `node ${this.#folder}/far-end.mjs ${path} lent ${port}`]);
+  }
+
   /** Nothing arrives any more and nobody is told, until `mendCable`. What runs on the machine lives on. */
   cutCable(): void {
     this.#cable.cut();
@@ -129,6 +147,7 @@ export class SecondMachine {
 
   async stop(): Promise<void> {
     this.#cable.remove();
+    for (const server of this.#lent) server.close();
     if (this.#server.exitCode !== null || this.#server.signalCode !== null) return;
     const ended = once(this.#server, 'exit');
     // In a process space of its own, all that runs there ends with it.
@@ -221,21 +240,26 @@ async function startApart(folder: string): Promise<ChildProcess> {
   });
 }
 
-/** The machine's network is its own, but a socket in a folder is reached from both sides. */
+/**
+ * The machine's network is its own, but a socket in a folder is reached from both sides: behind one is the machine's SSH
+ * server, behind the others are servers of this computer.
+ */
 const FAR_END = `
 import { spawn } from 'node:child_process';
 import { connect, createServer } from 'node:net';
-const [, script, path, role] = process.argv;
-if (role === 'relay') {
+const [, script, path, role = 'cable', port = 22, isRelay] = process.argv;
+if (isRelay) {
+  const inner = { host: '127.0.0.1', port: Number(port) };
+  const [entrance, exit] = role === 'cable' ? [{ path }, inner] : [inner, { path }];
   const server = createServer({ allowHalfOpen: true }, (near) => {
-    const far = connect({ host: '127.0.0.1', port: 22, allowHalfOpen: true });
+    const far = connect({ ...exit, allowHalfOpen: true });
     near.pipe(far).pipe(near);
     near.on('error', () => far.destroy());
     far.on('error', () => near.destroy());
   });
-  server.listen(path, () => process.send('ready'));
+  server.listen(entrance, () => process.send('ready'));
 } else {
-  const relay = spawn(process.execPath, [script, path, 'relay'], { detached: true, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+  const relay = spawn(process.execPath, [script, path, role, port, 'relay'], { detached: true, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
   relay.once('message', () => process.exit());
 }
 `;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { WorkflowOwnershipService } from '../chat/chat-engine/workflows/workflow-ownership-service.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../engines/thread-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
@@ -63,7 +64,7 @@ export class ConversationRecovery {
             ({ threadId, activeTurnId }) => threadId === id && activeTurnId !== undefined,
           );
         },
-        isRemote: (thread) => state.vantleChat?.remote(thread) ?? false,
+        isRemote: ({ settings }) => runsOnVantle(settings),
         keepStreamedWork: ({ projectId, id, sessionId }) =>
           units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
         settleSubagents: (thread) => units['thread-lifecycle'].settleInterruptedSubagents(thread),

@@ -28,8 +28,9 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   const projectEnv = await install('environment secrets', import('../project-env/install.ts'), (it) =>
     it.installProjectEnv(core, utilities),
   );
+  const vantles = await install('Vantles', import('../vantles/install.ts'), (it) => it.installVantles(core, utilities));
   const terminals = await install('terminals', import('../terminals/install.ts'), (it) =>
-    it.installTerminals(core, projectEnv),
+    it.installTerminals(core, projectEnv, vantles),
   );
   const localAi = await install('local models', import('../local-ai/install.ts'), (it) =>
     it.installLocalAi(core, terminals),
@@ -56,7 +57,9 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
     localAi &&
     (await install('speech', import('../speech/install.ts'), (it) => it.installSpeech(core, localAi, memory?.usage)));
   await install('follow-ups', import('../follow-ups/install.ts'), (it) => it.installFollowUps(core, utilities));
-  await install('assistants', import('../assistants/install.ts'), (it) => it.installAssistants(core, utilities));
+  await install('assistants', import('../assistants/install.ts'), (it) =>
+    it.installAssistants(core, utilities, vantles && (async () => (await vantles.get()).registry.listOthers())),
+  );
   const planning = await install('planning', import('../planning/install.ts'), (it) =>
     it.installPlanning(core, utilities, memory?.memory, notifications),
   );
@@ -64,7 +67,6 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
     it.installDesign(core, utilities, browser, planning),
   );
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core, design?.workRoots));
-  await install('Vantles', import('../vantles/install.ts'), (it) => it.installVantles(core));
   const features: InstalledFeatures = { language, terminals, speech };
   if (utilities) {
     features.market = await install('market', import('../market/install.ts'), (it) =>

@@ -292,7 +292,12 @@ export function createServices({
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
-  registerResourceGateHandlers({ ipc: gatedIpc, threadManager, resourcePressure });
+  registerResourceGateHandlers({
+    ipc: gatedIpc,
+    threadManager,
+    resourcePressure,
+    vantleGate: () => chatEngine.state.vantleGate,
+  });
   ipc.handle('app:awaitFeatures', () => boot.ready);
   const directoryPreviewService = new DirectoryPreviewService();
   pipeline.add('services', 'served folders', () => directoryPreviewService.dispose());

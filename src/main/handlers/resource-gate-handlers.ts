@@ -1,5 +1,7 @@
 import type { AdmissionDecision } from '../../lib/types/admission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
+import type { VantleGate } from '../chat/chat-engine/engine-services.ts';
 import { holdsAdmission } from '../system/resource-pressure.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { threadIds } from '../ipc/validation/fields.ts';
@@ -9,10 +11,8 @@ interface ResourceGateHandlerContext {
   threadManager: { getThreadViaWorker(projectId: string, threadId: string): Promise<Thread | undefined> };
   resourcePressure: { read(): Promise<AdmissionDecision> };
   /** Remote machines tell of their own room. */
-  vantleGate?: { read(vantleId: string): Promise<AdmissionDecision>; nameFor(vantleId: string): Promise<string> };
+  vantleGate(): VantleGate | undefined;
 }
-
-const LOCAL_VANTLE_ID = 'local';
 
 /** The card of a message that found no room asks this until there is some. */
 export function registerResourceGateHandlers({
@@ -25,10 +25,11 @@ export function registerResourceGateHandlers({
 
   ipc.handle('system:threadResourceGate', async (_event, ...ids) => {
     const thread = await threadManager.getThreadViaWorker(...threadIds(...ids));
-    const vantleId = thread?.settings?.vantleId ?? LOCAL_VANTLE_ID;
-    if (vantleId === LOCAL_VANTLE_ID || !vantleGate)
+    const vantleId = thread?.settings?.vantleId;
+    const gate = vantleGate();
+    if (!isRemoteVantleId(vantleId) || !gate)
       return { wait: waitOf(await resourcePressure.read()), target: { kind: 'device' as const } };
-    const [decision, name] = await Promise.all([vantleGate.read(vantleId), vantleGate.nameFor(vantleId)]);
+    const [decision, name] = await Promise.all([gate.read(vantleId), gate.nameFor(vantleId)]);
     return { wait: waitOf(decision), target: { kind: 'vantle' as const, vantleId, name } };
   });
 }

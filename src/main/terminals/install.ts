@@ -1,14 +1,21 @@
 import { createRequire } from 'node:module';
 import { errorText } from '../../lib/error-text.ts';
 import { Logger } from '../base/logger.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import type { Core } from '../core/core.ts';
+import type { FirstUse } from '../core/first-use.ts';
 import type { ProjectEnvService } from '../secrets/project-env-service.ts';
+import type { Vantles } from '../vantles/vantles.ts';
 import { PtyService } from './pty-service.ts';
 import type { SpawnPty } from './pty-session.ts';
 import { registerUnavailablePtyHandlers } from './unavailable-pty.ts';
 
 /** Shells and commands in the dock. Undefined where this machine can't load what terminals need. */
-export function installTerminals(core: Core, projectEnv: ProjectEnvService | undefined): PtyService | undefined {
+export function installTerminals(
+  core: Core,
+  projectEnv: ProjectEnvService | undefined,
+  vantles: FirstUse<Vantles> | undefined,
+): PtyService | undefined {
   const { ipc, chatEngine } = core;
   let spawn: SpawnPty;
   try {
@@ -25,6 +32,13 @@ export function installTerminals(core: Core, projectEnv: ProjectEnvService | und
     acpAgents: core.acpAgents,
     trackProcess: (...process) => chatEngine.trackPtyProcess(...process),
     recordUserInput: (...input) => chatEngine.recordUserTerminalInput(...input),
+    threadLaunch: async (request) => {
+      const thread = await core.threadManager.getThreadViaWorker(request.projectId, request.threadId);
+      return vantles && isRemoteVantleId(thread?.settings?.vantleId)
+        ? (await vantles.get()).terminals.threadLaunch(request)
+        : undefined;
+    },
+    ...(vantles && { vantleLaunch: async (vantleId) => (await vantles.get()).terminals.shellLaunch(vantleId) }),
     projectEnvironment: async (place) => (await projectEnv?.environmentForLaunch(place))?.environment ?? {},
   });
   chatEngine.units.processes.setPtyStopAnnouncer((pid) => terminals.announceStop(pid));

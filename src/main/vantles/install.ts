@@ -1,4 +1,5 @@
-import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { isRemoteVantleId, LOCAL_VANTLE_ID, runsOnVantle } from '../../lib/vantles/vantle.ts';
+import type { Utilities } from '../agent-tools/install.ts';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
@@ -8,9 +9,9 @@ import { PREFERENCES_PATH, wantsAutoUpdates } from './setup/harnesses/update-pre
 import type { Vantles } from './vantles.ts';
 
 /** Machines other than this one, which the user reaches over SSH. */
-export function installVantles(core: Core): FirstUse<Vantles> {
+export function installVantles(core: Core, utilities?: Utilities): FirstUse<Vantles> {
   const vantles = core.atFirstUse('Vantles', ['vantle:'], async () =>
-    (await import('./vantles.ts')).startVantles(core),
+    (await import('./vantles.ts')).startVantles(core, utilities),
   );
   // Every conversation asks, and most people have no other machine.
   core.ipc.handle('vantle:getState', async () =>
@@ -26,6 +27,22 @@ export function installVantles(core: Core): FirstUse<Vantles> {
     const thread = await core.threadManager.getThreadViaWorker(projectId, threadId);
     return isRemoteVantleId(thread?.settings?.vantleId) ? (await vantles.get()).media.reader(thread, path) : undefined;
   };
+  const { state } = core.chatEngine;
+  state.vantleGate = vantles.standIn((it) => it.gate, ['read', 'holdFor', 'nameFor']);
+  state.vantleChat = {
+    remote: (thread, settings) => runsOnVantle(settings ?? thread.settings),
+    ...vantles.standIn((it) => it.gate, ['nameFor']),
+    ...vantles.standIn((it) => it.turns.preparation, ['prepareForTurn']),
+    ...vantles.standIn(
+      (it) => it.turns.chat,
+      ['assertNotRunning', 'send', 'restore', 'stop', 'release', 'messages', 'permissions', 'questions', 'answer'],
+    ),
+    // Cards of other threads must not load all this.
+    permission: async (...reply) => (await vantles.loaded?.turns.chat.permission(...reply)) ?? false,
+    readAccountUsage: async (query) => (await vantles.get()).turns.usage.read(query),
+    dispose: () => vantles.loaded?.turns.chat.dispose(),
+  };
+  state.vantlePiRuntime = vantles.standIn((it) => it.turns.pi, ['driver', 'bind']);
   // Nobody opens the settings for the harnesses that update by themselves.
   const update = async (): Promise<void> => {
     if (await wantsAutoUpdates(core.storage)) await vantles.get();

@@ -29,11 +29,15 @@ export function serviceBundleRevision(text: string): string {
   return createHash('sha256').update(text).digest('hex');
 }
 
+export function bundleVantleService(): Promise<string> {
+  return bundleForVantles(fileURLToPath(new URL('service/vantle-service.ts', import.meta.url)));
+}
+
 /** One file, for the oldest Node.js that a machine may have. */
-export async function bundleVantleService(): Promise<string> {
+export async function bundleForVantles(entryPoint: string): Promise<string> {
   const { build } = await import('esbuild');
   const { outputFiles } = await build({
-    entryPoints: [fileURLToPath(new URL('service/vantle-service.ts', import.meta.url))],
+    entryPoints: [entryPoint],
     bundle: true,
     write: false,
     platform: 'node',

@@ -1,3 +1,4 @@
+import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
 import { LocalGitIdentity } from './client/local-git-identity.ts';
 import { VantlePreview } from './client/previews/vantle-preview.ts';
@@ -14,6 +15,9 @@ import { VantleRegistry } from './registry/vantle-registry.ts';
 import { serviceBundle } from './service-bundle.ts';
 import { startVantleSetup, type VantleSetup } from './setup/start-setup.ts';
 import { VantleSsh } from './ssh/vantle-ssh.ts';
+import { startTurns, type VantleTurns } from './turns/start-turns.ts';
+import { VantleTurnBindings } from './turns/turn-binding.ts';
+import { vantleInstaller } from './turns/vantle-installer.ts';
 
 /** What work on other machines stands on. */
 export interface Vantles {
@@ -28,10 +32,11 @@ export interface Vantles {
   readonly transfers: VantleTransfers;
   readonly previews: VantlePreview;
   readonly media: VantleMedia;
+  readonly turns: VantleTurns;
   readonly setup: VantleSetup;
 }
 
-export function startVantles(core: Core): Vantles {
+export function startVantles(core: Core, utilities?: Utilities): Vantles {
   const trust = new VantleHostTrust({
     processes: core.shell.utilityProcess,
     mainPage: () => core.mainWindow()?.contents ?? null,
@@ -67,7 +72,10 @@ export function startVantles(core: Core): Vantles {
     accounts,
     transfers,
     previews,
-    runs: { read: async () => undefined },
+    runs: new VantleTurnBindings(core.storage),
+    releaseIdleSessions: async (vantleId, command) => {
+      if (command === 'pi') await turns.pi.releaseIdleSessions(vantleId);
+    },
   });
   registerVantleRegistryHandlers(core.ipc, registry, ssh, {
     warm: (vantleId) => service.warm(vantleId),
@@ -85,5 +93,13 @@ export function startVantles(core: Core): Vantles {
     await ssh.closeAllShared();
   });
   const gate = new VantleResourceGate(service, registry);
-  return { core, registry, trust, ssh, service, accounts, gate, terminals, transfers, previews, media, setup };
+  const turns = startTurns(core, {
+    registry,
+    ssh,
+    service,
+    accounts,
+    installer: vantleInstaller(ssh, setup.harnesses),
+    gateway: utilities?.gateway,
+  });
+  return { core, registry, trust, ssh, service, accounts, gate, terminals, transfers, previews, media, turns, setup };
 }

@@ -1,5 +1,6 @@
 import type { Windows } from '../../../shell/index.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
+import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { EngineServices } from '../../chat/chat-engine/engine-services.ts';
 import { GeneratedArtifactService } from '../../chat/generated-artifact-service.ts';
@@ -87,7 +88,12 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     checkpointManager,
     scopeRoots,
     // A turn begun earlier would go without the tools and units that features bring.
-    newTurnHold: () => featuresInstalled.then(() => deviceHoldForNewTurn(resourcePressure)),
+    newTurnHold: async (vantleId) => {
+      const { vantleGate } = await services();
+      return vantleGate && isRemoteVantleId(vantleId)
+        ? vantleGate.holdFor(vantleId)
+        : deviceHoldForNewTurn(resourcePressure);
+    },
     driverTable,
     services: {
       windows,

@@ -1,4 +1,4 @@
-import type { AppConfig } from '../../../lib/types/app-config.ts';
+import type { AdmissionDecision } from '../../../lib/types/admission.ts';
 import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/providers/account-usage.ts';
 import type { CheckpointUpdatedEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
@@ -114,25 +114,37 @@ export interface PreparedVantle {
   account?: HarnessAccount;
 }
 
+/** Whether another machine has room for a new turn. */
+export interface VantleGate {
+  read(vantleId: string): Promise<AdmissionDecision>;
+  /** Null when it has. */
+  holdFor(vantleId: string | undefined): Promise<Error | null>;
+  nameFor(vantleId: string): Promise<string>;
+}
+
 /** Drives an agent that works on another machine as if it ran here. */
 export interface VantlePiRuntime {
-  driver: AgentDriver & { adoptSessionPath(projectPath: string, sessionId: string, title: string): Promise<void> };
-  appliesTo(settings: ThreadSettings): boolean;
+  driver(): Promise<AgentDriver & { adoptSessionPath(path: string, sessionId: string, title: string): Promise<void> }>;
   /** From then on the session's agent starts there. */
-  bind(session: {
-    sessionId: string;
-    vantleId: string;
-    prepared: PreparedVantle;
-    config: () => Promise<AppConfig>;
-  }): Promise<void>;
+  bind(session: { sessionId: string; vantleId: string; prepared: PreparedVantle }): Promise<void>;
+}
+
+/** What a turn on another machine begins with. */
+export interface RemotePrompt {
+  /** As it stands in the conversation. */
+  message: AgentMessage;
+  text: string;
+  attachments: readonly PromptAttachment[];
+  /** What the agent is to know besides the user's words. */
+  context: string;
 }
 
 /** Turns that run on another machine. */
 export interface RemoteTurns {
-  /** Whether the thread's turns run there through a service of their own. */
+  /** Whether the thread's turns run there by themselves. */
   remote(thread: Thread, settings?: ThreadSettings): boolean;
   /** What the user calls the machine. */
-  nameFor(vantleId: string): string;
+  nameFor(vantleId: string): Promise<string>;
   /** Brings whatever the machine lacks for the turn, and tells the session's thread of each step. */
   prepareForTurn(
     thread: Thread,
@@ -141,16 +153,15 @@ export interface RemoteTurns {
   ): Promise<PreparedVantle>;
   /** The thread's conversation as that machine holds it. */
   messages(thread: Thread): Promise<AgentMessage[]>;
-  send(
-    thread: Thread,
-    settings: ThreadSettings,
-    text: string,
-    attachments: PromptAttachment[],
-    userMessageId: string,
-    context: string | undefined,
-  ): Promise<AgentMessage>;
-  /** Rebuilds the live state of the thread after a restart. */
+  /** Refuses while the thread's turn there works. */
+  assertNotRunning(thread: Thread): Promise<void>;
+  send(thread: Thread, settings: ThreadSettings, prompt: RemotePrompt): Promise<AgentMessage>;
+  /** Follows a turn that went on without the app. */
   restore(thread: Thread): Promise<void>;
+  /** Resolves once the thread's turn has ended and all of it is stored. */
+  stop(thread: Thread): Promise<void>;
+  /** Before the thread is deleted. */
+  release(projectId: string, threadId: string): Promise<boolean>;
   /** An account's quota as a harness there reports it. Never rejects. */
   readAccountUsage(query: {
     vantleId?: string;
@@ -280,6 +291,7 @@ export interface EngineServices extends CardServices {
   delegations?: Delegations;
   vantleChat?: RemoteTurns & RemoteCards;
   vantlePiRuntime?: VantlePiRuntime;
+  vantleGate?: VantleGate;
   generatedArtifactService?: Pick<
     GeneratedArtifactService,
     'synchronize' | 'artifactsFor' | 'projectArtifactDirectory'

@@ -5,6 +5,7 @@ import { materializeAttachment } from '../attachment-staging.ts';
 import { inlineSvgAttachments, isSvgAttachment } from '../attachment-text.ts';
 import { formatDocumentAsText, isDocumentAttachment } from '../document-attachment-meta.ts';
 import type { PiImage, PiPrompt } from './pi-client.ts';
+import type { PiElsewhere } from './pi-elsewhere.ts';
 
 /**
  * Pi takes text, pictures and the paths of local files. A picture goes both ways, so that a model which is not given it
@@ -13,12 +14,18 @@ import type { PiImage, PiPrompt } from './pi-client.ts';
 export async function composePiPrompt(
   { text, attachments }: Pick<TurnSendOptions, 'text' | 'attachments'>,
   projectPath: string,
+  elsewhere?: Pick<PiElsewhere, 'placeAttachment'>,
 ): Promise<PiPrompt> {
   const pieces = [await inlineSvgAttachments(attachments)];
   const images: PiImage[] = [];
   for (const attachment of attachments.filter((each) => !isSvgAttachment(each))) {
-    const staged = await materializeAttachment(attachment, join(projectPath, '.tdl/tmp/attachments'));
-    const path = await attachmentTarget(staged);
+    const staged = elsewhere
+      ? attachment
+      : await materializeAttachment(attachment, join(projectPath, '.tdl/tmp/attachments'));
+    const path =
+      elsewhere && !isRemoteAttachment(staged)
+        ? await elsewhere.placeAttachment(projectPath, staged)
+        : await attachmentTarget(staged);
     const isImage = staged.mime.toLowerCase().startsWith('image/') && !isRemoteAttachment(staged);
     pieces.push(`Attached ${isImage ? 'image file' : 'file'}: ${path}`);
     if (isImage) {

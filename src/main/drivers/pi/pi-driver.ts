@@ -23,6 +23,7 @@ import { DevStepClock } from './dev-step-clock.ts';
 import { piAgentDirectory } from './pi-agent-files.ts';
 import { composePiPrompt } from './pi-attachments.ts';
 import type { PiClient, PiPrompt } from './pi-client.ts';
+import type { PiElsewhere } from './pi-elsewhere.ts';
 import { compactManually, settleCompaction } from './pi-continuations.ts';
 import { PiModelCatalog } from './pi-model-catalog.ts';
 import { PiRpcSessions } from './pi-rpc-sessions.ts';
@@ -41,6 +42,7 @@ const BUSY_REFUSAL = /already processing|compaction is in progress/i;
 export interface PiDriverOptions
   extends Pick<PiUnitHost, 'storage'>, Partial<Pick<PiUnitHost, 'baseUrlProviders' | 'secretVault' | 'readPressure'>> {
   environment?: Readonly<Record<string, string>>;
+  elsewhere?: PiElsewhere;
   estimateCost?: EstimateModelCost;
   log?: Log;
 }
@@ -75,6 +77,7 @@ export class PiDriver extends PersistentCliDriver {
       baseUrlProviders: options.baseUrlProviders,
       secretVault: options.secretVault,
       readPressure: options.readPressure,
+      elsewhere: options.elsewhere,
       cachedSession: (sessionId) => this.sessionCache.get(sessionId),
       persistSession: (session) => this.persistSession(session),
       mergeMessages: (session, messages) => this.mergeMessages(session, messages),
@@ -108,7 +111,7 @@ export class PiDriver extends PersistentCliDriver {
   }
 
   override async ensureReady(projectPath: string): Promise<void> {
-    if (await resolveHarnessRuntime(this.program, projectPath)) return;
+    if (this.#host.elsewhere || (await resolveHarnessRuntime(this.program, projectPath))) return;
     throw new Error(
       'Pi is not installed. Install the Pi CLI globally, then retry. (npm i -g @earendil-works/pi-coding-agent)',
     );
@@ -163,7 +166,7 @@ export class PiDriver extends PersistentCliDriver {
     await turns.begin(session, projectPath, async (turn) => {
       const [client, prompt] = await Promise.all([
         steps.step('client', this.#readyClient(turn, settings, options)),
-        steps.step('attachments', composePiPrompt(options, projectPath)),
+        steps.step('attachments', composePiPrompt(options, projectPath, this.#host.elsewhere)),
         steps.step('handoffFiles', tdlFiles.publishTurn(options)),
       ]);
       this.appendUserMessage(session, options);
@@ -395,6 +398,11 @@ export class PiDriver extends PersistentCliDriver {
     return this.#units.rpcSessions.restartAll();
   }
 
+  /** Ends the processes of sessions that wait for their user. Answers whether there was one. */
+  releaseIdleSessions(sessionIds: readonly string[]): Promise<boolean> {
+    return this.#units.rpcSessions.releaseIdle(sessionIds);
+  }
+
   override dispose(): void {
     super.dispose();
     this.#units.rpcSessions.dispose();
@@ -417,7 +425,10 @@ export class PiDriver extends PersistentCliDriver {
   async #steer(turn: PiTurn, options: TurnSendOptions): Promise<void> {
     const { turns, rpcSessions } = this.#units;
     await turns.hold(turn, async () => {
-      const [prompt] = await Promise.all([composePiPrompt(options, turn.projectPath), turn.opening]);
+      const [prompt] = await Promise.all([
+        composePiPrompt(options, turn.projectPath, this.#host.elsewhere),
+        turn.opening,
+      ]);
       const client = await rpcSessions.settledClient(turn.session.id);
       if (!client || !turn.isWanted) throw noTurnToSteer(turn.session.id);
       this.appendUserMessage(turn.session, options);

@@ -32,6 +32,11 @@ export interface LaunchPlan {
 /** Without a turn, for a session that is only warmed or compacted. */
 export async function planLaunch(host: PiUnitHost, projectPath: string, turn?: TurnSendOptions): Promise<LaunchPlan> {
   const { catalog } = host.units;
+  if (host.elsewhere) {
+    const overlay = await catalog.resolveOverlayProviders();
+    // Nobody there was asked about the project's own programs.
+    return { isTrusted: false, isHosted: false, overlay, signature: await catalog.providerSignature(overlay) };
+  }
   const [isTrusted, overlay, runtime] = await Promise.all([
     host.projectPrograms.mayLoad(PI_ID, projectPath, turn),
     catalog.resolveOverlayProviders(),
@@ -61,7 +66,26 @@ export async function launchClient(
   { isTrusted, isHosted, overlay }: LaunchPlan,
   callbacks: PiClientCallbacks,
 ): Promise<PiClient> {
-  const { agentDirectory: agentDir, units } = host;
+  const { agentDirectory: agentDir, units, elsewhere } = host;
+  if (elsewhere) {
+    const extensionPaths = [
+      await units.tdlFiles.materializeCoreToolsExtension(sessionId, {}),
+      ...(await units.catalog.materializeProvidersExtension(sessionId, overlay)),
+    ];
+    const transport = await elsewhere.launch({
+      sessionId,
+      args: [
+        '--mode',
+        'rpc',
+        isTrusted ? '--approve' : '--no-approve',
+        ...extensionPaths.flatMap((path) => ['--extension', path]),
+        '--session-dir',
+        elsewhere.transcriptFolder(projectPath),
+      ],
+      environment: overlay.env,
+    });
+    return new PiRpcClient(transport, callbacks);
+  }
   const own = { [OWNED_SESSION_MARKER]: sessionId, [AGENT_DIR_VARIABLE]: agentDir };
   const shell = { ...own, ...(await workspaceTemporaryEnvironment(projectPath)) };
   const extensionPaths = [

@@ -23,8 +23,8 @@ export interface PiRpcTransport {
   write(line: string): Promise<void>;
   onLine(handler: (line: string) => void): void;
   onStderr(handler: (text: string) => void): void;
-  /** Called once, with null when no code is known. */
-  onExit(handler: (code: number | null) => void): void;
+  /** Called once, with null when no code is known, and with a clause that says why where that is no exit. */
+  onExit(handler: (code: number | null, reason?: string) => void): void;
   close(): Promise<void>;
 }
 
@@ -67,7 +67,7 @@ export class PiRpcClient extends PiClient {
     this.#transport = transport;
     transport.onLine((line) => this.#consumeLine(line));
     transport.onStderr((text) => (this.#stderr = lastText(this.#stderr + text, STDERR_TAIL_LENGTH)));
-    transport.onExit((code) => this.#exited(code));
+    transport.onExit((code, reason) => this.#exited(code, reason));
   }
 
   get running(): boolean {
@@ -116,11 +116,13 @@ export class PiRpcClient extends PiClient {
     else pending?.reject(new Error(textOf(record, 'error') ?? 'Pi command failed'));
   }
 
-  #exited(code: number | null): void {
+  #exited(code: number | null, reason?: string): void {
     if (this.#isEnded) return;
     const tail = redact(this.#stderr.trim());
     this.#end(new Error(`Pi process exited with code ${code ?? 'unknown'}`, tail ? { cause: tail } : {}));
-    this.callbacks.onExit?.(code === null ? 'its process was killed' : `its process exited with code ${code}`);
+    this.callbacks.onExit?.(
+      reason ?? (code === null ? 'its process was killed' : `its process exited with code ${code}`),
+    );
     void this.#transport.close();
   }
 

@@ -144,6 +144,13 @@ export class PiRpcSessions {
     return this.sessionsIn(projectPath).length === 0;
   }
 
+  /** Answers whether one of them had a process that nobody needs now. */
+  async releaseIdle(sessionIds: readonly string[]): Promise<boolean> {
+    const idle = sessionIds.filter((sessionId) => this.#live.has(sessionId) && !this.#isNeeded(sessionId));
+    await Promise.all(idle.map((sessionId) => this.disposeClient(sessionId)));
+    return idle.length > 0;
+  }
+
   dispose(): void {
     this.#isDisposed = true;
     for (const sessionId of this.#live.keys()) void this.disposeClient(sessionId);

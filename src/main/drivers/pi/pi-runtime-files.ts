@@ -1,5 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { WORKER_AGENT_BEHAVIOR_PROMPT } from '../../../lib/agent-behavior.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
@@ -7,9 +6,9 @@ import type { CompactionContext, TurnSendOptions } from '../../../lib/types/driv
 import type { ResumableWorker } from '../../../lib/types/thread-transfer.ts';
 import type { UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
 import { PI_FILE_POLICY_FILE } from '../../base/config-layout.ts';
-import { replaceFile } from '../../base/replace-file.ts';
 import { entryUrl } from '../../entry-url.ts';
 import { HAND_OFF_FILES, type HandOffFile, NO_TOOLS, type PiExtensionOptions, type StopReason } from './pi-markers.ts';
+import { type HandOffFolder, localHandOffFolder, type PiElsewhere } from './pi-elsewhere.ts';
 import type { PiUnitHost } from './pi-units.ts';
 
 const AGENT_SECRET_ROOT = 'secrets/agent';
@@ -25,8 +24,8 @@ export function tdlCoreToolsDirectory(sessionId: string): string {
  * The module that Pi loads for a session. Pi compiles an extension anew for every session, so it only names the app's code,
  * which Node.js then loads once for the whole process.
  */
-export function piTdlCoreToolsExtension(options: PiExtensionOptions): string {
-  const entry = JSON.stringify(fileURLToPath(entryUrl('./drivers/pi/extension/pi-extension.ts')));
+export function piTdlCoreToolsExtension(options: PiExtensionOptions, path = piExtensionPath()): string {
+  const entry = JSON.stringify(path);
   return `import * as library from '@earendil-works/pi-coding-agent';
 
 const { installExtensions } = process.getBuiltinModule('node:module').createRequire(${entry})(${entry});
@@ -35,6 +34,11 @@ export default function reroruvTdlCoreToolsExtension(pi: library.ExtensionAPI) {
   installExtensions(pi, library, ${JSON.stringify(options, null, 2)});
 }
 `;
+}
+
+/** The app's code inside Pi. */
+export function piExtensionPath(): string {
+  return fileURLToPath(entryUrl('./drivers/pi/extension/pi-extension.ts'));
 }
 
 /** A session's folder: Pi loads its extensions once, so all that changes later reaches them through these files. */
@@ -51,30 +55,47 @@ export class PiTdlRuntimeFiles {
 
   /** Answers the module's path. Without it Pi must not start: it would have none of the app's tools, and ask for nothing. */
   async materializeCoreToolsExtension(sessionId: string, shellEnvironment: Record<string, string>): Promise<string> {
-    const { storage } = this.#host;
-    const source = piTdlCoreToolsExtension({
+    const { storage, elsewhere } = this.#host;
+    const options: PiExtensionOptions = {
       oneShot: this.#host.isTitleSession(sessionId),
       questionCap: (await storage.getConfig()).agentQuestionCap,
-      handOffFolder: this.#folderOf(sessionId),
+      handOffFolder: this.#folderOf(sessionId).path,
       shellEnvironment,
       workerContractPrompt: WORKER_AGENT_BEHAVIOR_PROMPT,
-      sensitiveFilePolicyPath: storage.resolve(PI_FILE_POLICY_FILE),
-      sensitiveSecretRoot: storage.resolve(AGENT_SECRET_ROOT),
-    });
+    };
+    const source = elsewhere
+      ? await this.#remoteExtension(sessionId, options, elsewhere)
+      : piTdlCoreToolsExtension({
+          ...options,
+          sensitiveFilePolicyPath: storage.resolve(PI_FILE_POLICY_FILE),
+          sensitiveSecretRoot: storage.resolve(AGENT_SECRET_ROOT),
+        });
     await this.#publish(sessionId, 'oversized', undefined);
     return this.writeModule(sessionId, 'tdl-core-tools.ts', source);
   }
 
   async writeModule(sessionId: string, name: string, source: string): Promise<string> {
     await this.#write(sessionId, name, source);
-    return join(this.#folderOf(sessionId), name);
+    return this.#folderOf(sessionId).pathOf(name);
+  }
+
+  /** The files that the user guards are guarded on every machine; the app's own secrets are on this one alone. */
+  async #remoteExtension(sessionId: string, options: PiExtensionOptions, elsewhere: PiElsewhere): Promise<string> {
+    const policy = await readFile(this.#host.storage.resolve(PI_FILE_POLICY_FILE), 'utf8').catch(() => '{}');
+    const sensitiveFilePolicyPath = await this.writeModule(sessionId, 'file-policy.json', policy);
+    const entry = await elsewhere.publishExtension(sessionId);
+    return piTdlCoreToolsExtension({ ...options, sensitiveFilePolicyPath }, entry);
   }
 
   /** Without the file the turn's token is out of the extension's reach. */
   async publishUtilityGatewayEndpoint(sessionId: string, endpoint: UtilityGatewayEndpoint | null): Promise<void> {
-    await this.#publish(sessionId, 'gateway', endpoint ?? undefined).catch((cause: unknown) => {
+    const { elsewhere } = this.#host;
+    try {
+      const reached = elsewhere ? await elsewhere.gatewayEndpoint(sessionId, endpoint) : endpoint;
+      await this.#publish(sessionId, 'gateway', reached ?? undefined);
+    } catch (cause) {
       throw new Error('Pi utility gateway handoff update failed', { cause });
-    });
+    }
   }
 
   /** Fails rather than let a turn run with the instructions or the rights of the one before. */
@@ -127,7 +148,7 @@ export class PiTdlRuntimeFiles {
 
   async removeSession(sessionId: string): Promise<void> {
     this.#stoppedWorkers.delete(sessionId);
-    await this.#writes.run(sessionId, () => rm(this.#folderOf(sessionId), { recursive: true, force: true }));
+    await this.#writes.run(sessionId, () => this.#folderOf(sessionId).clear());
   }
 
   #try(failure: string, sessionId: string, file: HandOffFile, value: unknown): Promise<void> {
@@ -138,18 +159,15 @@ export class PiTdlRuntimeFiles {
     return this.#write(sessionId, HAND_OFF_FILES[file], value === undefined ? undefined : JSON.stringify(value));
   }
 
-  /** Whole, since Pi reads meanwhile, and for the user alone, since one holds a token. No text removes the file. */
+  /** No text removes the file. */
   #write(sessionId: string, name: string, text: string | undefined): Promise<void> {
     const folder = this.#folderOf(sessionId);
-    return this.#writes.run(sessionId, async () => {
-      if (text === undefined) return rm(join(folder, name), { force: true });
-      await mkdir(folder, { recursive: true, mode: 0o700 });
-      await replaceFile(join(folder, name), text, { mode: 0o600 });
-    });
+    return this.#writes.run(sessionId, () => (text === undefined ? folder.remove(name) : folder.write(name, text)));
   }
 
-  #folderOf(sessionId: string): string {
-    return this.#host.storage.resolve(tdlCoreToolsDirectory(sessionId));
+  #folderOf(sessionId: string): HandOffFolder {
+    const { elsewhere, storage } = this.#host;
+    return elsewhere?.handOff(sessionId) ?? localHandOffFolder(storage.resolve(tdlCoreToolsDirectory(sessionId)));
   }
 }
 

@@ -6,6 +6,7 @@ import type { CliSessionRecord } from '../cli-session.ts';
 import type { DriverStorage } from '../persistent-cli.ts';
 import type { ProjectPrograms } from '../project-programs.ts';
 import type { ReadPressure } from './hosts/pi-host-supervisor.ts';
+import type { PiElsewhere } from './pi-elsewhere.ts';
 import type { PiModelCatalog } from './pi-model-catalog.ts';
 import type { PiRpcSessions } from './pi-rpc-sessions.ts';
 import type { PiTdlRuntimeFiles } from './pi-runtime-files.ts';
@@ -52,6 +53,8 @@ export interface PiUnitHost {
   readonly baseUrlProviders: PiProviders | undefined;
   readonly secretVault: { resolve(reference: string): Promise<string | undefined> } | undefined;
   readonly readPressure: ReadPressure | undefined;
+  /** Absent where Pi runs on this machine. */
+  readonly elsewhere: PiElsewhere | undefined;
   cachedSession(sessionId: string): CliSessionRecord | undefined;
   persistSession(session: CliSessionRecord): Promise<void>;
   mergeMessages(session: CliSessionRecord, messages: readonly AgentMessage[]): void;

@@ -13,6 +13,7 @@ import { GATEWAY_TOOLS, initialGatewayTools, isGatewayToolGranted } from '../../
 import type { GatewayToolDefinition } from '../../../lib/gateway/tool-definition.ts';
 import type { ResolvedUtility, Utility, UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import type { VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
 import { Logger, type Log } from '../../base/logger.ts';
 import { entryUrl } from '../../entry-url.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
@@ -33,6 +34,7 @@ import { UtilityInvocation } from './utility-invocation.ts';
 import { type ManagementServices, UtilityManagement } from './utility-management.ts';
 import { UtilityRanking } from './utility-ranking.ts';
 import { searchTurnUtilities } from './utility-search.ts';
+import { describeVantleTurn } from './vantle-utilities.ts';
 
 /** A call may wait on a card, whose countdown stands still while the user is at work. */
 const CALL_TIMEOUT_MS = 24 * 3_600_000;
@@ -195,6 +197,15 @@ export class UtilityOrchestrationService {
         this.#log.error('Could not record gateway output measurement:', error),
       );
     });
+  }
+
+  /** The turn that a token names, as the utility host of another machine is told of it. */
+  async describeRemoteTurn(token: string): Promise<VantleUtilityTurn> {
+    const turn = this.#turns.get(this.#turnIdsByToken.get(token) ?? '');
+    if (!turn) throw new Error(TURN_ENDED);
+    const { vault, oauth } = this.#connections;
+    const isServedByApp = (utility: Utility) => this.serves(utility);
+    return describeVantleTurn(turn.state, token, { vault, oauth, log: this.#log, isServedByApp });
   }
 
   /** Without it a utility that was switched off would stay callable in the turns that had activated it. */

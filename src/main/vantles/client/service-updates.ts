@@ -29,6 +29,7 @@ export type ProgressNote = (text: string) => void;
 export interface RunControl {
   runs(vantleId: string): Promise<VantleRun[]>;
   stop(vantleId: string, runId: string): Promise<void>;
+  remove(vantleId: string, runId: string): Promise<void>;
   activeRuns(vantleId: string): Promise<number>;
 }
 
@@ -123,9 +124,11 @@ export class ServiceUpdates {
       const { control, ownRuns } = this.#parts;
       const runs = await control.runs(vantleId);
       const [clientId, followed] = await Promise.all([ownRuns.clientId(), ownRuns.followed(vantleId)]);
-      const abandoned = runs.filter(
-        (run) => run.status === 'running' && run.clientId === clientId && !followed.has(run.id),
-      );
+      const left = runs.filter((run) => run.clientId === clientId && !followed.has(run.id));
+      const abandoned = left.filter(({ status }) => status === 'running');
+      // The Vantle keeps a limited number, and nobody will ask for these again.
+      for (const { id } of left)
+        if (!abandoned.some((run) => run.id === id)) await control.remove(vantleId, id).catch(() => undefined);
       if (abandoned.length === 0) return;
       Logger.info('Stopping runs this client left on the Vantle', { vantleId, runIds: idsOf(abandoned) });
       await this.#stopAll(vantleId, abandoned, LEFT_BEHIND);

@@ -88,7 +88,7 @@ export async function checkoutBranch(
   return branch === '' || branch === 'HEAD' ? undefined : branch;
 }
 
-function hasCheckout(service: Pick<Service, 'workspace'>, vantleId: string, root: string): Promise<boolean> {
+export function hasCheckout(service: Pick<Service, 'workspace'>, vantleId: string, root: string): Promise<boolean> {
   return service.workspace(vantleId, { operation: 'stat', root, path: '.git' }).then(
     () => true,
     () => false,

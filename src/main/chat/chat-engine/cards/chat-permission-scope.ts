@@ -5,6 +5,7 @@ import type { ChatPermissionScope } from '../../../../lib/types/pending-permissi
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { canonicalPath, isInside } from '../../../base/contained-path.ts';
 import { collectSuppliedPaths } from '../../user-supplied-paths.ts';
@@ -14,7 +15,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 export async function chatPermissionScope(host: ChatEngine, record: SessionRecord): Promise<ChatPermissionScope> {
   const { projectId, threadId, driverId } = record;
   const thread = await host.threadManager.getThread(projectId, threadId);
-  const isRemote = thread !== null && thread !== undefined && (host.state.vantleChat?.remote(thread) ?? false);
+  const isRemote = isRemoteVantleId(thread?.settings?.vantleId);
   // Another machine's paths mean nothing here and stay as they are.
   const place = (...parts: string[]) =>
     isRemote ? posix.join(...parts.map((part) => part.replaceAll('\\', '/'))) : resolve(...parts);

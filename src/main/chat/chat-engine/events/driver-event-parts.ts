@@ -7,6 +7,7 @@ import type {
   ToolPart,
 } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { claimLateWrites } from '../changes/late-claims.ts';
 import { restoreWorkingThread } from '../sessions/session-status.ts';
@@ -25,6 +26,8 @@ export function handlePartDelta(source: EventSource, event: PartDeltaEvent): voi
 
 export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent): void {
   const { part } = event;
+  // Its files are not here, and whoever follows the turn stores what it says.
+  if (isVantleSessionId(event.sessionId)) return announce(source, event);
   if (part.type === 'reasoning') noteTimes(source.host.state.reasoningTimes, event.sessionId, part.id, part.time, true);
   if (part.type === 'tool') followTool(source, part);
   if (part.type === 'subagent') followSubagent(source, part);

@@ -39,6 +39,7 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
     try {
       if (state.vantleChat?.remote(thread)) {
         await host.ensureSession(projectId, id);
+        await state.vantleChat.restore(thread);
         continue;
       }
       await units['messages-write'].persistStreamedTurnWork(projectId, id, thread.sessionId ?? null);

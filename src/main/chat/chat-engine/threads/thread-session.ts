@@ -1,5 +1,6 @@
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { isVantleSessionId, newVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** What a thread's next turn runs with. */
@@ -18,10 +19,22 @@ export async function ensureSession(
   driverId?: string,
 ): Promise<string> {
   const thread = await requireThread(host, projectId, threadId);
+  if (host.state.vantleChat?.remote(thread)) return ensureVantleSession(host, thread);
   const harnessId = driverId ?? thread.settings?.harnessId ?? 'pi';
   const accountId = await resolveAccountId(host, harnessId, thread.settings?.providerId, thread.settings?.accountId);
   const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
   return bindSession(host, thread, { driver, driverId: harnessId, accountId, projectPath });
+}
+
+/** A name for the events of the thread's turns on its Vantle. No harness here knows it. */
+async function ensureVantleSession(host: ChatEngine, thread: Thread): Promise<string> {
+  const { projectId, id: threadId, settings = {} } = thread;
+  const { harnessId = 'pi', vantlePath = '', permissionLevel = 'auto_review' } = settings;
+  const sessionId = isVantleSessionId(thread.sessionId) ? thread.sessionId : newVantleSessionId();
+  if (sessionId !== thread.sessionId || harnessId !== thread.sessionHarnessId)
+    await host.threadManager.setSessionId(projectId, threadId, sessionId, harnessId, settings.accountId);
+  host.registerSession(sessionId, projectId, threadId, vantlePath, permissionLevel, harnessId);
+  return sessionId;
 }
 
 export async function resolveAccountId(

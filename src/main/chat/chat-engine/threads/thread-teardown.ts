@@ -1,4 +1,5 @@
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** A thread that another instance has deleted is known by its names alone. */
@@ -28,8 +29,12 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
     // What the harness still says belongs to nobody, so the thread is not shown again.
     units['turns-sessions'].retireSessionState(sessionId);
     await attempt('release its session', async () => {
-      const projectPath = known.projectPath || (await units.turns.resolveTeardownPath(thread));
-      const driver = await units['providers-accounts'].driverForAccount(driverId, accountId);
+      if (isVantleSessionId(sessionId)) return state.vantleChat?.release(projectId, threadId);
+      const elsewhere = drivesPiOnVantle(thread.settings) ? await state.vantlePiRuntime?.driver() : undefined;
+      const projectPath =
+        known.projectPath ||
+        (elsewhere ? (thread.settings?.vantlePath ?? '') : await units.turns.resolveTeardownPath(thread));
+      const driver = elsewhere ?? (await units['providers-accounts'].driverForAccount(driverId, accountId));
       await attempt('stop its turn', () => driver.abort(projectPath, sessionId));
       await driver.deleteSession?.(projectPath, sessionId);
     });

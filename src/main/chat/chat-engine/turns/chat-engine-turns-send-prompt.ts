@@ -6,6 +6,7 @@ import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { unarchivedThreadSql } from '../../../database/repositories/history-repo.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
@@ -66,6 +67,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     await refuseForeignTurn(this.host, projectId, threadId);
+    await this.#refuseBusyVantle(projectId, threadId);
     const kept = origin === 'internal' && (await this.#keepForCoordinator(request));
     if (kept) return kept;
     try {
@@ -76,6 +78,13 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       await this.#settleFailedDispatch(projectId, threadId, error);
       throw error;
     }
+  }
+
+  /** A run on a Vantle takes no further words, and goes on as it was. */
+  async #refuseBusyVantle(projectId: string, threadId: string): Promise<void> {
+    const { state, threadManager } = this.host;
+    const thread = state.vantleChat && (await threadManager.getThread(projectId, threadId));
+    if (thread && state.vantleChat?.remote(thread)) await state.vantleChat.assertNotRunning(thread);
   }
 
   /** The end of the app must not lose what a busy coordinator cannot take into its turn. */
@@ -125,9 +134,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     }
     request.settings = validateThreadSettings(request.settings);
     validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
-    const { vantleId = 'local' } = request.settings;
     // Run here, the turn would change the wrong files.
-    if (vantleId !== 'local' && !host.state.vantleChat)
+    if (isRemoteVantleId(request.settings.vantleId) && !host.state.vantleChat)
       throw new Error('This thread works on another machine, which cannot be reached from here yet.');
     const thread = await requireActiveThread(host, projectId, threadId);
     // A prompt that joins a running turn changes neither its model nor its status.
@@ -200,13 +208,13 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       state: { vantleChat, vantlePiRuntime },
       units,
     } = this.host;
-    if (!vantleChat?.remote(thread, request.settings)) return undefined;
+    if (!vantleChat || !isRemoteVantleId(request.settings.vantleId)) return undefined;
     if (request.origin === 'user' && thread.sessionId)
       units['turns-sessions'].publishWorkingNote(thread.sessionId, 'Sending to the Vantle…');
     const vantlePath = await this.bindVantlePiTurn(thread, request.settings);
     if (vantlePath === null || !vantlePiRuntime) return sendVantleTurn(this.host, vantleChat, request, thread);
     request.settings = { ...request.settings, vantlePath };
-    request.remote = { driver: vantlePiRuntime.driver, projectPath: vantlePath };
+    request.remote = { driver: await vantlePiRuntime.driver(), projectPath: vantlePath };
     return undefined;
   }
 

@@ -5,6 +5,7 @@ import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.t
 import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { activateBankedReset } from '../providers/account-reset.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from '../prompts/continuation-request.ts';
@@ -110,6 +111,8 @@ export class ChatEngineTurns extends EngineUnit {
   }
 
   async resolve(projectId: string, driverId: string, threadId?: string, accountId?: string): Promise<ResolvedDriver> {
+    const remote = threadId !== undefined && driverId === 'pi' && (await this.#piOnVantle(projectId, threadId));
+    if (remote) return remote;
     const projectPath =
       threadId === undefined
         ? await this.resolveProjectPath(projectId)
@@ -117,6 +120,15 @@ export class ChatEngineTurns extends EngineUnit {
     const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
     this.host.state.harnessIdle?.notePath(projectId, driverId, projectPath);
     return { driver, projectPath };
+  }
+
+  /** Its folder is the checkout there, which the first turn finds. */
+  async #piOnVantle(projectId: string, threadId: string): Promise<ResolvedDriver | undefined> {
+    const { vantlePiRuntime } = this.host.state;
+    const settings = vantlePiRuntime && (await this.host.threadManager.getThread(projectId, threadId))?.settings;
+    return settings && drivesPiOnVantle(settings)
+      ? { driver: await vantlePiRuntime.driver(), projectPath: settings.vantlePath ?? '' }
+      : undefined;
   }
 
   resolveProjectPath(projectId: string): Promise<string> {

@@ -26,6 +26,12 @@ export async function stopTurn(
   await refuseForeignTurn(host, projectId, threadId);
   const { sessionId } = thread;
   const byUser = options.reason !== 'transfer';
+  if (state.vantleChat?.remote(thread)) {
+    // Out of reach it goes on, and the user must hear that it does.
+    await state.vantleChat.stop(thread);
+    if (byUser) await threadManager.markStoppedByUser(projectId, threadId);
+    return host.threadStopped.run(projectId, threadId);
+  }
   // Before the harness hears of it: its idle, and often an error, come while it stops.
   if (sessionId) state.userAbortedSessions.add(sessionId);
   // A card gives its thread back the status from before it, so the stop has the last word.

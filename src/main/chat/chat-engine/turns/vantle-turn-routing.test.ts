@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
+import type { RemotePrompt } from '../engine-services.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
@@ -7,15 +9,12 @@ import type { TestEngine } from '../test-engine.ts';
 const PREPARED = { root: '/srv/checkout', dataRoot: '/srv/data', sessionsRoot: '/srv/sessions', environment: {} };
 
 function reachVantle({ engine }: TestEngine) {
-  const sent = (id: string): AgentMessage => ({ id, role: 'user', createdAt: Date.now(), parts: [] });
   const service = {
-    remote: () => true,
-    nameFor: () => 'Attic',
+    remote: (thread: Thread, settings?: ThreadSettings) => runsOnVantle(settings ?? thread.settings),
+    assertNotRunning: async () => {},
+    nameFor: async () => 'Attic',
     prepareForTurn: vi.fn(async (..._args: unknown[]) => PREPARED),
-    send: vi.fn(
-      async (_thread: unknown, _settings: unknown, _text: unknown, _files: unknown, id: string, _context: string) =>
-        sent(id),
-    ),
+    send: vi.fn(async (_thread: unknown, _settings: unknown, { message }: RemotePrompt) => message),
   };
   Object.assign(engine.state, { vantleChat: service });
   return service;
@@ -40,10 +39,12 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
   expect(message.id).toBe('m1');
   expect(send.mock.calls[0]?.slice(1)).toEqual([
     expect.objectContaining(settings),
-    'Mend the roof',
-    [],
-    'm1',
-    'Be quick\n\nNotes:\nIt leaks\nUser comment: There\n\nPlan:\nNails\n\nWorkspace reference: docs/roof.md',
+    {
+      message: expect.objectContaining({ id: 'm1' }),
+      text: 'Mend the roof',
+      attachments: [],
+      context: 'Be quick\n\nNotes:\nIt leaks\nUser comment: There\n\nPlan:\nNails\n\nWorkspace reference: docs/roof.md',
+    },
   ]);
   expect(send.mock.calls[0]?.[0]).toMatchObject({ title: 'Mend the roof', titleSource: 'auto' });
   expect([
@@ -53,7 +54,7 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
 
   const fork = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Again');
   await engine.sendPrompt(TEST_PROJECT, fork.id, settings, 'And the door');
-  expect(send.mock.calls[1]?.[5]).toContain('forked from the thread "Mend the roof"');
+  expect(send.mock.calls[1]?.[2].context).toContain('forked from the thread "Mend the roof"');
   await expect(
     engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'x', { promptContext: 'x'.repeat(100_001) }),
   ).rejects.toThrow('Prompt context');
@@ -68,7 +69,7 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   engine.attachDriver(there);
   const prompts = vi.spyOn(there, 'sendPrompt');
   const bind = vi.fn(async () => {});
-  engine.state.vantlePiRuntime = { driver: there, appliesTo: ({ harnessId }) => harnessId === 'pi', bind };
+  engine.state.vantlePiRuntime = { driver: async () => there, bind };
   await running.createThread('thread');
   there.transcripts.set('pi-session-1', []);
   // A note that is overtaken at once is never sent.

@@ -1,11 +1,11 @@
-import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString } from '../../../../lib/validation.ts';
 import type { ForkOrigin } from '../../../engines/thread-manager-fork.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RemoteTurns } from '../engine-services.ts';
-import { titleByFirstMessage } from './turn-preparation.ts';
+import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
+import { storeMessage, titleByFirstMessage } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
 
 /**
@@ -23,42 +23,45 @@ export async function bindVantlePiTurn(
     log,
   } = host;
   const { vantleId, harnessId = 'pi', providerId, accountId, permissionLevel = 'auto_review' } = settings;
-  if (!vantleChat || !runtime?.appliesTo(settings) || !vantleId) return null;
+  if (!vantleChat || !runtime || !vantleId || !drivesPiOnVantle(settings)) return null;
   const { projectId, id: threadId } = thread;
   const account = await accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
   const sessionId = await host.ensureSession(projectId, threadId, 'pi');
   const startedAt = Date.now();
   // Known before the Vantle is prepared, so that the thread shows how far that is.
   host.registerSession(sessionId, projectId, threadId, thread.settings?.vantlePath ?? '', permissionLevel, 'pi');
-  const vantleLabel = vantleChat.nameFor(vantleId);
+  const vantleLabel = await vantleChat.nameFor(vantleId);
   units['turns-sessions'].publishWorkingNote(sessionId, `Preparing ${vantleLabel}…`);
   const prepared = await vantleChat.prepareForTurn(thread, settings, { sessionId, startedAt, account, vantleLabel });
-  await runtime.driver.adoptSessionPath(prepared.root, sessionId, thread.title);
+  const driver = await runtime.driver();
+  await driver.adoptSessionPath(prepared.root, sessionId, thread.title);
   host.registerSession(sessionId, projectId, threadId, prepared.root, permissionLevel, 'pi');
-  await runtime.bind({ sessionId, vantleId, prepared, config: () => host.storage.getConfig() });
-  await runtime.driver
+  await runtime.bind({ sessionId, vantleId, prepared });
+  await driver
     .tagSessionThread?.(prepared.root, sessionId, threadId)
     .catch((error: unknown) => log.dev('Vantle session thread tagging failed:', error));
   return prepared.root;
 }
 
-/** Hands a whole turn to the thread's Vantle. Answers the user's message, which the service there stores. */
+/** Hands a whole turn to the thread's Vantle. Answers the user's message, which is kept whatever becomes of the turn. */
 export async function sendVantleTurn(
   host: ChatEngine,
   service: RemoteTurns,
   request: DispatchRequest,
   before: Thread,
 ): Promise<AgentMessage> {
-  const { projectId, threadId, settings, text, attachments, userMessageId = messageId() } = request;
-  request.userMessageId = userMessageId;
-  const { harnessId = 'pi', vantlePath = '', permissionLevel = 'auto_review' } = settings;
+  const { projectId, threadId, settings, text, attachments } = request;
   await host.threadManager.updateSettings(projectId, threadId, settings);
   const sessionId = await host.ensureSession(projectId, threadId);
-  host.registerSession(sessionId, projectId, threadId, vantlePath, permissionLevel, harnessId);
+  // What an earlier turn left behind would hide this one's failure.
+  host.units.turns.forgetSession(sessionId);
+  host.state.userAbortedSessions.delete(sessionId);
+  host.handledIdleSessions.delete(sessionId);
   const context = await remoteContext(host, request, before);
   const startTitle = await titleByFirstMessage(host, request, before);
+  const stored = await storeMessage(host, request);
   const thread = (await host.threadManager.getThread(projectId, threadId)) ?? before;
-  const message = await service.send(thread, settings, text, [...attachments], userMessageId, context);
+  const message = await service.send(thread, settings, { message: stored, text, attachments, context });
   startTitle?.(sessionId);
   return message;
 }

@@ -34,7 +34,7 @@ export class PiNativeSessions {
 
   constructor(host: PiUnitHost) {
     this.#host = host;
-    this.#source = localPiNativeTranscriptSource(host.agentDirectory);
+    this.#source = host.elsewhere?.transcripts ?? localPiNativeTranscriptSource(host.agentDirectory);
   }
 
   /** Asks the disk even for a live session: one that was only warmed holds nothing. */
@@ -134,7 +134,9 @@ export class PiNativeSessions {
   /** Of a session without a process. The app's own record is kept where there is one, for its ids are the thread's. */
   async loadMessages(projectPath: string, session: CliSessionRecord): Promise<AgentMessage[]> {
     if (session.nativeSessionId === undefined) return session.messages;
-    return (await this.#recoverLostAnswers(projectPath, session)) ? session.messages : [];
+    const isThere = await this.#recoverLostAnswers(projectPath, session);
+    // Another machine may only be out of reach.
+    return isThere || this.#host.elsewhere ? session.messages : [];
   }
 
   async loadSubagentMessages(projectPath: string, childId: string, waitForFlush: boolean): Promise<AgentMessage[]> {

@@ -15,10 +15,13 @@ export interface PiNativeTranscriptSource {
 
 /** Named as Pi names it. */
 export function nativePiSessionDir(agentDirectory: string, projectPath: string): string {
-  const name = resolve(projectPath)
-    .replace(/^[/\\]/, '')
-    .replace(/[/\\:]/g, '-');
-  return join(agentDirectory, 'sessions', `--${name}--`);
+  return join(agentDirectory, 'sessions', piSessionFolderName(resolve(projectPath)));
+}
+
+/** Of an absolute path, of whatever machine. */
+export function piSessionFolderName(projectPath: string): string {
+  const name = projectPath.replace(/^[/\\]/, '').replace(/[/\\:]/g, '-');
+  return `--${name}--`;
 }
 
 export function localPiNativeTranscriptSource(agentDirectory: string): PiNativeTranscriptSource {

@@ -1,0 +1,220 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { VantleRun, VantleRunEvent } from '../../../lib/vantles/service-protocol.ts';
+import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
+import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
+
+const RUN: VantleRun = { id: 'run', command: 'claude', cwd: '/srv/roof', status: 'running', createdAt: 1 };
+
+/** A run whose journal the test writes. */
+class ScriptedRun {
+  run = { ...RUN };
+  readonly events: VantleRunEvent[] = [];
+  readonly inputs: [string, boolean][] = [];
+  /** Failures of the next requests. */
+  readonly failures: string[] = [];
+  readonly removed = vi.fn();
+
+  print(...records: object[]): void {
+    for (const record of records) this.write('stdout', `${JSON.stringify(record)}\n`);
+  }
+
+  write(stream: VantleRunEvent['stream'], text: string): void {
+    this.events.push({ sequence: this.events.length + 1, stream, text });
+  }
+
+  end(status: VantleRun['status'], code: number | null = 0): void {
+    this.run = { ...this.run, status, exitCode: code };
+    this.write('exit', JSON.stringify({ code, status }));
+  }
+
+  readonly service = {
+    events: async (_vantle: string, _run: string, after: number) => {
+      const failure = this.failures.shift();
+      if (failure) throw new Error(failure);
+      return { run: this.run, events: this.events.filter(({ sequence }) => sequence > after).slice(0, 3) };
+    },
+    write: async (_vantle: string, _run: string, input: string, closes = false) => {
+      if (this.run.status !== 'running') throw new Error('The remote run is no longer working.');
+      this.inputs.push([input, closes]);
+    },
+    stop: async () => this.end('stopped', null),
+    remove: async () => this.removed(),
+  };
+}
+
+function follow(run: ScriptedRun, settings: ThreadSettings = { harnessId: 'claude-code' }, resolved: string[] = []) {
+  const stored = new Map<string, AgentMessage>();
+  const files = new Map<string, unknown>();
+  const told: AgentEvent[] = [];
+  const ends: [TurnOutcome, TurnFailure | undefined][] = [];
+  const now = Date.now();
+  const binding: VantleTurnBinding = {
+    projectId: 'p',
+    threadId: 't',
+    vantleId: 'attic',
+    vantleLabel: 'Attic',
+    vantleAppearance: {},
+    root: '/srv/roof',
+    runId: 'run',
+    session: { id: 'vantle-1', title: '', projectPathHash: '', createdAt: now, updatedAt: now },
+    settings,
+    askedAt: now,
+    finished: false,
+    createdAt: now,
+    resolved,
+  };
+  const turn = new FollowedTurn(binding, {
+    service: run.service,
+    bindings: new VantleTurnBindings({
+      read: async (path) => files.get(path),
+      write: async (path, value) => void files.set(path, structuredClone(value)),
+      remove: async (path) => void files.delete(path),
+    }),
+    threads: {
+      upsertMessages: async (_project, _thread, messages) => {
+        for (const message of messages) stored.set(message.id, structuredClone(message));
+        return { outcome: 'stored' } as never;
+      },
+    },
+    estimateCost: undefined,
+    patienceMs: async () => 60_000,
+    publish: (event) => told.push(structuredClone(event)),
+    settle: async (_turn, outcome, failure) => void ends.push([outcome, failure]),
+    over: () => undefined,
+  });
+  const words = () =>
+    [...stored.values()].map(({ parts }) => parts.map((part) => ('text' in part ? part.text : part.type)));
+  return { turn, binding, told, ends, words, stored, saved: () => files.get('vantles/threads/p/t.json') };
+}
+
+const said = (id: string, text: string) => ({
+  type: 'assistant',
+  session_id: 'native',
+  message: { id, role: 'assistant', content: [{ type: 'text', text }] },
+});
+const started = (id: string) => ({
+  type: 'stream_event',
+  event: { type: 'message_start', message: { id, role: 'assistant', content: [] } },
+});
+const block = {
+  type: 'stream_event',
+  event: { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
+};
+const delta = (text: string) => ({
+  type: 'stream_event',
+  event: { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text } },
+});
+const result = { type: 'result', subtype: 'success', is_error: false, result: 'Done' };
+
+test('every word counts once, however often a connection or a start of the app is lost', async () => {
+  const run = new ScriptedRun();
+  run.print(started('m1'), block, delta('The roof '), delta('leaks'));
+  const first = follow(run);
+  run.failures.push('Connection lost.');
+  await expect(first.turn.readToEnd()).rejects.toThrow('Connection lost.');
+  first.turn.follow();
+  await expect.poll(first.words).toEqual([['The roof leaks']]);
+  // A later start of the app reads the journal from its beginning, and the page may show some of it already.
+  await first.turn.release();
+  run.print(delta(' no more'), result);
+  run.write('stdout', JSON.stringify(said('m2', 'An end without a line end')));
+  run.end('completed');
+  const second = follow(run);
+  await second.turn.readToEnd();
+  expect(second.words()).toEqual([['The roof leaks no more'], ['An end without a line end']]);
+  expect(second.told.some(({ type }) => type === 'message.part.delta')).toBe(false);
+  expect(second.ends).toEqual([['completed', undefined]]);
+  expect(second.saved()).toMatchObject({ finished: true });
+  expect(run.removed).toHaveBeenCalledOnce();
+  expect([...second.stored.values()][0]).toMatchObject({ vantleId: 'attic', harnessId: 'claude-code' });
+});
+
+test('a card is answered into the run, and is not raised again by a later start', async () => {
+  const run = new ScriptedRun();
+  const input = { command: 'rm roof.txt' };
+  run.print(started('m1'), {
+    type: 'control_request',
+    request_id: 'ask',
+    request: { subtype: 'can_use_tool', tool_name: 'Bash', input, tool_use_id: 'call' },
+  });
+  const { turn, told, binding } = follow(run);
+  turn.follow();
+  await expect.poll(() => turn.cards.permissions().map(({ id }) => id)).toEqual(['ask']);
+  await Promise.all([turn.cards.settlePermission('ask', 'once'), turn.cards.settlePermission('ask', 'reject')]);
+  expect(run.inputs.map(([line]) => JSON.parse(line).response)).toEqual([
+    { subtype: 'success', request_id: 'ask', response: { behavior: 'allow', updatedInput: input } },
+  ]);
+  expect(told.map(({ type }) => type).filter((type) => type.startsWith('permission'))).toEqual([
+    'permission.asked',
+    'permission.replied',
+  ]);
+  await turn.release();
+  run.print(result);
+  const later = follow(run, undefined, binding.resolved);
+  later.turn.follow();
+  // After its result the harness would wait for another prompt.
+  await expect.poll(() => run.inputs.at(-1)).toEqual(['', true]);
+  expect(later.turn.cards.permissions()).toEqual([]);
+  await later.turn.release();
+});
+
+const ENDS: [string, (run: ScriptedRun) => void, [TurnOutcome, Partial<TurnFailure> | undefined]][] = [
+  ['stopped', (run) => run.end('stopped', null), ['interrupted', undefined]],
+  [
+    'failed',
+    (run) => {
+      run.write('stderr', 'no such model');
+      run.end('failed', 3);
+    },
+    ['failed', { error: 'Vantle harness exited with code 3.', errorDetail: 'no such model' }],
+  ],
+  [
+    'told of a failure in its records',
+    (run) => {
+      run.print(said('m1', 'I try'), { ...result, is_error: true, result: 'Out of credit' });
+      run.end('completed');
+    },
+    ['failed', { error: 'Out of credit' }],
+  ],
+  [
+    'forgotten by its Vantle',
+    (run) => run.failures.push('The remote run does not exist.'),
+    ['interrupted', { error: 'This turn is no longer running on the Vantle, so it was ended.' }],
+  ],
+  [
+    'printing without end',
+    (run) => run.write('stdout', 'x'.repeat(1_048_577)),
+    ['failed', { error: 'The harness emitted a record larger than 1 MiB.' }],
+  ],
+];
+
+test.each(ENDS)('a run that was %s ends its turn once', async (_name, happen, [outcome, failure]) => {
+  const run = new ScriptedRun();
+  happen(run);
+  const { turn, ends } = follow(run);
+  await turn.readToEnd();
+  expect(ends).toEqual([[outcome, failure && expect.objectContaining(failure)]]);
+});
+
+test('a question that a run cannot take an answer to outlives it', async () => {
+  const run = new ScriptedRun();
+  run.print({
+    payload_type: 'task.lifecycle.proposed',
+    payload: { task_id: 'k', task_kind: 'tool.request_user_input', arguments: { questions: [{ question: 'Slate?' }] } },
+  });
+  const { turn, ends, binding } = follow(run, { harnessId: 'muse' });
+  turn.follow();
+  await expect.poll(() => run.run.status).toBe('stopped');
+  await sleep(50);
+  expect([ends, binding.finished, turn.cards.questions()]).toEqual([
+    [],
+    false,
+    [expect.objectContaining({ threadId: 't' })],
+  ]);
+  await turn.finishParked();
+  expect(ends).toEqual([['completed', undefined]]);
+});

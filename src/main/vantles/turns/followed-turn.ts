@@ -1,0 +1,368 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { LineReader, LineTooLongError } from '../../../lib/formats/line-reader.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
+import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import { lastText } from '../../../lib/text-bounds.ts';
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { CliParseResult } from '../../../lib/types/driver.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import { textOf } from '../../../lib/wire-readers.ts';
+import { VANTLE_RUN_MISSING, VANTLE_RUN_NOT_WORKING } from '../../../lib/vantles/service-refusals.ts';
+import type { VantleRun, VantleRunPage } from '../../../lib/vantles/service-protocol.ts';
+import { Logger } from '../../base/logger.ts';
+import type { ThreadManager } from '../../engines/thread-manager.ts';
+import {
+  type CliSessionRecord,
+  type EstimateModelCost,
+  foldEventIntoMessages,
+  mergeSessionMessages,
+} from '../../drivers/cli-session.ts';
+import type { VantleService } from '../client/vantle-service.ts';
+import { HarnessClock } from './harness-clock.ts';
+import { type HarnessRecords, harnessRecords } from './harness-records.ts';
+import type { VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
+import { TurnCards } from './turn-cards.ts';
+
+const POLL_MS = 1_000;
+const RECONNECT_MS = 5_000;
+/** The service ends a page at either of these. */
+const FULL_PAGE_EVENTS = 128;
+const FULL_PAGE_LENGTH = 200_000;
+const MAX_RECORD_BYTES = 1_048_576;
+const ERROR_TAIL_LENGTH = 4_000;
+
+export type TurnOutcome = 'completed' | 'failed' | 'interrupted';
+
+export interface TurnFailure {
+  error: string;
+  errorDetail?: string;
+  issue?: ProviderIssue;
+}
+
+export interface FollowedTurnParts {
+  service: Pick<VantleService, 'events' | 'write' | 'stop' | 'remove'>;
+  bindings: VantleTurnBindings;
+  threads: Pick<ThreadManager, 'upsertMessages'>;
+  estimateCost: EstimateModelCost | undefined;
+  patienceMs(): Promise<number>;
+  publish(event: AgentEvent): void;
+  /** The thread gets its status; nothing is forgotten of the turn until that is done. */
+  settle(turn: FollowedTurn, outcome: TurnOutcome, failure: TurnFailure | undefined): Promise<void>;
+  /** The turn is over and stored. */
+  over(turn: FollowedTurn): void;
+}
+
+/** Follows the run of one turn on its Vantle, from its first record, and makes the thread's messages of what it prints. */
+export class FollowedTurn {
+  readonly binding: VantleTurnBinding;
+  readonly cards: TurnCards;
+  readonly #parts: FollowedTurnParts;
+  readonly #session: CliSessionRecord;
+  readonly #records: HarnessRecords;
+  readonly #clock: HarnessClock;
+  readonly #lines = new LineReader({ maxBytes: MAX_RECORD_BYTES });
+  readonly #queue = new KeyedQueue();
+  readonly #released = new AbortController();
+  /** The last event that was taken in. */
+  #after = 0;
+  #errors = '';
+  /** Messages that changed and are not stored yet. */
+  readonly #unstored = new Set<string>();
+  /** Parts that changed and were not told yet, with their messages. */
+  readonly #untold = new Map<string, string>();
+  #isBindingStale = false;
+  #failure: TurnFailure | undefined;
+  /** The run can't go on, whatever it says of its end. */
+  #isDoomed = false;
+  #input: 'open' | 'closing' | 'closed';
+  #isOver = false;
+
+  constructor(binding: VantleTurnBinding, parts: FollowedTurnParts) {
+    this.binding = binding;
+    this.#parts = parts;
+    this.#session = { ...binding.session, messages: [] };
+    this.#records = harnessRecords(this.#harnessId, this.#session, { id: binding.runId, root: binding.root });
+    this.#clock = new HarnessClock(Math.max(binding.createdAt, binding.askedAt + 1));
+    this.#input = this.#isClaude ? 'open' : 'closed';
+    this.cards = new TurnCards(binding, {
+      write: (line) => parts.service.write(binding.vantleId, binding.runId, line),
+      save: () => parts.bindings.write(binding),
+      publish: parts.publish,
+      patienceMs: parts.patienceMs,
+    });
+  }
+
+  /** What the turn has said so far. */
+  get messages(): readonly AgentMessage[] {
+    return this.#session.messages;
+  }
+
+  get #harnessId(): string {
+    return this.binding.settings.harnessId ?? 'pi';
+  }
+
+  get #isClaude(): boolean {
+    return this.#harnessId === 'claude-code';
+  }
+
+  /** A question that its harness can only be answered by a new turn; the run is over by then. */
+  get #isParked(): boolean {
+    return !this.#isClaude && this.cards.questions().length > 0;
+  }
+
+  /** Goes on until the turn is over, through every loss of the connection. */
+  follow(): void {
+    void this.#follow();
+  }
+
+  async #follow(): Promise<void> {
+    const { signal } = this.#released;
+    while (!this.#isOver && !signal.aborted) {
+      let pauseMs = POLL_MS;
+      try {
+        if (await this.#read()) pauseMs = 0;
+      } catch (error) {
+        const { vantleId } = this.binding;
+        Logger.dev('Vantle connection interrupted; reconnecting', { vantleId, error: errorText(error) });
+        pauseMs = RECONNECT_MS;
+      }
+      if (pauseMs > 0) await sleep(pauseMs, undefined, { ref: false, signal }).catch(() => undefined);
+    }
+  }
+
+  /** For a run that is over. Fails when the Vantle cannot be reached. */
+  async readToEnd(): Promise<void> {
+    while (!this.#isOver && !this.#released.signal.aborted) await this.#read();
+  }
+
+  /** Ends a turn whose question is answered by another one. */
+  finishParked(): Promise<void> {
+    return this.#queue.run('turn', () => this.#finish('completed'));
+  }
+
+  /** Nobody hears of the turn any more; its run is left alone. */
+  async release(): Promise<void> {
+    this.#released.abort();
+    this.cards.close();
+    await this.#queue.settled('turn');
+  }
+
+  /** Takes in what the run has printed since. True when there is probably more. */
+  #read(): Promise<boolean> {
+    return this.#queue.run('turn', async () => {
+      if (this.#isOver || this.#released.signal.aborted) return false;
+      const { vantleId, runId } = this.binding;
+      const page = await this.#parts.service.events(vantleId, runId, this.#after).catch((error: unknown) => {
+        if (errorText(error) === VANTLE_RUN_MISSING) return undefined;
+        throw error;
+      });
+      if (this.#released.signal.aborted) return false;
+      if (page) return this.#take(page);
+      this.#failure = { error: 'This turn is no longer running on the Vantle, so it was ended.' };
+      await this.#finish('interrupted');
+      return false;
+    });
+  }
+
+  async #take({ run, events }: VantleRunPage): Promise<boolean> {
+    let end: Pick<VantleRun, 'status' | 'exitCode'> | undefined =
+      run.status !== 'running' && events.length === 0 ? run : undefined;
+    for (const { sequence, stream, text } of events) {
+      if (sequence <= this.#after) continue;
+      // Whatever goes wrong from here on, no word counts twice.
+      this.#after = sequence;
+      if (stream === 'stdout') this.#print(text);
+      else if (stream === 'stderr') this.#errors = lastText(this.#errors + text, ERROR_TAIL_LENGTH);
+      else end = endOf(text);
+    }
+    if (end) {
+      const rest = this.#isDoomed ? undefined : this.#lines.end();
+      if (rest) this.#fold(rest);
+      const left = this.#records.close?.();
+      if (left) this.#apply(left);
+    }
+    this.#tellParts();
+    await this.#store();
+    if (end) await this.#end(end);
+    else await this.#steerRun();
+    const length = events.reduce((sum, { text }) => sum + text.length, 0);
+    return events.length >= FULL_PAGE_EVENTS || length >= FULL_PAGE_LENGTH;
+  }
+
+  #print(text: string): void {
+    if (this.#isDoomed) return;
+    try {
+      for (const line of this.#lines.push(Buffer.from(text))) this.#fold(line);
+    } catch (error) {
+      if (!(error instanceof LineTooLongError)) throw error;
+      this.#doom({ error: 'The harness emitted a record larger than 1 MiB.' });
+    }
+  }
+
+  #fold(line: string): void {
+    const record = parseJson(line);
+    if (!isRecord(record)) return;
+    try {
+      const result = this.#records.map(record) ?? {};
+      const withdrawn = record['type'] === 'control_cancel_request' ? textOf(record, 'request_id') : undefined;
+      const events = this.#isClaude ? this.cards.read(result.events ?? [], withdrawn) : result.events;
+      this.#apply({ ...result, ...(events && { events }) });
+    } catch (error) {
+      Logger.error('A record of a harness on a Vantle was not understood:', error);
+    }
+    // Otherwise it would wait for a further prompt.
+    if (this.#input === 'open' && record['type'] === 'result') this.#input = 'closing';
+  }
+
+  #apply({ nativeSessionId, messages = [], events = [] }: CliParseResult): void {
+    const { settings, session } = this.binding;
+    if (nativeSessionId && nativeSessionId !== session.nativeSessionId) {
+      this.#session.nativeSessionId = session.nativeSessionId = nativeSessionId;
+      this.#isBindingStale = true;
+    }
+    if (messages.length > 0) {
+      const placed = messages.map((message) => this.#stamp(this.#clock.align(message)));
+      mergeSessionMessages(this.#session, placed, settings, this.#harnessId);
+      for (const { id } of placed) this.#unstored.add(id);
+    }
+    for (const event of events) this.#handle(event);
+  }
+
+  #stamp(message: AgentMessage): AgentMessage {
+    const { vantleId, vantleLabel, vantleAppearance, settings } = this.binding;
+    const { accountId } = settings;
+    return { vantleId, vantleLabel, vantleAppearance, ...(accountId && { accountId }), ...message };
+  }
+
+  #handle(event: AgentEvent): void {
+    foldEventIntoMessages(this.#session.messages, event, this.#parts.estimateCost);
+    switch (event.type) {
+      case 'message.part.updated':
+        this.#untold.set(event.part.id, event.part.messageID);
+        this.#unstored.add(event.part.messageID);
+        return;
+      case 'message.part.delta':
+        this.#untold.set(event.partId, event.messageId);
+        this.#unstored.add(event.messageId);
+        return;
+      case 'session.error':
+        this.#failure = { error: event.error, ...(event.issue && { issue: event.issue }) };
+        return;
+      case 'session.idle':
+      case 'catalog.updated':
+        return;
+      case 'permission.asked':
+        if (!this.#isClaude) return this.#refuse(event.permission.permission);
+        if (!this.cards.raisePermission(event.permission)) return;
+        break;
+      case 'question.asked':
+        if (!this.cards.raiseQuestion(event)) return;
+        break;
+      case 'message.completed':
+      case 'usage.updated': {
+        this.#unstored.add(event.messageId);
+        if (event.type === 'usage.updated' || !event.error) break;
+        // Told once, when the run is over.
+        const { error, rawError, issue, ...completed } = event;
+        this.#failure = { error, ...(rawError && { errorDetail: rawError }), ...(issue && { issue }) };
+        this.#tellParts();
+        return this.#parts.publish(completed);
+      }
+      default:
+    }
+    this.#tellParts();
+    this.#parts.publish(event);
+  }
+
+  /** A whole part says the same however often it is told, so that a journal can be read again. */
+  #tellParts(): void {
+    const { id: sessionId } = this.#session;
+    for (const [partId, messageId] of this.#untold) {
+      const message = this.#session.messages.findLast(({ id }) => id === messageId);
+      const part = message?.parts.findLast(({ id }) => id === partId);
+      if (part) this.#parts.publish({ type: 'message.part.updated', sessionId, part });
+    }
+    this.#untold.clear();
+  }
+
+  async #store(): Promise<void> {
+    const { projectId, threadId } = this.binding;
+    const changed = this.#session.messages.filter(({ id }) => this.#unstored.has(id));
+    if (changed.length > 0) await this.#parts.threads.upsertMessages(projectId, threadId, changed);
+    this.#unstored.clear();
+    if (this.#isBindingStale) await this.#parts.bindings.write(this.binding);
+    this.#isBindingStale = false;
+  }
+
+  /** A harness without a way to be told would wait for ever. */
+  #refuse(action: string): void {
+    this.#doom({
+      error: `The agent needs leave for "${action}" and cannot ask for it on a Vantle. Give the thread full access, or choose another agent.`,
+    });
+  }
+
+  #doom(failure: TurnFailure): void {
+    this.#failure ??= failure;
+    this.#isDoomed = true;
+  }
+
+  /** What the run is to be told; it is tried again with the next page. */
+  async #steerRun(): Promise<void> {
+    const { vantleId, runId } = this.binding;
+    const ignoreEnded = (error: unknown): void => {
+      if (![VANTLE_RUN_NOT_WORKING, VANTLE_RUN_MISSING].includes(errorText(error))) throw error;
+    };
+    if (this.#isDoomed || this.#isParked) await this.#parts.service.stop(vantleId, runId).catch(ignoreEnded);
+    if (this.#input !== 'closing') return;
+    await this.#parts.service.write(vantleId, runId, '', true).catch(ignoreEnded);
+    this.#input = 'closed';
+  }
+
+  async #end({ status, exitCode }: Pick<VantleRun, 'status' | 'exitCode'>): Promise<void> {
+    if (this.#isParked && !this.#isDoomed) {
+      // The run stays, so that a later start of the app finds the question.
+      this.#released.abort();
+      this.#parts.publish({ type: 'session.status', sessionId: this.#session.id, status: { state: 'idle' } });
+      return;
+    }
+    if (status === 'stopped' && !this.#isDoomed) {
+      this.#failure = undefined;
+      return this.#finish('interrupted');
+    }
+    if (status === 'failed')
+      this.#failure ??= {
+        error: `Vantle harness exited with code ${exitCode ?? 'unknown'}.`,
+        ...(this.#errors.trim() && { errorDetail: this.#errors.trim() }),
+      };
+    return this.#finish(this.#failure ? 'failed' : 'completed');
+  }
+
+  /** In this order: a crash in between leaves a turn that is read again, and no word is lost. */
+  async #finish(outcome: TurnOutcome): Promise<void> {
+    if (this.#isOver) return;
+    const { vantleId, runId } = this.binding;
+    await this.#parts.settle(this, outcome, this.#failure);
+    await this.#parts.bindings.write({ ...this.binding, finished: true });
+    this.binding.finished = true;
+    this.#isOver = true;
+    this.cards.close();
+    this.#parts.over(this);
+    // The service keeps a limited number of runs.
+    await this.#parts.service.remove(vantleId, runId).catch((error: unknown) => {
+      if (errorText(error) !== VANTLE_RUN_MISSING)
+        Logger.dev('A finished run stays on its Vantle', { vantleId, runId, error: errorText(error) });
+    });
+  }
+}
+
+function endOf(text: string): Pick<VantleRun, 'status' | 'exitCode'> {
+  const exit = parseJson(text);
+  const { status, code } = isRecord(exit) ? exit : {};
+  return {
+    status: status === 'failed' || status === 'stopped' ? status : 'completed',
+    ...(typeof code === 'number' && { exitCode: code }),
+  };
+}

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { harnessCommand, type HarnessTurn } from './harness-command.ts';
+
+const TURN: Omit<HarnessTurn, 'harnessId'> = {
+  settings: { modelId: 'm', providerId: 'p', thinkingLevel: 'ultra', permissionLevel: 'auto_review' },
+  nativeSessionId: undefined,
+  prompt: 'Mend it',
+  paths: ['/srv/a.PNG', '/srv/b.txt'],
+  root: '/srv/roof',
+};
+
+test.each<[string, Partial<HarnessTurn>, string]>([
+  [
+    'codex',
+    {},
+    'exec --json --skip-git-repo-check --sandbox workspace-write --model m -c model_reasoning_effort="xhigh" --image /srv/a.PNG -- Mend it',
+  ],
+  [
+    'codex',
+    { nativeSessionId: 'n', settings: { permissionLevel: 'auto_review' }, paths: [] },
+    'exec resume n --json --skip-git-repo-check -c sandbox_mode="workspace-write" -- Mend it',
+  ],
+  [
+    'codex',
+    { settings: { permissionLevel: 'full_access' }, paths: [] },
+    '--dangerously-bypass-approvals-and-sandbox exec --json --skip-git-repo-check -- Mend it',
+  ],
+  [
+    'opencode',
+    { nativeSessionId: 'n' },
+    'run --format json --session n --model p/m --file /srv/a.PNG --file /srv/b.txt -- Mend it',
+  ],
+  [
+    'muse',
+    { settings: { permissionLevel: 'vantle_mode' } },
+    'exec --json --no-foreign-personal-context --yolo Mend it',
+  ],
+  ['cline', { prompt: 'help' }, '--json -m m -P p --auto-approve false -c /srv/roof help\n'],
+])('%s is started with %o', (harnessId, change, line) => {
+  const { args, closeInput } = harnessCommand({ ...TURN, harnessId, ...change });
+  expect([args.join(' '), closeInput]).toEqual([line, true]);
+});
+
+test('Claude Code reads its prompt, and other agents are refused', () => {
+  const { args, input, closeInput } = harnessCommand({ ...TURN, harnessId: 'claude-code', nativeSessionId: 'n' });
+  expect(args.join(' ')).toContain('--resume n --model m --permission-mode manual');
+  expect(JSON.parse(input ?? '').message).toEqual({ role: 'user', content: 'Mend it' });
+  expect(closeInput).toBeUndefined();
+  expect(() => harnessCommand({ ...TURN, harnessId: 'antigravity' })).toThrow(
+    'The Vantle cannot run antigravity. Choose an installed CLI harness.',
+  );
+});

@@ -1,0 +1,193 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { lazy } from '../../../../lib/async/lazy.ts';
+import { errorText } from '../../../../lib/error-text.ts';
+import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
+import { VANTLE_ACTIVE_LIMIT } from '../../../../lib/vantles/service-refusals.ts';
+import type { VantleRun, VantleRunStart } from '../../../../lib/vantles/service-protocol.ts';
+import type { ChatEngine } from '../../../chat/chat-engine/chat-engine.ts';
+import type { PreparedVantle } from '../../../chat/chat-engine/engine-services.ts';
+import { AGENT_DIR_VARIABLE } from '../../../drivers/pi/pi-agent-files.ts';
+import type { HandOffFolder, PiElsewhere, PiElsewhereLaunch } from '../../../drivers/pi/pi-elsewhere.ts';
+import type { PiRpcTransport } from '../../../drivers/pi/pi-rpc-client.ts';
+import { piSessionFolderName } from '../../../drivers/pi/transcripts/transcript-source.ts';
+import type { UtilityOrchestrationService } from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
+import type { VantleService } from '../../client/vantle-service.ts';
+import type { VantleGatewayEndpoint, VantleUtilityRelays } from '../../utility-host/vantle-utility-relays.ts';
+import type { VantlePreparation } from '../vantle-preparation.ts';
+import { piExtensionBundle } from './pi-extension-bundle.ts';
+import { handOffRoot, VantlePiDriver } from './vantle-pi-driver.ts';
+import { isMissing, vantlePiTranscriptSource } from './vantle-pi-transcripts.ts';
+import { type VantlePiSession, VantlePiSessions } from './vantle-pi-sessions.ts';
+import { vantleRpcTransport } from './vantle-rpc-transport.ts';
+
+/** What the service takes as a variable of a run. */
+const VARIABLE = /^[A-Z_][A-Z0-9_]*$/;
+const MAX_VARIABLE_LENGTH = 32_768;
+const FILE_MODE = 0o600;
+
+export interface VantlePiRuntimeParts {
+  engine: ChatEngine;
+  service: VantleService;
+  preparation: Pick<VantlePreparation, 'attachments'>;
+  relays: VantleUtilityRelays;
+  /** Absent where agents have no tools of the app. */
+  gateway: Pick<UtilityOrchestrationService, 'describeRemoteTurn'> | undefined;
+}
+
+/** Lets the app drive Pi on a Vantle as it does here: the driver, its cards and its records stay, the process does not. */
+export class VantlePiRuntime implements PiElsewhere {
+  readonly #parts: VantlePiRuntimeParts;
+  readonly #sessions: VantlePiSessions;
+  /** By session, for as long as its turn goes on. */
+  readonly #endpoints = new Map<string, VantleGatewayEndpoint>();
+  readonly transcripts: PiElsewhere['transcripts'];
+  readonly driver = lazy(() => this.#makeDriver());
+
+  constructor(parts: VantlePiRuntimeParts) {
+    this.#parts = parts;
+    this.#sessions = new VantlePiSessions(parts.engine.storage);
+    this.transcripts = vantlePiTranscriptSource(parts.service, (projectPath) => {
+      const session = this.#sessions.routeFor(projectPath);
+      return session && { vantleId: session.vantleId, folder: this.transcriptFolder(projectPath) };
+    });
+  }
+
+  /** From then on the session's Pi starts there. */
+  async bind({
+    sessionId,
+    vantleId,
+    prepared: { root: cwd, dataRoot, environment },
+  }: {
+    sessionId: string;
+    vantleId: string;
+    prepared: PreparedVantle;
+  }): Promise<void> {
+    const { home } = await this.#parts.service.probe(vantleId);
+    const agentDirectory = environment[AGENT_DIR_VARIABLE] ?? `${home}/.pi/agent`;
+    const root = handOffRoot(dataRoot, sessionId);
+    await this.#sessions.bind(sessionId, { vantleId, cwd, root, dataRoot, agentDirectory, environment });
+  }
+
+  /** Each keeps a run on its Vantle, which takes few. Answers whether one went. */
+  async releaseIdleSessions(vantleId: string): Promise<boolean> {
+    return (await this.driver()).releaseIdleSessions(this.#sessions.idsForVantle(vantleId));
+  }
+
+  transcriptFolder(projectPath: string): string {
+    const { agentDirectory = '' } = this.#sessions.routeFor(projectPath) ?? {};
+    return `${agentDirectory}/sessions/${piSessionFolderName(projectPath)}`;
+  }
+
+  handOff(sessionId: string): HandOffFolder {
+    const { service } = this.#parts;
+    const session = this.#sessions.get(sessionId);
+    const bound = (): VantlePiSession => this.#sessions.require(sessionId);
+    const remove = async (root: string, path: string): Promise<void> => {
+      await service.workspace(bound().vantleId, { operation: 'remove', root, path }).catch((error: unknown) => {
+        if (!isMissing(error)) throw error;
+      });
+    };
+    return {
+      path: session?.root ?? '',
+      pathOf: (name) => `${bound().root}/${name}`,
+      async write(name, text) {
+        const { vantleId, root } = bound();
+        await service.workspace(vantleId, { operation: 'ensure', root });
+        await service.putFile(vantleId, root, name, Buffer.from(text), FILE_MODE);
+      },
+      remove: (name) => remove(bound().root, name),
+      clear: async () => session && remove(session.dataRoot, session.root.slice(session.dataRoot.length + 1)),
+    };
+  }
+
+  /** Its name tells its content, so the same one travels once. */
+  async publishExtension(sessionId: string): Promise<string> {
+    const { service } = this.#parts;
+    const { vantleId, dataRoot } = this.#sessions.require(sessionId);
+    const data = Buffer.from(await piExtensionBundle());
+    const digest = createHash('sha256').update(data).digest('hex').slice(0, 32);
+    const root = `${dataRoot}/pi`;
+    const path = `extension-${digest}.mjs`;
+    const known = await service.workspace(vantleId, { operation: 'stat', root, path }).catch(() => undefined);
+    if (known?.file.size !== data.length) {
+      await service.workspace(vantleId, { operation: 'ensure', root });
+      await service.putFile(vantleId, root, path, data, FILE_MODE);
+    }
+    return `${root}/${path}`;
+  }
+
+  async launch({ sessionId, args, environment }: PiElsewhereLaunch): Promise<PiRpcTransport> {
+    const { service } = this.#parts;
+    const { vantleId, cwd, environment: account } = this.#sessions.require(sessionId);
+    const start = (): Promise<VantleRun> => {
+      const run: VantleRunStart = {
+        id: randomUUID(),
+        command: 'pi',
+        args: [...args],
+        cwd,
+        // The app's browser is not there.
+        environment: { ...acceptedVariables(environment), ...account, TDL_THREAD_BROWSER: 'unavailable' },
+      };
+      return service.start(vantleId, run);
+    };
+    const run = await start().catch(async (error: unknown) => {
+      if (errorText(error) === VANTLE_ACTIVE_LIMIT && (await this.releaseIdleSessions(vantleId))) return start();
+      throw error;
+    });
+    return vantleRpcTransport(service, vantleId, run.id);
+  }
+
+  async placeAttachment(...[projectPath, attachment]: Parameters<PiElsewhere['placeAttachment']>): Promise<string> {
+    const route = this.#sessions.routeFor(projectPath);
+    if (!route) throw new Error('No Vantle is known for this Pi session.');
+    const [path = ''] = await this.#parts.preparation.attachments(route.vantleId, route.cwd, [attachment]);
+    return path;
+  }
+
+  async gatewayEndpoint(
+    sessionId: string,
+    endpoint: UtilityGatewayEndpoint | null,
+  ): Promise<UtilityGatewayEndpoint | null> {
+    this.#endpoints.get(sessionId)?.close();
+    this.#endpoints.delete(sessionId);
+    const { gateway, relays, engine } = this.#parts;
+    if (!endpoint || !gateway) return null;
+    const { vantleId } = this.#sessions.require(sessionId);
+    const relay = await relays.endpoint(vantleId, await gateway.describeRemoteTurn(endpoint.token), (note) =>
+      engine.units['turns-sessions'].publishWorkingNote(sessionId, note),
+    );
+    this.#endpoints.set(sessionId, relay);
+    return { ...endpoint, url: relay.url };
+  }
+
+  async #makeDriver(): Promise<VantlePiDriver> {
+    const { engine } = this.#parts;
+    const { baseUrlProviders, secretVault, estimateModelCost } = engine.state;
+    await this.#sessions.load();
+    const driver = new VantlePiDriver({
+      storage: engine.storage,
+      sessions: this.#sessions,
+      elsewhere: this,
+      ...(baseUrlProviders && { baseUrlProviders }),
+      ...(secretVault && { secretVault }),
+      ...(estimateModelCost && { estimateCost: estimateModelCost }),
+    });
+    engine.attachDriver(driver);
+    return driver;
+  }
+}
+
+/** The Vantle keeps its own search path and home, and refuses a run with a variable that it does not take. */
+function acceptedVariables(environment: Readonly<Record<string, string>>): Record<string, string> {
+  const isOwn = (name: string): boolean => /^(?:PATH|HOME|LD_.*|NODE_OPTIONS|ELECTRON_.*)$/.test(name);
+  return Object.fromEntries(
+    Object.entries(environment).filter(
+      ([name, value]) =>
+        VARIABLE.test(name) &&
+        !isOwn(name) &&
+        value !== '' &&
+        value.length <= MAX_VARIABLE_LENGTH &&
+        !value.includes('\0'),
+    ),
+  );
+}

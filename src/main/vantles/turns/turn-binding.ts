@@ -1,0 +1,64 @@
+import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import type { CliSessionRecord } from '../../drivers/cli-session.ts';
+import type { StorageEngine } from '../../storage/storage-engine.ts';
+
+/** A thread's latest turn on a Vantle, by which a later start of the app finds the run again. */
+export interface VantleTurnBinding {
+  projectId: string;
+  threadId: string;
+  vantleId: string;
+  vantleLabel: string;
+  vantleAppearance: Record<string, unknown>;
+  /** The checkout there. */
+  root: string;
+  runId: string;
+  /** Without messages: the conversation has them, and the run's journal tells the rest. */
+  session: Omit<CliSessionRecord, 'messages'>;
+  settings: ThreadSettings;
+  /** When the last message before the turn's answer was written. */
+  askedAt: number;
+  finished: boolean;
+  createdAt: number;
+  /** Requests of the turn that were answered. */
+  resolved: string[];
+}
+
+type Place = Pick<VantleTurnBinding, 'projectId' | 'threadId'>;
+
+export class VantleTurnBindings {
+  readonly #storage: Pick<StorageEngine, 'read' | 'write' | 'remove'>;
+
+  constructor(storage: Pick<StorageEngine, 'read' | 'write' | 'remove'>) {
+    this.#storage = storage;
+  }
+
+  async read(place: Place): Promise<VantleTurnBinding | undefined> {
+    const stored = await this.#storage.read(fileOf(place));
+    return isBinding(stored) ? stored : undefined;
+  }
+
+  write(binding: VantleTurnBinding): Promise<void> {
+    return this.#storage.write(fileOf(binding), binding);
+  }
+
+  remove(place: Place): Promise<void> {
+    return this.#storage.remove(fileOf(place));
+  }
+}
+
+function fileOf({ projectId, threadId }: Place): string {
+  return `vantles/threads/${projectId}/${threadId}.json`;
+}
+
+function isBinding(value: unknown): value is VantleTurnBinding {
+  return (
+    isRecord(value) &&
+    typeof value['vantleId'] === 'string' &&
+    typeof value['runId'] === 'string' &&
+    typeof value['root'] === 'string' &&
+    isRecord(value['session']) &&
+    isRecord(value['settings']) &&
+    Array.isArray(value['resolved'])
+  );
+}

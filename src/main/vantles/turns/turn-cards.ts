@@ -1,0 +1,168 @@
+import type { AgentEvent, QuestionAskedEvent } from '../../../lib/types/agent-event.ts';
+import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
+import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import { Logger } from '../../base/logger.ts';
+import { ClaudeInteractions } from '../../drivers/claude-code/claude-interactions.ts';
+import type { VantleTurnBinding } from './turn-binding.ts';
+
+/** As for cards of agents on this computer. */
+const DEFAULT_PATIENCE_MS = 300_000;
+
+export interface TurnCardsParts {
+  /** Onto the standard input of the harness. */
+  write(line: string): Promise<void>;
+  /** A card that was answered is never raised again, also not by a later start of the app. */
+  save(): Promise<void>;
+  publish(event: AgentEvent): void;
+  /** How long a card waits for the user. */
+  patienceMs(): Promise<number>;
+}
+
+/** What the harness of one run waits for the user to decide. */
+export class TurnCards {
+  readonly #binding: VantleTurnBinding;
+  readonly #parts: TurnCardsParts;
+  readonly #claude: ClaudeInteractions;
+  readonly #permissions = new Map<string, PermissionRequest>();
+  readonly #questions = new Map<string, PendingQuestionRequest>();
+  readonly #deadlines = new Map<string, NodeJS.Timeout>();
+  /** Their answer is on its way. */
+  readonly #settling = new Set<string>();
+
+  constructor(binding: VantleTurnBinding, parts: TurnCardsParts) {
+    this.#binding = binding;
+    this.#parts = parts;
+    const process = { isActive: () => true, write: (_sessionId: string, line: string) => parts.write(line) };
+    this.#claude = new ClaudeInteractions(process, 'Claude Code');
+  }
+
+  permissions(): PermissionRequest[] {
+    return [...this.#permissions.values()];
+  }
+
+  questions(): PendingQuestionRequest[] {
+    return [...this.#questions.values()];
+  }
+
+  hasPermission(requestId: string): boolean {
+    return this.#permissions.has(requestId);
+  }
+
+  /** What Claude Code's records say of its requests. */
+  read(events: readonly AgentEvent[], withdrawnId?: string): AgentEvent[] {
+    const { id } = this.#binding.session;
+    const withdrawn = withdrawnId === undefined ? [] : this.#claude.withdraw(id, withdrawnId);
+    for (const event of withdrawn) if ('requestId' in event) this.#forget(event.requestId);
+    return [...this.#claude.record(id, events), ...withdrawn];
+  }
+
+  /** False for a request that was answered before the app was started again. */
+  raisePermission(permission: PermissionRequest): boolean {
+    if (this.#binding.resolved.includes(permission.id)) return false;
+    this.#permissions.set(permission.id, permission);
+    this.#startCountdown(permission.id).catch((error: unknown) =>
+      Logger.error('A card of a Vantle has no deadline:', error),
+    );
+    return true;
+  }
+
+  raiseQuestion({ type: _type, ...request }: QuestionAskedEvent): boolean {
+    if (this.#binding.resolved.includes(request.requestId)) return false;
+    const { projectId, threadId } = this.#binding;
+    this.#questions.set(request.requestId, {
+      ...request,
+      projectId,
+      threadId,
+      createdAt: Date.now(),
+      activeQuestionIndex: 0,
+      answers: [],
+      interactedQuestionIndexes: [],
+    });
+    return true;
+  }
+
+  /** Nothing happens for a request that is settled already. */
+  async settlePermission(requestId: string, reply: PermissionReply, message?: string): Promise<void> {
+    if (!this.#permissions.has(requestId) || this.#settling.has(requestId)) return;
+    const { id: sessionId } = this.#binding.session;
+    await this.#settle(requestId, () => this.#claude.replyPermission(requestId, reply, message, sessionId));
+    this.#parts.publish({ type: 'permission.replied', sessionId, requestId, reply });
+  }
+
+  /** Within the run, which goes on with the answers, or without them. */
+  async settleQuestion(requestId: string, answers: string[][] | undefined): Promise<void> {
+    const { id: sessionId } = this.#binding.session;
+    await this.resolveQuestion(requestId, answers, () =>
+      answers
+        ? this.#claude.replyToQuestion(sessionId, requestId, answers)
+        : this.#claude.rejectQuestion(sessionId, requestId),
+    );
+  }
+
+  async resolveQuestion(
+    requestId: string,
+    answers: string[][] | undefined,
+    deliver: () => Promise<void>,
+  ): Promise<void> {
+    if (this.#settling.has(requestId)) return;
+    await this.#settle(requestId, deliver);
+    this.#parts.publish({
+      type: 'question.resolved',
+      sessionId: this.#binding.session.id,
+      requestId,
+      ...(answers ? { resolution: 'answered', answers } : { resolution: 'dismissed' }),
+    });
+  }
+
+  /** Nobody waits any longer. */
+  close(): void {
+    for (const deadline of this.#deadlines.values()) clearTimeout(deadline);
+    this.#deadlines.clear();
+    this.#permissions.clear();
+    this.#questions.clear();
+  }
+
+  /** A card whose answer did not arrive stays open. */
+  async #settle(requestId: string, deliver: () => Promise<void>): Promise<void> {
+    this.#settling.add(requestId);
+    try {
+      await deliver();
+      this.#forget(requestId);
+      this.#binding.resolved.push(requestId);
+      await this.#parts.save();
+    } finally {
+      this.#settling.delete(requestId);
+    }
+  }
+
+  #forget(requestId: string): void {
+    clearTimeout(this.#deadlines.get(requestId));
+    this.#deadlines.delete(requestId);
+    this.#permissions.delete(requestId);
+    this.#questions.delete(requestId);
+  }
+
+  async #startCountdown(requestId: string): Promise<void> {
+    const wanted = await this.#parts.patienceMs();
+    if (!this.#permissions.has(requestId)) return;
+    const patienceMs = Number.isFinite(wanted) && wanted > 0 ? wanted : DEFAULT_PATIENCE_MS;
+    clearTimeout(this.#deadlines.get(requestId));
+    const expire = (): void => {
+      this.settlePermission(requestId, 'reject', expiryMessage(patienceMs)).catch((error: unknown) =>
+        Logger.error('An expired card of a Vantle could not be rejected:', error),
+      );
+    };
+    this.#deadlines.set(requestId, setTimeout(expire, patienceMs).unref());
+  }
+}
+
+/** A bare rejection would end the turn. */
+export function expiryMessage(patienceMs: number): string {
+  const minutes = Math.max(1, Math.round(patienceMs / 60_000));
+  return [
+    `The permission card for this action was automatically rejected after ${minutes} minute${minutes === 1 ? '' : 's'} without an answer.`,
+    'Do not retry that exact action.',
+    'Find another way to finish the task without it, and if nothing works, say plainly what is blocked and why.',
+  ].join(' ');
+}

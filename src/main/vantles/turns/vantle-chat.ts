@@ -1,0 +1,416 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { BACKGROUND_AGENT_CONTROL_INSTRUCTION } from '../../../lib/agent-behavior.ts';
+import { errorText } from '../../../lib/error-text.ts';
+import { lastText } from '../../../lib/text-bounds.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
+import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type { PresentedVantle } from '../../../lib/types/vantle.ts';
+import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
+import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
+import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
+import type { VantleService } from '../client/vantle-service.ts';
+import type { VantleRegistry } from '../registry/vantle-registry.ts';
+import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
+import { harnessCommand } from './harness-command.ts';
+import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
+import type { VantlePreparation } from './vantle-preparation.ts';
+
+const RECAP_MESSAGES = 24;
+const RECAP_LENGTH = 80_000;
+/** Systems take no longer argument; the recap gives way to the user's own words. */
+const MAX_ARGUMENT_BYTES = 120_000;
+const MAX_WINDOWS_ARGUMENT_BYTES = 24_000;
+const MAX_ANSWER_LENGTH = 20_000;
+const STOP_POLLS = 10;
+const STOP_POLL_MS = 500;
+
+export interface VantleChatParts {
+  engine: ChatEngine;
+  registry: Pick<VantleRegistry, 'state'>;
+  service: VantleService;
+  preparation: VantlePreparation;
+}
+
+/** Threads whose turns run on a Vantle. A run needs nobody here: it goes on while the app is closed. */
+export class VantleChat {
+  readonly #parts: VantleChatParts;
+  readonly #bindings: VantleTurnBindings;
+  readonly #starting = new Set<string>();
+  /** By thread. */
+  readonly #live = new Map<string, FollowedTurn>();
+  #isDisposed = false;
+
+  constructor(parts: VantleChatParts) {
+    this.#parts = parts;
+    this.#bindings = new VantleTurnBindings(parts.engine.storage);
+  }
+
+  /** Starts a turn in the thread's session, and follows it from then on. */
+  async send(thread: Thread, settings: ThreadSettings, prompt: RemotePrompt): Promise<AgentMessage> {
+    const { projectId, id: threadId, sessionId } = thread;
+    const { vantleId = '', harnessId = 'pi', providerId, accountId } = settings;
+    if (this.#starting.has(threadId)) throw new Error('A turn is already starting on this Vantle.');
+    if (!isVantleSessionId(sessionId)) throw new Error('This thread has no session on a Vantle.');
+    this.#starting.add(threadId);
+    try {
+      await this.assertNotRunning(thread);
+      const { engine, preparation, service } = this.#parts;
+      const startedAt = Date.now();
+      const vantle = await this.#vantle(vantleId);
+      const account = await engine.state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
+      const prepared = await preparation.prepareForTurn(thread, settings, {
+        sessionId,
+        startedAt,
+        account,
+        vantleLabel: vantle.name,
+      });
+      const { root } = prepared;
+      const stamps = {
+        vantleId,
+        vantleLabel: vantle.name,
+        vantleAppearance: vantle.appearance,
+        ...(account && { accountId: account.id, accountLabel: account.label }),
+      };
+      const message = { ...prompt.message, ...stamps };
+      await engine.threadManager.upsertMessages(projectId, threadId, [message]);
+      const turnSettings = { ...settings, vantlePath: root, ...(account && { accountId: account.id }) };
+      const nativeSessionId = resumable(await this.#bindings.read({ projectId, threadId }), turnSettings);
+      const paths = await preparation.attachments(vantleId, root, prompt.attachments);
+      const recap = nativeSessionId ? '' : await this.#recap(thread, message);
+      const { platform } = await service.probe(vantleId);
+      const now = Date.now();
+      const binding: VantleTurnBinding = {
+        projectId,
+        threadId,
+        vantleId,
+        vantleLabel: vantle.name,
+        vantleAppearance: vantle.appearance,
+        root,
+        runId: randomUUID(),
+        session: {
+          id: sessionId,
+          title: thread.title,
+          projectPathHash: root,
+          threadId,
+          createdAt: now,
+          updatedAt: now,
+          ...(nativeSessionId && { nativeSessionId }),
+        },
+        settings: turnSettings,
+        askedAt: message.createdAt,
+        finished: false,
+        createdAt: now,
+        resolved: [],
+      };
+      const invocation = harnessCommand({
+        harnessId,
+        settings: turnSettings,
+        nativeSessionId,
+        prompt: promptText(prompt, paths, recap, {
+          // Claude Code reads it from its input.
+          maxBytes: harnessId === 'claude-code' ? Infinity : maxArgumentBytes(platform),
+        }),
+        paths,
+        root,
+      });
+      await this.#bindings.write(binding);
+      await service
+        .start(vantleId, { id: binding.runId, cwd: root, environment: prepared.environment, ...invocation })
+        .catch(async (error: unknown) => {
+          await this.#dropUnstarted(binding);
+          throw error;
+        });
+      this.#follow(binding);
+      return message;
+    } finally {
+      this.#starting.delete(threadId);
+    }
+  }
+
+  /** Ends the thread's running turn. Resolves once every word of it is stored. */
+  async stop(thread: Thread): Promise<void> {
+    const binding = await this.#unfinished(thread);
+    if (!binding) return;
+    const { vantleId, runId } = binding;
+    const { service } = this.#parts;
+    await service.stop(vantleId, runId).catch(unlessMissing);
+    for (let poll = 0; poll < STOP_POLLS && (await this.#runOf(binding))?.status === 'running'; poll += 1)
+      await sleep(STOP_POLL_MS);
+    await this.#conclude(thread);
+  }
+
+  /** Forgets the thread's turn. Answers whether there was one. */
+  async release(projectId: string, threadId: string): Promise<boolean> {
+    const place = { projectId, threadId };
+    const binding = await this.#bindings.read(place);
+    if (!binding) return false;
+    const { vantleId, runId, finished } = binding;
+    if (!finished) await this.#parts.service.stop(vantleId, runId).catch(unlessMissing);
+    await this.#live.get(threadId)?.release();
+    this.#live.delete(threadId);
+    await this.#bindings.remove(place);
+    return true;
+  }
+
+  /** Follows a turn that went on without the app. */
+  async restore(thread: Pick<Thread, 'projectId' | 'id'>): Promise<void> {
+    if (this.#isDisposed || this.#live.has(thread.id) || this.#starting.has(thread.id)) return;
+    const binding = await this.#unfinished(thread);
+    if (binding && !this.#live.has(thread.id)) this.#follow(binding);
+  }
+
+  /** Refuses a prompt while the turn before it works, and takes in the end of one that ended unseen. */
+  async assertNotRunning(thread: Thread): Promise<void> {
+    const binding = await this.#unfinished(thread);
+    if (!binding) return;
+    const run = await this.#runOf(binding);
+    if (run?.status === 'running') throw new Error('This Vantle already has an active turn for this chat.');
+    if (run) await this.#conclude(thread);
+    else await this.#bindings.write({ ...binding, finished: true });
+  }
+
+  /** Refuses to take the thread to another machine while it works on this one. */
+  async assertIdle(thread: Thread): Promise<void> {
+    if (this.#starting.has(thread.id)) throw new Error('Wait for the Vantle turn to start before switching.');
+    const binding = await this.#unfinished(thread);
+    if (binding && (await this.#runOf(binding))?.status === 'running')
+      throw new Error('Stop or finish the active turn before changing Vantles.');
+  }
+
+  /** The stored conversation with what the running turn has said since. */
+  async messages({ projectId, id }: Thread): Promise<AgentMessage[]> {
+    const stored = await this.#parts.engine.threadManager.loadMessages(projectId, id);
+    const messages = new Map([...stored, ...(this.#live.get(id)?.messages ?? [])].map((each) => [each.id, each]));
+    return [...messages.values()].toSorted((left, right) => left.createdAt - right.createdAt);
+  }
+
+  // Cards
+
+  async permissions(thread: Thread): Promise<PermissionRequest[]> {
+    await this.restore(thread);
+    return this.#live.get(thread.id)?.cards.permissions() ?? [];
+  }
+
+  async questions(thread: Thread): Promise<PendingQuestionRequest[]> {
+    await this.restore(thread);
+    return this.#live.get(thread.id)?.cards.questions() ?? [];
+  }
+
+  /** False when no turn on a Vantle waits for it. */
+  async permission(
+    projectId: string,
+    requestId: string,
+    reply: PermissionReply,
+    instruction?: string,
+  ): Promise<boolean> {
+    const turn = [...this.#live.values()].find(
+      ({ binding, cards }) => binding.projectId === projectId && cards.hasPermission(requestId),
+    );
+    await turn?.cards.settlePermission(requestId, reply, instruction);
+    return turn !== undefined;
+  }
+
+  /** Without answers the question is dismissed. */
+  async answer(thread: Thread, requestId: string, answers?: string[][]): Promise<void> {
+    await this.restore(thread);
+    const turn = this.#live.get(thread.id);
+    const request = turn?.cards.questions().find((question) => question.requestId === requestId);
+    if (!turn || !request) throw new Error('This Vantle question is no longer pending.');
+    if (answers && !areAnswers(answers, request.questions.length)) throw new Error('Invalid question answers.');
+    const { settings } = turn.binding;
+    if (settings.harnessId === 'claude-code') return turn.cards.settleQuestion(requestId, answers);
+    // Its run cannot take the answer, so a new one goes on with it. A Vantle out of reach leaves the card as it is.
+    await this.#parts.service.stop(turn.binding.vantleId, turn.binding.runId).catch(unlessMissing);
+    await turn.cards.resolveQuestion(requestId, answers, async () => {});
+    await this.#conclude(thread);
+    const continuation = answers
+      ? request.questions.map(({ prompt }, index) => `${prompt}\n${(answers[index] ?? []).join(', ')}`).join('\n\n')
+      : 'The user dismissed the question. Continue without that answer or explain why the task cannot continue.';
+    await this.#parts.engine.sendInternalPrompt(
+      thread.projectId,
+      thread.id,
+      thread.settings ?? settings,
+      `The user responded to the earlier question through Reroruv:\n${continuation}\nContinue from this response without repeating the same question.`,
+    );
+  }
+
+  /** Runs are not stopped; the next start of the app finds them again. */
+  dispose(): void {
+    this.#isDisposed = true;
+    for (const turn of this.#live.values()) void turn.release();
+    this.#live.clear();
+  }
+
+  #follow(binding: VantleTurnBinding): FollowedTurn {
+    const { engine, service } = this.#parts;
+    const { threadId, session, createdAt, settings } = binding;
+    const publish = (event: Parameters<typeof engine.handleDriverEvent>[1]): void =>
+      engine.handleDriverEvent(settings.harnessId ?? 'pi', event);
+    const turn = new FollowedTurn(binding, {
+      service,
+      bindings: this.#bindings,
+      threads: engine.threadManager,
+      estimateCost: engine.state.estimateModelCost,
+      patienceMs: async () => (await engine.storage.getConfig()).questionTimeoutMs,
+      publish,
+      settle: (...end) => this.#settle(...end),
+      over: () => this.#live.delete(threadId),
+    });
+    this.#live.set(threadId, turn);
+    publish({ type: 'session.status', sessionId: session.id, status: { state: 'working', startedAt: createdAt } });
+    turn.follow();
+    return turn;
+  }
+
+  /** The thread comes to rest as after any other turn. */
+  async #settle({ binding, messages }: FollowedTurn, outcome: TurnOutcome, failure?: TurnFailure): Promise<void> {
+    const { engine } = this.#parts;
+    const { projectId, threadId, settings, session } = binding;
+    const harnessId = settings.harnessId ?? 'pi';
+    const thread = await engine.threadManager.getThread(projectId, threadId);
+    const answer = messages.findLast(({ role }) => role === 'assistant');
+    if (thread?.assistantId) {
+      const text = answer?.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n') ?? '';
+      await engine.units['assistant-authoring']?.captureAssistantReport(thread, text, outcome);
+    }
+    if (thread) {
+      const settled = await engine.threadManager.setStatus(projectId, threadId, outcome, {
+        read: outcome === 'interrupted' && !failure,
+        ...(failure && { error: failure.error }),
+        ...(failure?.errorDetail && { errorDetail: failure.errorDetail }),
+      });
+      void engine.turnSettled.run(settled);
+    }
+    const { id: sessionId } = session;
+    if (failure) {
+      const { error, errorDetail: rawError, issue } = failure;
+      engine.handleDriverEvent(harnessId, {
+        type: 'session.error',
+        sessionId,
+        error,
+        ...(rawError && { rawError }),
+        ...(issue && { issue }),
+      });
+    }
+    engine.handleDriverEvent(harnessId, { type: 'session.idle', sessionId });
+    engine.handleDriverEvent(harnessId, { type: 'session.status', sessionId, status: { state: 'idle' } });
+  }
+
+  /** Takes in the rest of a turn whose run has ended. */
+  async #conclude(thread: Thread): Promise<void> {
+    await this.restore(thread);
+    const turn = this.#live.get(thread.id) ?? (await this.#followEnded(thread));
+    await turn?.readToEnd();
+    if (turn && !turn.binding.finished) await turn.finishParked();
+  }
+
+  /** For a prompt that is starting already, which keeps `restore` away. */
+  async #followEnded(thread: Thread): Promise<FollowedTurn | undefined> {
+    const binding = await this.#unfinished(thread);
+    return binding && this.#follow(binding);
+  }
+
+  async #unfinished({ projectId, id: threadId }: Pick<Thread, 'projectId' | 'id'>) {
+    const binding = await this.#bindings.read({ projectId, threadId });
+    return binding?.finished === false ? binding : undefined;
+  }
+
+  /** Undefined when the Vantle no longer knows it. */
+  async #runOf({ vantleId, runId }: VantleTurnBinding): Promise<VantleRun | undefined> {
+    return (await this.#parts.service.runs(vantleId)).find(({ id }) => id === runId);
+  }
+
+  /** When the Vantle took it all the same, the turn is found again by its binding. */
+  async #dropUnstarted(binding: VantleTurnBinding): Promise<void> {
+    try {
+      if (!(await this.#runOf(binding))) await this.#bindings.write({ ...binding, finished: true });
+    } catch {
+      // Out of reach.
+    }
+  }
+
+  async #recap({ projectId, id }: Thread, prompt: AgentMessage): Promise<string> {
+    const stored = await this.#parts.engine.threadManager.loadMessages(projectId, id);
+    const earlier = stored.filter((message) => message.id !== prompt.id && message.createdAt <= prompt.createdAt);
+    const words = earlier.slice(-RECAP_MESSAGES).map(({ role, parts }) => {
+      const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+      return `${role}: ${text}`;
+    });
+    return lastText(words.join('\n\n'), RECAP_LENGTH);
+  }
+
+  async #vantle(vantleId: string): Promise<{ name: string; appearance: Record<string, unknown> }> {
+    const { vantles } = await this.#parts.registry.state();
+    const entry = vantles.find(({ id }) => id === vantleId);
+    if (!entry) throw new Error('This Vantle is no longer in the list. Choose another one for the thread.');
+    return { name: entry.name, appearance: appearanceOf(entry) };
+  }
+}
+
+function appearanceOf({ icon, color, customSvg }: PresentedVantle): Record<string, unknown> {
+  return { icon, color, ...(customSvg && { customSvg }) };
+}
+
+/** The harness goes on with its own conversation only where it would find it. */
+function resumable(previous: VantleTurnBinding | undefined, settings: ThreadSettings): string | undefined {
+  const isSame = (['vantleId', 'vantlePath', 'harnessId', 'accountId'] as const).every(
+    (field) => previous?.settings[field] === settings[field],
+  );
+  return isSame ? previous?.session.nativeSessionId : undefined;
+}
+
+function promptText(
+  { text, context }: RemotePrompt,
+  paths: readonly string[],
+  recap: string,
+  { maxBytes }: { maxBytes: number },
+): string {
+  const compose = (told: string): string =>
+    [
+      BACKGROUND_AGENT_CONTROL_INSTRUCTION,
+      told && `Previous conversation:\n${told}`,
+      context,
+      text,
+      paths.length > 0 && `Attached files in this workspace:\n${paths.join('\n')}`,
+    ]
+      .filter(Boolean)
+      .join('\n\n');
+  const room = maxBytes - Buffer.byteLength(compose('')) - 100;
+  if (room < -100) throw new Error('This message is too long for the agent on the Vantle. Attach its text as a file.');
+  const fitting = Buffer.byteLength(recap) <= room ? recap : lastBytes(recap, Math.max(0, room));
+  return compose(fitting);
+}
+
+/** A character that is cut in two goes. */
+function lastBytes(text: string, count: number): string {
+  return count === 0
+    ? ''
+    : Buffer.from(text)
+        .subarray(-count)
+        .toString('utf8')
+        .replace(/^\uFFFD+/, '');
+}
+
+function maxArgumentBytes(platform: string): number {
+  return platform === 'win32' ? MAX_WINDOWS_ARGUMENT_BYTES : MAX_ARGUMENT_BYTES;
+}
+
+function areAnswers(answers: unknown, count: number): boolean {
+  const isAnswer = (answer: unknown): boolean => typeof answer === 'string' && answer.length <= MAX_ANSWER_LENGTH;
+  return (
+    Array.isArray(answers) &&
+    answers.length === count &&
+    answers.every((each) => Array.isArray(each) && each.every(isAnswer))
+  );
+}
+
+function unlessMissing(error: unknown): undefined {
+  if (errorText(error) !== VANTLE_RUN_MISSING) throw error;
+  return undefined;
+}

@@ -1,0 +1,170 @@
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import type { ThreadSettings } from '../src/lib/types/thread.ts';
+import { VANTLE_NPM_PREFIX } from '../src/lib/vantles/layout.ts';
+import { RunningApp, TestHome } from './running-app.ts';
+import { claudeEnvironment, ModelServer } from './support/model-server.ts';
+import { configureCodex } from './support/agents-at-work.ts';
+import { conversationIn, say } from './support/person.ts';
+import { PI_MODEL, writePiFolder } from './support/pi-home.ts';
+import { searchPath } from './support/programs.ts';
+import { SecondMachine } from './support/second-machine.ts';
+
+declare const api: PageApi;
+
+const programs = join(import.meta.dirname, '../node_modules/.bin');
+let model: ModelServer;
+let machine: SecondMachine;
+
+beforeAll(async () => {
+  [model, machine] = await Promise.all([
+    ModelServer.start(),
+    SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-'))),
+  ]);
+  await machine.trustHost();
+  await machine.lend(Number(new URL(model.url).port));
+  install('claude', claudeEnvironment(model.url));
+}, 60_000);
+
+afterAll(async () => {
+  await machine.stop();
+  await model[Symbol.asyncDispose]();
+});
+
+/** The real program, as the machine's user has it. */
+function install(name: string, environment: Record<string, string>): void {
+  const path = join(machine.homeFolder, VANTLE_NPM_PREFIX, 'bin', name);
+  mkdirSync(dirname(path), { recursive: true });
+  const variables = Object.entries(environment).map(([variable, value]) => `export ${variable}='${value}'`);
+  writeFileSync(path, ['#!/bin/sh', ...variables, `exec ${join(programs, name)} "$@"`, ''].join('\n'));
+  chmodSync(path, 0o755);
+}
+
+function start(home: TestHome): Promise<RunningApp> {
+  const path = searchPath(join(home.folder, '.programs'), []);
+  return RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger')]],
+    environment: { PATH: [machine.clientFolder, path].join(delimiter) },
+  });
+}
+
+/** A thread of a new project that is set to the machine. */
+async function openRemoteThread({ page }: RunningApp, settings: ThreadSettings, title = 'Mend the roof') {
+  const folder = page.getByRole('button', { name: /^Open a folder/ });
+  if (await folder.isVisible()) await folder.click();
+  const { host, port, user, identityFile } = machine;
+  const thread = await page.evaluate(
+    async ({ connection, ...thread }) => {
+      const { vantles } = await api.invoke('vantle:getState');
+      const known = vantles.find(({ name }) => name === 'Attic');
+      const look = { name: 'Attic', icon: 'server', color: '#336699' };
+      const { id: vantleId } = known ?? (await api.invoke('vantle:save', { ...look, connection }));
+      const [project] = await api.invoke('project:list');
+      return api.invoke('thread:create', {
+        projectId: project!.id,
+        title: thread.title,
+        providerId: thread.settings.providerId ?? '',
+        settings: { ...thread.settings, vantleId },
+      });
+    },
+    { connection: { host, port, user, identityFile, authentication: 'identity' as const }, settings, title },
+  );
+  await page.getByText(title).first().click();
+  return thread;
+}
+
+const threadOf = (page: Page, { projectId, id }: { projectId: string; id: string }) =>
+  page.evaluate((of) => api.invoke('thread:get', ...of), [projectId, id] as const);
+
+test('Claude Code works on another machine, through a lost connection and the end of the app, and says everything once', async () => {
+  using home = new TestHome();
+  const words = (name: string) => Array.from({ length: 24 }, (_, index) => `${name}${index}`).join(' ');
+  let thread;
+  {
+    await using app = await start(home);
+    const { page } = app;
+    thread = await openRemoteThread(app, {
+      harnessId: 'claude-code',
+      providerId: 'anthropic',
+      modelId: 'claude-sonnet-4-5',
+    });
+    model.script({ text: 'First a note.', run: 'echo mended > roof.txt' }, { text: words('tile'), paceMs: 150 });
+    await say(page, 'Mend the roof');
+    await page
+      .getByRole('button', { name: /^Allow/ })
+      .first()
+      .click();
+    const conversation = conversationIn(page);
+    await conversation.getByText('tile2').waitFor();
+    machine.cutCable();
+    await new Promise((resolve) => setTimeout(resolve, 1_500));
+    machine.mendCable();
+    await conversation.getByText('tile23').waitFor();
+    await expect.poll(async () => (await threadOf(page, thread!))?.status).toBe('completed');
+    const { settings } = (await threadOf(page, thread))!;
+    const checkout = settings!.vantlePath!.replace(machine.home, machine.homeFolder);
+    expect(readFileSync(join(checkout, 'roof.txt'), 'utf8')).toBe('mended\n');
+    expect((await conversation.innerText()).split('tile7 ')).toHaveLength(2);
+    expect(existsSync(join(home.folder, 'ledger/roof.txt'))).toBe(false);
+
+    model.script({ text: words('slate'), paceMs: 200 });
+    await say(page, 'And the other side');
+    await conversation.getByText('slate2').waitFor();
+    await app.stop('SIGKILL');
+  }
+  await using app = await start(home);
+  const conversation = conversationIn(app.page);
+  await conversation.getByText('slate23').waitFor();
+  await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('completed');
+  const said = await conversation.innerText();
+  for (const word of ['tile7 ', 'slate1 ', 'slate7 ', 'slate22 ']) expect(said.split(word)).toHaveLength(2);
+  // Claude Code goes on with its own conversation there.
+  expect(model.lastRequest.text).toContain('First a note.');
+});
+
+test('Codex and Pi work there too, and Pi calls the tools of the app', async () => {
+  using home = new TestHome();
+  configureCodex(home, model);
+  writePiFolder(join(home.folder, '.pi/agent'), model.url);
+  install('codex', {});
+  install('pi', {});
+  await using app = await start(home);
+  const { page } = app;
+  const conversation = conversationIn(page);
+  await openRemoteThread(app, { harnessId: 'codex', providerId: 'openai', modelId: 'gpt-5.5' });
+  model.script({ run: 'echo there > codex.txt' }, { text: 'Codex was here' });
+  await say(page, 'Leave a sign');
+  await conversation.getByText('Codex was here').waitFor();
+
+  const thread = await openRemoteThread(app, { harnessId: 'pi', ...PI_MODEL }, 'Look after the door');
+  model.script(
+    { tool: 'tdl_util_find', input: { query: 'door' } },
+    { tool: 'write', input: { path: 'door.txt', content: 'closed' } },
+    { text: 'The door is closed' },
+  );
+  await say(page, 'Close the door');
+  await page
+    .getByRole('button', { name: /^Allow/ })
+    .first()
+    .click();
+  await conversation.getByText('The door is closed').waitFor();
+  const { settings } = (await threadOf(page, thread))!;
+  const checkout = settings!.vantlePath!.replace(machine.home, machine.homeFolder);
+  expect(readFileSync(join(checkout, 'door.txt'), 'utf8')).toBe('closed');
+  expect(readFileSync(join(checkout, 'codex.txt'), 'utf8')).toBe('there\n');
+  expect(model.requests.some(({ text }) => text.includes('not active for this turn'))).toBe(false);
+
+  model.script({ text: 'I wait at the', hang: true });
+  await say(page, 'And now the gate');
+  await conversation.getByText('I wait at the').waitFor();
+  machine.cutCable();
+  await conversation.getByText(/the connection to its Vantle was lost/).waitFor({ timeout: 90_000 });
+  machine.mendCable();
+  model.script({ text: 'The gate is closed, too' });
+  await say(page, 'Go on');
+  await conversation.getByText('The gate is closed, too').waitFor();
+}, 180_000);
