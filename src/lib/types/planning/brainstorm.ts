@@ -1,9 +1,4 @@
-import type {
-  DocumentAnnotation,
-  DocumentAnnotationInput,
-  DocumentAuthor,
-  PlanningDocumentStatus,
-} from './document.ts';
+import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor, DraftedDocument } from './document.ts';
 
 /** In the order of the document. Content written under an earlier wording of a title stays valid. */
 export const BRAINSTORM_SECTION_DEFINITIONS = [
@@ -71,24 +66,8 @@ export interface BrainstormOrigin extends DocumentAuthor {
 }
 
 /** One version of a thread's Brainstorm. */
-export interface BrainstormDocument {
-  schemaVersion: 1;
-  /** Shared by all versions. */
-  id: string;
-  projectId: string;
-  threadId: string;
-  version: number;
-  status: PlanningDocumentStatus;
-  content: BrainstormContent;
-  /** The content that the version began with; edits leave it as it is. */
-  generatedContent: BrainstormContent;
-  annotations: BrainstormAnnotation[];
+export interface BrainstormDocument extends DraftedDocument<BrainstormContent, BrainstormSectionId, BrainstormOrigin> {
   decisionComments: BrainstormDecisionComment[];
-  provenance: BrainstormOrigin;
-  createdAt: number;
-  updatedAt: number;
-  finalizedAt?: number;
-  finalizedInputHash?: string;
 }
 
 export const BRAINSTORM_ENTRY_CHOICES = ['brainstorm', 'spec'] as const;

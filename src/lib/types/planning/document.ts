@@ -29,3 +29,23 @@ export interface DocumentAuthor {
 
 /** A draft ends as one of the others, which never change again. */
 export type PlanningDocumentStatus = 'draft' | 'superseded' | 'finalized';
+
+/** One version of a document that begins as a draft which an agent wrote. */
+export interface DraftedDocument<Content, Section extends string, Origin> {
+  schemaVersion: 1;
+  /** Shared by all versions. */
+  id: string;
+  projectId: string;
+  threadId: string;
+  version: number;
+  status: PlanningDocumentStatus;
+  content: Content;
+  /** The content that the version began with; edits leave it as it is. */
+  generatedContent: Content;
+  annotations: DocumentAnnotation<Section>[];
+  provenance: Origin;
+  createdAt: number;
+  updatedAt: number;
+  finalizedAt?: number;
+  finalizedInputHash?: string;
+}

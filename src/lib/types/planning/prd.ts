@@ -1,10 +1,5 @@
 import type { BrainstormInput } from './brainstorm.ts';
-import type {
-  DocumentAnnotation,
-  DocumentAnnotationInput,
-  DocumentAuthor,
-  PlanningDocumentStatus,
-} from './document.ts';
+import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor, DraftedDocument } from './document.ts';
 
 /** Every product requirements document has all of these, in this order. Only the open questions may be empty. */
 export const PRD_SECTION_DEFINITIONS = [
@@ -44,24 +39,7 @@ export interface PrdOrigin extends DocumentAuthor, Partial<BrainstormInput> {
 }
 
 /** One version of a thread's product requirements document. */
-export interface PrdDocument {
-  schemaVersion: 1;
-  /** Shared by all versions. */
-  id: string;
-  projectId: string;
-  threadId: string;
-  version: number;
-  status: PlanningDocumentStatus;
-  content: PrdContent;
-  /** The content that the version began with; edits leave it as it is. */
-  generatedContent: PrdContent;
-  annotations: PrdAnnotation[];
-  provenance: PrdOrigin;
-  createdAt: number;
-  updatedAt: number;
-  finalizedAt?: number;
-  finalizedInputHash?: string;
-}
+export type PrdDocument = DraftedDocument<PrdContent, PrdSectionId, PrdOrigin>;
 
 export const PRD_ENTRY_CHOICES = ['brainstorm_first', 'start_prd'] as const;
 export type PrdEntryChoice = (typeof PRD_ENTRY_CHOICES)[number];
