@@ -50,6 +50,8 @@ export interface Feature extends Slots {
   mentions?: (workspace: Workspace, thread: Thread, query: string) => Promise<Suggestion[]>;
   /** True keeps a message in its composer, because the feature asks something about it first and then sends it. */
   holdMessage?: (workspace: Workspace, thread: Thread, text: string) => false | Promise<boolean>;
+  /** Hears of every message that a conversation has taken from its composer. */
+  messageSent?: (workspace: Workspace, thread: Thread, text: string) => void;
   threadMenu?: (workspace: Workspace, thread: Thread) => MenuEntry[];
   projectMenu?: (workspace: Workspace, project: Project) => MenuEntry[];
   fileMenu?: (workspace: Workspace, place: FilePlace, entry: ProjectFileEntry) => MenuEntry[];

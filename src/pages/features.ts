@@ -29,6 +29,7 @@ import { scopes } from './scopes/feature.tsx';
 import { search } from './search/feature.tsx';
 import { secrets } from './secrets/feature.tsx';
 import { settings } from './settings/feature.tsx';
+import { speech } from './speech/feature.tsx';
 import { studio } from './studio/feature.tsx';
 import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
@@ -84,4 +85,5 @@ export const FEATURES: readonly Feature[] = [
   windowHabits,
   appControl,
   search,
+  speech,
 ];

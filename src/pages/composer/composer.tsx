@@ -37,6 +37,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const toldAt = useRef(0);
   const [pasted, setPasted] = useState<ReadonlyMap<string, string>>(new Map());
   const isNext = useSelected(outbox.next, (next) => next.has(thread.id));
+  const spoken = useSelected(workspace.spoken, (now) => (now?.threadId === thread.id ? now : null));
   const busy = isThreadBusyStatus(thread.status);
   const waits = thread.status === 'awaiting_approval';
   const locked = thread.userInputLocked;
@@ -99,7 +100,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   }));
 
   const send = () => {
-    if (!locked) void outbox.send(thread);
+    if (spoken?.stop) spoken.stop();
+    else if (!locked) void outbox.send(thread);
   };
   const without = (file: DraftFile) => draft.files.filter((each) => each !== file);
   const onPaste = (event: ClipboardEvent) => {
@@ -189,11 +191,15 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           placeholder={
             locked
               ? 'Another thread leads this one'
-              : waits
-                ? 'Answer the card, or say something else'
-                : busy
-                  ? 'Steer this turn'
-                  : 'Say what you want done'
+              : spoken
+                ? spoken.stop
+                  ? 'Listening. Your words appear here when you stop.'
+                  : 'Writing down what you said'
+                : waits
+                  ? 'Answer the card, or say something else'
+                  : busy
+                    ? 'Steer this turn'
+                    : 'Say what you want done'
           }
         />
         {draft.comments && <AttachedComments thread={thread} comments={draft.comments} />}
@@ -225,7 +231,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           <Slot name="ComposerPick" props={{ thread }} />
           <span className="send">
             <Slot name="ComposerButton" props={{ thread }} />
-            {busy && !isEmpty(draft) && !isNext && (
+            {busy && !isEmpty(draft) && !isNext && !spoken?.stop && (
               <button
                 type="button"
                 className="quiet"
@@ -236,8 +242,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
                 Send next
               </button>
             )}
-            <button type="submit" className="primary" disabled={isEmpty(draft) || locked}>
-              {busy ? 'Steer' : 'Send'}
+            <button type="submit" className="primary" disabled={!spoken?.stop && (isEmpty(draft) || locked)}>
+              {spoken?.stop ? 'Stop' : busy ? 'Steer' : 'Send'}
             </button>
           </span>
         </div>

@@ -1,26 +1,16 @@
-import { UNLOAD_OPTIONS, type UnloadOption } from '../../lib/types/app-config.ts';
 import type { LocalAiRuntimeInfo } from '../../lib/types/local-ai.ts';
 import { size } from '../../lib/sizes.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { percent } from '../ui/amounts.ts';
+import { DownloadScale } from '../ui/download-scale.tsx';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
-import { Pick } from '../ui/pick.tsx';
-import { Scale } from '../ui/scale.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { ENGINE_NAMES } from './add-local-server.tsx';
 import { localServersOf } from './local-servers.ts';
+import { UnloadTime } from './unload-time.tsx';
 
-const UNLOAD_TIMES: Readonly<Record<UnloadOption, string>> = {
-  '5m': 'After 5 minutes',
-  '15m': 'After 15 minutes',
-  '30m': 'After 30 minutes',
-  '1h': 'After an hour',
-  '4h': 'After 4 hours',
-  keep: 'Never',
-};
 const FORMULAS = { 'llama.cpp': 'llama.cpp', mlx: 'mlx-lm' };
 
 /** The programs that run models here, and how long a model stays in memory. */
@@ -42,11 +32,9 @@ export function Engines() {
           name="Unload a model that nobody uses"
           note="Of those that the app runs itself, for search and dictation."
         >
-          <Pick
+          <UnloadTime
             label="Unload a model that nobody uses"
-            className="pick boxed"
             value={unload}
-            choices={UNLOAD_OPTIONS.map((value) => ({ value, label: UNLOAD_TIMES[value] }))}
             onChange={(llamaCppUnload) => void workspace.settings.change({ llamaCppUnload })}
           />
         </Setting>
@@ -55,7 +43,7 @@ export function Engines() {
   );
 }
 
-function Engine({ engine }: { engine: LocalAiRuntimeInfo }) {
+export function Engine({ engine }: { engine: LocalAiRuntimeInfo }) {
   const { runtime, version, detail, updateAvailable, latestVersion } = engine;
   const update = updateAvailable ? ` Version ${latestVersion} is out.` : '';
   return (
@@ -95,24 +83,15 @@ function OwnCopy() {
   const servers = localServersOf(workspace);
   const progress = useStore(servers.installing);
   const bytes = useAnswer('runtime', () => api.invoke('localAi:getRuntime'))?.value?.downloadByteSize;
-  if (progress) {
-    const share = progress.totalBytes === 0 ? 0 : progress.bytesReceived / progress.totalBytes;
+  if (progress)
     return (
-      <span className="do">
-        <span className="limit">
-          <Scale value={share} ticks={20} label={`${percent(share)} downloaded`} />
-          <b>{percent(share)}</b>
-        </span>
-        <button
-          type="button"
-          className="quiet"
-          onClick={() => void notices.attempt(() => api.invoke('localAi:cancelInstall'))}
-        >
-          Stop
-        </button>
-      </span>
+      <DownloadScale
+        of={ENGINE_NAMES['llama.cpp']}
+        received={progress.bytesReceived}
+        total={progress.totalBytes}
+        onStop={() => void notices.attempt(() => api.invoke('localAi:cancelInstall'))}
+      />
     );
-  }
   if (bytes === undefined) return null;
   const install = async () => {
     await api.invoke('localAi:installRuntime');

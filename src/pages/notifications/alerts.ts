@@ -1,11 +1,11 @@
 import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { playNotes } from '../ui/notes.ts';
 
 /** A burst of news makes one sound. */
 const SOUND_INTERVAL_MS = 2_500;
 const VOLUME = 0.08;
-const NOTE_S = 0.14;
 /** In hertz: good news rises, trouble falls. */
 const NOTES: Record<NotificationSound, readonly number[]> = {
   success: [660, 880],
@@ -21,7 +21,7 @@ export function followAlerts(workspace: Workspace): void {
     const wanted = kind === 'default' || settings.config.get()?.inAppNotificationSound[kind];
     if (!wanted || performance.now() - lastAt < SOUND_INTERVAL_MS) return;
     lastAt = performance.now();
-    play(NOTES[kind]);
+    playNotes(NOTES[kind], VOLUME);
   };
   api.on('notification:playSound', sound);
   const isInView = ({ projectId, threadId, temporaryChatId }: NotificationPayload): boolean => {
@@ -45,23 +45,4 @@ export function followAlerts(workspace: Workspace): void {
       action: { label: 'Open', run: () => void workspace.openNews(news) },
     });
   });
-}
-
-function play(notes: readonly number[]): void {
-  const audio = new AudioContext();
-  const volume = audio.createGain();
-  volume.connect(audio.destination);
-  const end = audio.currentTime + notes.length * NOTE_S;
-  volume.gain.setValueAtTime(VOLUME, audio.currentTime);
-  // Cut off at once, a note ends in a click.
-  volume.gain.exponentialRampToValueAtTime(0.0001, end);
-  const tones = notes.map((frequency, index) => {
-    const tone = audio.createOscillator();
-    tone.frequency.value = frequency;
-    tone.connect(volume);
-    tone.start(audio.currentTime + index * NOTE_S);
-    tone.stop(audio.currentTime + (index + 1) * NOTE_S);
-    return tone;
-  });
-  tones.at(-1)?.addEventListener('ended', () => void audio.close());
 }

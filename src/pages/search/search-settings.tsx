@@ -11,6 +11,7 @@ import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';
+import { DownloadScale } from '../ui/download-scale.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -162,23 +163,14 @@ function Artifact({
     </button>
   );
   if (download?.state === 'downloading' || download?.state === 'verifying') {
-    const share = download.bytesReceived / download.totalBytes;
     return (
       <Setting name={label} note={`${size(download.bytesReceived)} of ${size(download.totalBytes)}`}>
-        <span className="do">
-          <span className="limit">
-            <Scale value={share} ticks={20} label={`${percent(share)} downloaded`} />
-            <b>{percent(share)}</b>
-          </span>
-          <button
-            type="button"
-            className="quiet"
-            aria-label={`Stop: ${label}`}
-            onClick={() => void notices.attempt(() => api.invoke('search:cancelDownload', id))}
-          >
-            Stop
-          </button>
-        </span>
+        <DownloadScale
+          of={label}
+          received={download.bytesReceived}
+          total={download.totalBytes}
+          onStop={() => void notices.attempt(() => api.invoke('search:cancelDownload', id))}
+        />
       </Setting>
     );
   }

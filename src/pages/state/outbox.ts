@@ -38,8 +38,11 @@ export class Outbox {
     drafts.letGo(thread, id);
     const sent = this.#deliver(thread, id, draft, this.#sending.get(thread.id));
     this.#sending.set(thread.id, sent);
-    await sent;
+    const isTaken = await sent;
     drafts.settle(thread.id, id);
+    if (isTaken)
+      for (const { messageSent } of this.#workspace.features.all)
+        messageSent?.(this.#workspace, thread, draft.text.trim());
     if (this.#sending.get(thread.id) === sent) this.#sending.delete(thread.id);
   }
 

@@ -49,6 +49,13 @@ export interface Asked {
   run: () => void;
 }
 
+/** A message that is dictated. */
+export interface SpokenMessage {
+  threadId: string;
+  /** Absent once the recording has ended and is written down. */
+  stop?: () => void;
+}
+
 /** Everything the page follows, and what takes more than one of them. */
 export class Workspace {
   readonly loading = new Store<Loading>({ state: 'loading' });
@@ -56,6 +63,7 @@ export class Workspace {
   /** Whether the reader is asked for a repository to clone. */
   readonly asksForClone = new Store(false);
   readonly asksForNewProject = new Store(false);
+  readonly spoken = new Store<SpokenMessage | null>(null);
   /** The address that was cloned last, until that has worked. */
   readonly cloneAddress = new Store('');
   readonly notices = new Notices();

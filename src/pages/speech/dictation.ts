@@ -1,0 +1,216 @@
+import type { SpeechSettings } from '../../lib/types/app-config.ts';
+import type { SpeechCleanupMode, SpeechTranscription } from '../../lib/types/speech.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { FailureWithStep, sentenceOf } from '../state/notices.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { playNotes } from '../ui/notes.ts';
+import { correctionsOf, speechScopeOf } from './corrections.ts';
+import { readAloudOf } from './read-aloud.ts';
+import { recordHere, recordNatively, type Recording } from './recorder.ts';
+import { speechModelsOf, type SpeechModels, type UsableModel } from './speech-models.ts';
+import { valueOf } from './value-of.ts';
+
+/** In hertz. */
+const CUES = {
+  listeningStarted: [523, 784],
+  recordingStopped: [784, 523],
+  transcriptReady: [784, 1047],
+} satisfies Record<string, readonly number[]>;
+export type Cue = keyof typeof CUES;
+const LOUDEST = 0.2;
+/** Remembers that a model for clean-up was offered. */
+const OFFERED_KEY = 'speech-cleanup-offered';
+
+/** One dictation on its way into a composer. */
+export interface Take {
+  thread: Thread;
+  phase: 'opening' | 'listening' | 'writing';
+  recording?: Recording;
+}
+
+/** From the microphone into the composer of the thread where it began, whatever is open by then. */
+export class Dictation {
+  readonly take = new Store<Take | null>(null);
+  readonly #workspace: Workspace;
+  readonly #models: SpeechModels;
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    this.#models = speechModelsOf(workspace);
+    this.take.subscribe(() => {
+      const take = this.take.get();
+      const isHeard = take && take.phase !== 'opening';
+      workspace.spoken.set(
+        isHeard
+          ? { threadId: take.thread.id, ...(take.phase === 'listening' && { stop: () => void this.stop() }) }
+          : null,
+      );
+    });
+  }
+
+  /** Begins, or ends what has begun. `native` tells when the key was pressed, where the device has a recorder of its own. */
+  async toggle(thread: Thread | undefined, native?: { pressedAt: number }): Promise<void> {
+    const take = this.take.get();
+    if (take?.phase === 'listening') await this.stop();
+    else if (!take && thread && !thread.userInputLocked) await this.start(thread, native);
+  }
+
+  async start(thread: Thread, native?: { pressedAt: number }): Promise<void> {
+    const { api, notices } = this.#workspace;
+    if (this.take.get()) return;
+    const opening: Take = { thread, phase: 'opening' };
+    this.take.set(opening);
+    readAloudOf(this.#workspace).stop();
+    try {
+      const model = await this.#model();
+      const scope = speechScopeOf(thread);
+      const inPage = () => recordHere(api, scope, (message) => this.#lost(message));
+      const recording = await (native ? recordNatively(api, scope, native.pressedAt).catch(inPage) : inPage());
+      this.take.set({ thread, phase: 'listening', recording });
+      this.#cue('listeningStarted');
+      if (model) void api.invoke('speech:preloadAsr', model.runtime, model.id);
+    } catch (error) {
+      this.take.set(null);
+      if (native) void api.invoke('speech:disarmNativeCapture');
+      notices.fail(error);
+    }
+  }
+
+  async stop(): Promise<void> {
+    const { thread, recording, phase } = this.take.get() ?? {};
+    if (!thread || !recording || phase !== 'listening') return;
+    const writing: Take = { thread, recording, phase: 'writing' };
+    this.take.set(writing);
+    const isWanted = () => this.take.get() === writing;
+    try {
+      const { id } = await recording.finish();
+      this.#cue('recordingStopped');
+      const { finalTranscript } = await this.#writeDown(id, thread);
+      if (!isWanted()) return;
+      this.take.set(null);
+      this.#insert(thread, finalTranscript.trim());
+    } catch (error) {
+      if (!isWanted()) return;
+      this.take.set(null);
+      this.#fail(sentenceOf(error));
+    }
+  }
+
+  async discard(): Promise<void> {
+    const recording = this.take.get()?.recording;
+    if (!recording) return;
+    const { api, notices } = this.#workspace;
+    const isRecording = this.take.get()?.phase === 'listening';
+    this.take.set(null);
+    await notices.attempt(() =>
+      isRecording ? recording.discard() : valueOf(api.invoke('speech:discardCapture', recording.attemptId)),
+    );
+  }
+
+  /** Undefined where only the thread's model writes down what is said. */
+  async #model(): Promise<UsableModel | undefined> {
+    try {
+      return await this.#models.require('asr');
+    } catch (error) {
+      if (this.#sound?.voiceRecordingEnabled) return undefined;
+      throw error;
+    }
+  }
+
+  async #writeDown(attemptId: string, thread: Thread): Promise<SpeechTranscription> {
+    const { api } = this.#workspace;
+    const model = this.#models.chosen('asr');
+    const language = languageOf(this.#sound);
+    const cleanup = cleanupModeOf(this.#sound, this.#models.chosen('cleanup')?.id);
+    if (this.#sound?.voiceRecordingEnabled) {
+      const answer = await api.invoke(
+        'speech:transcribeAudioToLlm',
+        attemptId,
+        speechScopeOf(thread),
+        language,
+        cleanup,
+      );
+      // Not every model can hear.
+      if (answer.ok || !model || answer.error.code === 'cancelled') return valueOf(Promise.resolve(answer));
+    }
+    if (!model) throw new Error('Dictation needs a model that understands speech.');
+    return valueOf(api.invoke('speech:transcribe', attemptId, model.runtime, model.id, language, cleanup));
+  }
+
+  #insert(thread: Thread, text: string): void {
+    const { drafts, outbox, notices, composer } = this.#workspace;
+    if (text === '') return notices.add({ kind: 'info', message: 'Nothing was understood.' });
+    this.#cue('transcriptReady');
+    const now = drafts.of(thread).get();
+    const before = now.text === '' || /\s$/.test(now.text) ? now.text : `${now.text} `;
+    outbox.release(thread.id);
+    drafts.change(thread, { ...now, text: before + text });
+    correctionsOf(this.#workspace).note(thread.id, before, text);
+    const focused = document.activeElement;
+    const isFree = !focused || focused === document.body || focused.closest('form') !== null;
+    if (isFree && this.#workspace.openThread()?.id === thread.id) composer.current?.focus();
+    this.#offerCleanup();
+  }
+
+  /** Once: most people don't know that there is one. */
+  #offerCleanup(): void {
+    const { notices, navigation } = this.#workspace;
+    const isMissing = this.#sound?.localCleanupEnabled && !this.#models.chosen('cleanup');
+    if (!isMissing || this.#sound?.remoteCleanupEnabled || localStorage.getItem(OFFERED_KEY)) return;
+    localStorage.setItem(OFFERED_KEY, 'yes');
+    notices.add({
+      kind: 'info',
+      message: 'This is what was heard, word for word. A small model on this computer can clean it up.',
+      action: { label: 'Show the models', run: () => navigation.openSettings('speech', 'models') },
+    });
+  }
+
+  #lost(message: string): void {
+    this.take.set(null);
+    this.#fail(message);
+  }
+
+  /** The recording is kept, whatever went wrong with it. */
+  #fail(message: string): void {
+    const { notices, navigation } = this.#workspace;
+    notices.fail(
+      new FailureWithStep(`${message.replace(/\.?$/, '.')} Your recording is kept.`, {
+        label: 'Show it',
+        run: () => navigation.openSettings('speech', 'recordings'),
+      }),
+    );
+  }
+
+  get #sound(): SpeechSettings | undefined {
+    return this.#workspace.settings.config.get()?.sound;
+  }
+
+  #cue(cue: Cue): void {
+    const cues = this.#sound?.cues;
+    if (cues?.[cue]) playCue(cue, cues.volume);
+  }
+}
+
+export const dictationOf = perWorkspace((workspace) => new Dictation(workspace));
+
+export function playCue(cue: Cue, volume: number): void {
+  if (volume > 0) playNotes(CUES[cue], volume * LOUDEST);
+}
+
+/** Of several languages the model finds out which it is. */
+export function languageOf(sound: Pick<SpeechSettings, 'preferredLanguages'> | undefined): string {
+  const [language, ...others] = sound?.preferredLanguages ?? [];
+  return language !== undefined && others.length === 0 ? language : 'auto';
+}
+
+export function cleanupModeOf(sound: SpeechSettings | undefined, artifactId: string | undefined): SpeechCleanupMode {
+  if (!sound) return { kind: 'disabled' };
+  const { refinementFlags: flags, remoteCleanupSelection: selection, remoteCleanupModelId: modelId } = sound;
+  if (sound.remoteCleanupEnabled)
+    return selection === 'fixed' && modelId
+      ? { kind: 'remote', selection, modelId, flags }
+      : { kind: 'remote', selection: 'conversation', flags };
+  return sound.localCleanupEnabled ? { kind: 'local', flags, ...(artifactId && { artifactId }) } : { kind: 'disabled' };
+}

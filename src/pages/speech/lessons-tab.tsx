@@ -1,0 +1,76 @@
+import { useState } from 'react';
+import type { SpeechLesson, SpeechScope } from '../../lib/types/speech.ts';
+import { Setting } from '../settings/setting.tsx';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { valueOf } from './value-of.ts';
+
+/** What corrections have taught. */
+export function LessonsTab() {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const [version, setVersion] = useState(0);
+  const answer = useAnswer('lessons', () => valueOf(api.invoke('speech:getLessons')), version);
+  if (!answer) return <WorkingLine>Reading the lessons</WorkingLine>;
+  if (answer.failure !== undefined) return <StateLine mark="fail">{answer.failure}</StateLine>;
+  const act = (work: () => Promise<unknown>) =>
+    void notices.attempt(async () => {
+      await work();
+      setVersion(version + 1);
+    });
+  const remove = async ({ id }: SpeechLesson) => {
+    const token = await valueOf(api.invoke('speech:requestConfirmation', 'lesson', id));
+    await valueOf(api.invoke('speech:deleteLesson', id, token));
+  };
+  return (
+    <>
+      <h2>Learned from your corrections</h2>
+      {answer.value.map((lesson) => (
+        <Setting key={lesson.id} name={lesson.instruction} note={aboutLesson(lesson, workspace)}>
+          <span className="do">
+            <button
+              type="button"
+              className="quiet"
+              aria-label={`Delete: ${lesson.instruction}`}
+              onClick={() => act(() => remove(lesson))}
+            >
+              Delete
+            </button>
+            <button
+              type="button"
+              className="plain"
+              aria-label={`${lesson.enabled ? 'Switch off' : 'Switch on'}: ${lesson.instruction}`}
+              onClick={() => act(() => valueOf(api.invoke('speech:setLessonEnabled', lesson.id, !lesson.enabled)))}
+            >
+              {lesson.enabled ? 'Switch off' : 'Switch on'}
+            </button>
+          </span>
+        </Setting>
+      ))}
+      {answer.value.length === 0 && (
+        <StateLine mark="todo">
+          Correct a dictated text before you send it. What holds for later dictations is noted here, and the clean-up
+          keeps to it.
+        </StateLine>
+      )}
+    </>
+  );
+}
+
+function aboutLesson({ enabled, examples, evidenceCount, scope }: SpeechLesson, workspace: Workspace): string {
+  const [example] = examples;
+  return [
+    !enabled && 'Off',
+    example && `“${example.from}” becomes “${example.to}”`,
+    `${placeOf(scope, workspace)}, from ${count(evidenceCount, 'correction')}`,
+  ]
+    .filter(Boolean)
+    .join('. ');
+}
+
+function placeOf(scope: SpeechScope, { projects }: Workspace): string {
+  if (scope.kind === 'project') return `In ${projects.get(scope.projectId)?.name ?? 'a project that is gone'}`;
+  return scope.kind === 'inbox' ? 'In chats' : 'Everywhere';
+}

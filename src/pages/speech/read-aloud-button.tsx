@@ -1,0 +1,27 @@
+import { Square, Volume2 } from 'lucide-react';
+import type { Turn } from '../conversation/turns.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { answerOf, readAloudOf } from './read-aloud.ts';
+
+/** Below an answer. */
+export function ReadAloudButton({ turn }: { turn: Turn }) {
+  const workspace = useWorkspace();
+  const aloud = readAloudOf(workspace);
+  const isRead = useSelected(aloud.now, (now) => now?.id === turn.lastId);
+  const answer = answerOf(turn);
+  if (answer === '') return null;
+  const label = isRead ? 'Stop reading' : 'Read aloud';
+  const Icon = isRead ? Square : Volume2;
+  return (
+    <button
+      type="button"
+      className="icon"
+      aria-label={label}
+      title={label}
+      onClick={() => (isRead ? aloud.stop() : void workspace.notices.attempt(() => aloud.read(turn.lastId, answer)))}
+    >
+      <Icon className="i" />
+    </button>
+  );
+}
