@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from '../test/running-app.ts';
+import { codexConfiguration } from '../test/support/codex-configuration.ts';
 import { ModelServer } from '../test/support/model-server.ts';
 import { MainProcess } from './support/main-process.ts';
 
@@ -17,19 +18,7 @@ using home = new TestHome();
 mkdirSync(join(home.folder, '.codex'));
 writeFileSync(
   join(home.folder, '.codex/config.toml'),
-  [
-    'model_provider = "scripted"',
-    '[model_providers.scripted]',
-    'name = "Scripted"',
-    `base_url = "${model.url}/v1"`,
-    'wire_api = "responses"',
-    'env_key = "MODEL_KEY"',
-    '[features]',
-    'plugins = false',
-    '[analytics]',
-    'enabled = false',
-    '',
-  ].join('\n'),
+  codexConfiguration(model.url, { provider: ['env_key = "MODEL_KEY"'] }),
 );
 await using app = await RunningApp.start(home, {
   environment: { MODEL_KEY: 'token', NODE_OPTIONS: '--inspect-port=0' },

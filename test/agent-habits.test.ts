@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { AcpHome } from './support/acp-home.ts';
+import { codexConfiguration } from './support/codex-configuration.ts';
 import { ModelServer, type ModelStep } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 import { programPath } from './support/programs.ts';
@@ -27,21 +28,7 @@ async function startWith(home: TestHome, agent: string, added?: AcpHome): Promis
   ]) {
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.invalid', ...args], { cwd: repo });
   }
-  writeFileSync(
-    join(home.makeFolder('.codex'), 'config.toml'),
-    [
-      'model_provider = "scripted"',
-      '[model_providers.scripted]',
-      'name = "Scripted"',
-      `base_url = "${model.url}/v1"`,
-      'wire_api = "responses"',
-      '[features]',
-      'plugins = false',
-      '[analytics]',
-      'enabled = false',
-      '',
-    ].join('\n'),
-  );
+  writeFileSync(join(home.makeFolder('.codex'), 'config.toml'), codexConfiguration(model.url, { provider: [] }));
   const app = await RunningApp.start(home, { dialogAnswers: [[repo]], environment: model.claudeEnvironment });
   if (added) {
     const { command, args, env } = added.cline();

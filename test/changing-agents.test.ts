@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { configureCodex } from './support/codex-configuration.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
@@ -17,30 +18,6 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-/** A Codex home whose key goes to the scripted model. */
-function configureCodex(folder: string, key: string): void {
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(
-    join(folder, 'config.toml'),
-    [
-      'model_provider = "scripted"',
-      '[model_providers.scripted]',
-      'name = "Scripted"',
-      `base_url = "${model.url}/v1"`,
-      'wire_api = "responses"',
-      'requires_openai_auth = true',
-      '[features]',
-      'plugins = false',
-      '[analytics]',
-      'enabled = false',
-      '',
-    ].join('\n'),
-  );
-  writeFileSync(join(folder, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: key }), {
-    mode: 0o600,
-  });
-}
-
 /** Agents that a test may remove; answers where Claude Code lies. */
 function installAgents(home: TestHome): { program: string; PATH: string } {
   const folder = home.makeFolder('programs');
@@ -50,7 +27,7 @@ function installAgents(home: TestHome): { program: string; PATH: string } {
 
 test('a thread goes on with another agent, which knows what was said, and back again', async () => {
   using home = new TestHome();
-  configureCodex(join(home.folder, '.codex'), 'key');
+  configureCodex(join(home.folder, '.codex'), model.url);
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: model.claudeEnvironment,
@@ -79,7 +56,7 @@ test('a thread goes on with another agent, which knows what was said, and back a
 
 test('an agent that fails says why, and the thread goes on with another one', async () => {
   using home = new TestHome();
-  configureCodex(join(home.folder, '.codex'), 'key');
+  configureCodex(join(home.folder, '.codex'), model.url);
   const { program, PATH } = installAgents(home);
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
@@ -143,7 +120,7 @@ test('a new thread takes an agent that is still there', async () => {
 test('a sign-in from the settings counts at once, also for what already runs', async () => {
   using home = new TestHome();
   const codexHome = join(home.folder, '.codex');
-  configureCodex(codexHome, 'new-key');
+  configureCodex(codexHome, model.url, { key: 'new-key' });
   renameSync(join(codexHome, 'auth.json'), join(home.folder, 'key.json'));
   const folder = home.makeFolder('programs');
   // The maker's own page would ask the user; everything else is the real program.
@@ -187,7 +164,7 @@ const ACCOUNTS = [
     providerId: 'openai',
     modelId: 'gpt-5.5',
     variable: 'CODEX_HOME',
-    signIn: configureCodex,
+    signIn: (folder: string, key: string) => configureCodex(folder, model.url, { key }),
     environment: () => ({}),
   },
   {
@@ -214,7 +191,7 @@ test.each(ACCOUNTS)(
   'two accounts of $harnessId work at once, each with its own key',
   async ({ harnessId, providerId, modelId, variable, signIn, environment }) => {
     using home = new TestHome();
-    configureCodex(join(home.folder, '.codex'), 'key-of-work');
+    configureCodex(join(home.folder, '.codex'), model.url, { key: 'key-of-work' });
     await using app = await RunningApp.start(home, {
       dialogAnswers: [[home.makeFolder('ledger-api')]],
       environment: environment(),

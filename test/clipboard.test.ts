@@ -47,7 +47,7 @@ async function copy({ client, screen: [screen] }: XDisplay, format: string, piec
   client.SetSelectionOwner(window, selection);
   // Whatever is answered now, the server has also done what came before.
   await new Promise<void>((resolve) => {
-    client.GetProperty(0, window, format, 0, 0, 0, () => resolve());
+    client.GetProperty(0, window, selection, 0, 0, 0, () => resolve());
   });
 }
 

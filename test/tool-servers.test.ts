@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
+import { configureCodex } from './support/codex-configuration.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
@@ -18,28 +19,14 @@ const SERVER = {
 /** Both agents know the server from the user's own settings. */
 function configureAgents(home: TestHome, model: ModelServer): void {
   writeFileSync(join(home.folder, '.claude.json'), JSON.stringify({ mcpServers: { photo_booth: SERVER } }));
-  const codex = home.makeFolder('.codex');
-  writeFileSync(join(codex, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: 'key' }));
-  writeFileSync(
-    join(codex, 'config.toml'),
-    [
-      'model_provider = "scripted"',
-      '[model_providers.scripted]',
-      'name = "Scripted"',
-      `base_url = "${model.url}/v1"`,
-      'wire_api = "responses"',
-      'requires_openai_auth = true',
-      '[features]',
-      'plugins = false',
-      '[analytics]',
-      'enabled = false',
+  configureCodex(join(home.folder, '.codex'), model.url, {
+    more: [
       '[mcp_servers.photo_booth]',
       `command = "${SERVER.command}"`,
       `args = ${JSON.stringify(SERVER.args)}`,
       'env = { GREETING = "Smile," }',
-      '',
-    ].join('\n'),
-  );
+    ],
+  });
 }
 
 test("Claude Code has the app's servers in place of its own, and their pictures are shown", async () => {

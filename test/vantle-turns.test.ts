@@ -8,7 +8,7 @@ import type { ThreadSettings } from '../src/lib/types/thread.ts';
 import { VANTLE_NPM_PREFIX } from '../src/lib/vantles/layout.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { claudeEnvironment, ModelServer } from './support/model-server.ts';
-import { configureCodex } from './support/agents-at-work.ts';
+import { configureCodex } from './support/codex-configuration.ts';
 import { conversationIn, say } from './support/person.ts';
 import { PI_MODEL, writePiFolder } from './support/pi-home.ts';
 import { searchPath } from './support/programs.ts';
@@ -128,7 +128,7 @@ test('Claude Code works on another machine, through a lost connection and the en
 
 test('Codex and Pi work there too, and Pi calls the tools of the app', async () => {
   using home = new TestHome();
-  configureCodex(home, model);
+  configureCodex(join(home.folder, '.codex'), model.url);
   writePiFolder(join(home.folder, '.pi/agent'), model.url);
   install('codex', {});
   install('pi', {});

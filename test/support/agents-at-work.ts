@@ -7,6 +7,7 @@ import { TestKeyring } from '../../src/shell/test-keyring.ts';
 import { TestSessionBus } from '../../src/shell/test-session-bus.ts';
 import { RunningApp, TestHome } from '../running-app.ts';
 import { AcpHome } from './acp-home.ts';
+import { configureCodex } from './codex-configuration.ts';
 import { ModelServer, type ModelStep } from './model-server.ts';
 import { writePiFolder } from './pi-home.ts';
 import { choose, conversationIn, say } from './person.ts';
@@ -53,7 +54,7 @@ export class AgentAtWork {
     const home = held.use(new TestHome());
     const desktop = held.use(await TestSessionBus.start());
     await TestKeyring.start(desktop);
-    configureCodex(home, model);
+    configureCodex(join(home.folder, '.codex'), model.url);
     if (agent === 'TDL Pi') writePiFolder(home.makeFolder('.pi/agent'), model.url);
     const { command, args, env } = held.use(new AcpHome(model.url)).openCode();
     const { OPENCODE_CONFIG_CONTENT = '' } = env;
@@ -120,25 +121,4 @@ export class AgentAtWork {
   [Symbol.asyncDispose](): Promise<void> {
     return this.#held.disposeAsync();
   }
-}
-
-export function configureCodex(home: TestHome, model: ModelServer): void {
-  const folder = home.makeFolder('.codex');
-  writeFileSync(join(folder, 'auth.json'), JSON.stringify({ auth_mode: 'apikey', OPENAI_API_KEY: 'key' }));
-  writeFileSync(
-    join(folder, 'config.toml'),
-    [
-      'model_provider = "scripted"',
-      '[model_providers.scripted]',
-      'name = "Scripted"',
-      `base_url = "${model.url}/v1"`,
-      'wire_api = "responses"',
-      'requires_openai_auth = true',
-      '[features]',
-      'plugins = false',
-      '[analytics]',
-      'enabled = false',
-      '',
-    ].join('\n'),
-  );
 }
