@@ -2,6 +2,7 @@ import { APP_DESIGN_UTILITY_ID } from '../../lib/app-utility-ids.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
 import { NO_TAB_MARK } from '../browser/configuration/tab-marks.ts';
+import type { BrowserTab } from '../browser/tabs/browser-tab.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
 import type { StartedPlanning } from '../planning/planning.ts';
@@ -29,7 +30,7 @@ export function installDesign(
   );
 
   directoryPreviews.changed.add((origin) => browser?.loaded?.design.surfaces.reloadPreviewOrigin(origin));
-  void browser?.whenLoaded.then(({ marks, hooks: { tabCreated }, design: { frames } }) => {
+  void browser?.whenLoaded.then(({ marks, tabs, hooks: { tabCreated }, design: { frames } }) => {
     frames.workRoot = async (projectId, threadId) =>
       (await (await studio.get()).places.authoredWorkRoot({ projectId, threadId })).path;
     marks.recogniser = async (projectId, threadId, url) =>
@@ -37,9 +38,14 @@ export function installDesign(
         ? (await studio.get()).work.sessions.observeShownFolder(projectId, threadId, url)
         : NO_TAB_MARK;
     // A tab of the last run shows an address at which nothing is served any more. Once it is again, the page reloads.
-    tabCreated.add(({ projectId, threadId, view }) =>
-      view.navigation.onFailed(({ url }) => void marks.recogniser?.(projectId, threadId, url).catch(() => undefined)),
-    );
+    const serveAgain = ({ projectId, threadId }: BrowserTab, url: string): void =>
+      void marks.recogniser?.(projectId, threadId, url).catch(() => undefined);
+    const follow = (tab: BrowserTab): void => {
+      tab.view.navigation.onFailed(({ url }) => serveAgain(tab, url));
+      if (tab.navigationFailure) serveAgain(tab, tab.view.navigation.url);
+    };
+    tabs.all().forEach(follow);
+    tabCreated.add(follow);
   });
 
   chatEngine.state.authoredWorkRoots = (projectId) => workRoots.currentWorkRoots(projectId);
