@@ -1,7 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { DESIGN_CRAFTS } from '../../lib/design/crafts.ts';
-import { designAssignmentIdFromLabel } from '../../lib/design/experts.ts';
 import { isValidMediaModel } from '../../lib/media-models.ts';
 import {
   DESIGN_ASSIGNMENT_OUTPUTS,
@@ -9,6 +8,7 @@ import {
   type DesignAssignment,
   type DesignAssignmentOutput,
 } from '../../lib/types/app-config.ts';
+import { freeHandle } from '../settings/free-handle.ts';
 import { ModelChoice, useCatalogs } from '../settings/model-choice.tsx';
 import { SectionHead, Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
@@ -127,7 +127,7 @@ function ExpertDialog({
   const craft = DESIGN_CRAFTS[produces];
   const submit = async () =>
     onSave({
-      id: expert?.id ?? handleFor(label, taken),
+      id: expert?.id ?? freeHandle(label, taken, 'expert'),
       label: label.trim(),
       ...(isText && instructions.trim() && { instructions }),
       ...(isText ? selection && { selection } : { produces, mediaModel }),
@@ -188,11 +188,4 @@ function ExpertDialog({
       )}
     </FormDialog>
   );
-}
-
-function handleFor(label: string, taken: readonly string[]): string {
-  const plain = designAssignmentIdFromLabel(label).slice(0, 40).replace(/-$/, '') || 'expert';
-  let handle = plain;
-  for (let count = 2; taken.includes(handle); count += 1) handle = `${plain}-${count}`;
-  return handle;
 }

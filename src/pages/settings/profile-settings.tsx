@@ -10,6 +10,7 @@ import { RemoveAndChange } from '../ui/remove-and-change.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
+import { freeHandle } from './free-handle.ts';
 import { ModelChoice, useCatalogs } from './model-choice.tsx';
 import { SectionHead, Setting } from './setting.tsx';
 
@@ -124,7 +125,7 @@ function ProfileDialog({
     if (!selection) return false;
     const { harnessId, providerId, modelId, accountId, thinkingLevel = 'medium' } = selection;
     return onSave({
-      id: profile?.id ?? handleFor(name, taken),
+      id: profile?.id ?? freeHandle(name, taken, 'profile'),
       name: name.trim(),
       harnessId,
       providerId,
@@ -170,19 +171,4 @@ function ProfileDialog({
       </div>
     </FormDialog>
   );
-}
-
-/** A short handle in plain letters, unlike any other. */
-function handleFor(name: string, taken: readonly string[]): string {
-  const plain =
-    name
-      .normalize('NFKD')
-      .toLowerCase()
-      .replace(/[^a-z0-9]+/g, '-')
-      .replace(/^-+|-+$/g, '')
-      .slice(0, 40)
-      .replace(/-+$/, '') || 'profile';
-  let handle = plain;
-  for (let count = 2; taken.includes(handle); count += 1) handle = `${plain}-${count}`;
-  return handle;
 }

@@ -2,6 +2,7 @@ import {
   isBuiltInBrowserSearchEngineId,
   normalizeBrowserSearchUrlTemplate,
 } from '../../../lib/browser-search-engines.ts';
+import { DESIGN_CRAFTS } from '../../../lib/design/crafts.ts';
 import { isMediaProviderId, isValidMediaModel, MEDIA_PROVIDER_IDS } from '../../../lib/media-models.ts';
 import { parseThinkingLevel, THINKING_LEVEL_ORDER } from '../../../lib/thinking-levels.ts';
 import {
@@ -13,7 +14,6 @@ import {
   type AppConfig,
   type BrowserSearchEngine,
   type DesignAssignment,
-  type DesignAssignmentOutput,
   MODEL_PROFILE_INFERENCE_MODES,
   MODEL_PROFILE_PERMISSION_LEVELS,
   type ModelProfile,
@@ -32,13 +32,6 @@ const ROLE_LABELS: Record<AgentRole, string> = {
   pawn: 'Pawn default',
   imageDescriptor: 'Image descriptor default',
   imageDescriptorFallback: 'Image descriptor fallback default',
-};
-
-const MEDIA_WORK: Record<DesignAssignmentOutput, string> = {
-  text: 'copy',
-  image: 'pictures',
-  video: 'video clips',
-  audio: 'audio',
 };
 
 /** The speed tier and context window a model selection may carry. */
@@ -213,7 +206,7 @@ function designAssignment(entry: unknown, label: string, ids: Set<string>): Desi
     return { ...common, selection: validateAgentModelSelection(row['selection'], `${label} model`) };
   const { mediaModel } = row;
   if (!isValidMediaModel(mediaModel)) {
-    throw new TypeError(`${label} needs a generation model like "owner/name" for ${MEDIA_WORK[produces]}`);
+    throw new TypeError(`${label} needs a generation model like "owner/name" for ${DESIGN_CRAFTS[produces].work}`);
   }
   return { ...common, produces, mediaModel: mediaModel.trim() };
 }
