@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react';
+import { Globe, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { BrowserExtensionView } from '../../lib/types/extension.ts';
 import type { SubjectProps } from '../feature.ts';
@@ -25,6 +25,10 @@ export function ExtensionsPage({ subject }: SubjectProps) {
   const installFolder = async (): Promise<void> => choose((await news.installFolder())?.id ?? chosenId);
   const actions = (
     <>
+      <button type="button" className="quiet" onClick={() => workspace.navigation.openPage('browser')}>
+        <Globe className="i" />
+        Browser
+      </button>
       <button
         type="button"
         className="quiet"

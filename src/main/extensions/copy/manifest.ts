@@ -98,7 +98,7 @@ export async function readManifestRecord(folder: string): Promise<ExtensionManif
     description: await resolveManifestText(folder, manifest, description),
     popupPath: popupPathOf(manifest),
     optionsPath: optionsPathOf(manifest),
-    declaredPermissions: declaredPermissionsOf(manifest),
+    declaredPermissions: [...new Set([...declaredPermissionsOf(manifest), ...sitesOf(manifest)])],
     ruleResources: ruleResourcesOf(manifest),
     key: typeof key === 'string' ? key : null,
     background: backgroundOf(manifest),
@@ -116,6 +116,15 @@ export function summariseExtensionSource({
 export const declaredPermissionsOf = (manifest: UnknownRecord): string[] => [
   ...new Set(PERMISSION_KEYS.flatMap((key) => textsOf(manifest[key]))),
 ];
+
+/** Where it may act, and where its code runs by itself. */
+function sitesOf(manifest: UnknownRecord): string[] {
+  const scripts = Array.isArray(manifest['content_scripts']) ? manifest['content_scripts'] : [];
+  return [
+    ...textsOf(manifest['host_permissions']),
+    ...scripts.flatMap((script) => textsOf(recordOf(script)['matches'])),
+  ];
+}
 
 export const popupPathOf = (manifest: UnknownRecord): string | null =>
   ['action', 'browser_action', 'page_action']
