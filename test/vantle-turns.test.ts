@@ -1,29 +1,29 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, dirname, join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
-import type { ThreadSettings } from '../src/lib/types/thread.ts';
-import { VANTLE_NPM_PREFIX } from '../src/lib/vantles/layout.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { claudeEnvironment, ModelServer } from './support/model-server.ts';
 import { configureCodex } from './support/codex-configuration.ts';
-import { conversationIn, say } from './support/person.ts';
-import { PI_MODEL, writePiFolder } from './support/pi-home.ts';
+import { choose, conversationIn, say } from './support/person.ts';
+import { writePiFolder } from './support/pi-home.ts';
 import { searchPath } from './support/programs.ts';
 import { SecondMachine } from './support/second-machine.ts';
 
 declare const api: PageApi;
 
 const programs = join(import.meta.dirname, '../node_modules/.bin');
+const installed = mkdtempSync(join(tmpdir(), 'programs-'));
 let model: ModelServer;
 let machine: SecondMachine;
 
 beforeAll(async () => {
+  chmodSync(installed, 0o755);
   [model, machine] = await Promise.all([
     ModelServer.start(),
-    SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-'))),
+    SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')), { programs: [installed] }),
   ]);
   await machine.trustHost();
   await machine.lend(Number(new URL(model.url).port));
@@ -35,13 +35,11 @@ afterAll(async () => {
   await model[Symbol.asyncDispose]();
 });
 
-/** The real program, as the machine's user has it. */
+/** The real program, on the machine's search path. */
 function install(name: string, environment: Record<string, string>): void {
-  const path = join(machine.homeFolder, VANTLE_NPM_PREFIX, 'bin', name);
-  mkdirSync(dirname(path), { recursive: true });
   const variables = Object.entries(environment).map(([variable, value]) => `export ${variable}='${value}'`);
-  writeFileSync(path, ['#!/bin/sh', ...variables, `exec ${join(programs, name)} "$@"`, ''].join('\n'));
-  chmodSync(path, 0o755);
+  const script = ['#!/bin/sh', ...variables, `exec ${join(programs, name)} "$@"`, ''].join('\n');
+  writeFileSync(join(installed, name), script, { mode: 0o755 });
 }
 
 function start(home: TestHome): Promise<RunningApp> {
@@ -52,29 +50,21 @@ function start(home: TestHome): Promise<RunningApp> {
   });
 }
 
-/** A thread of a new project that is set to the machine. */
-async function openRemoteThread({ page }: RunningApp, settings: ThreadSettings, title = 'Mend the roof') {
-  const folder = page.getByRole('button', { name: /^Open a folder/ });
-  if (await folder.isVisible()) await folder.click();
+/** Sets the open thread to the machine. */
+async function workThere(page: Page, agent: string) {
+  await choose(page, 'Agent', agent);
   const { host, port, user, identityFile } = machine;
-  const thread = await page.evaluate(
-    async ({ connection, ...thread }) => {
+  return page.evaluate(
+    async (connection) => {
       const { vantles } = await api.invoke('vantle:getState');
       const known = vantles.find(({ name }) => name === 'Attic');
       const look = { name: 'Attic', icon: 'server', color: '#336699' };
       const { id: vantleId } = known ?? (await api.invoke('vantle:save', { ...look, connection }));
-      const [project] = await api.invoke('project:list');
-      return api.invoke('thread:create', {
-        projectId: project!.id,
-        title: thread.title,
-        providerId: thread.settings.providerId ?? '',
-        settings: { ...thread.settings, vantleId },
-      });
+      const thread = (await api.invoke('thread:listRecent'))[0]!;
+      return api.invoke('vantle:selectThread', thread.projectId, thread.id, vantleId);
     },
-    { connection: { host, port, user, identityFile, authentication: 'identity' as const }, settings, title },
+    { host, port, user, identityFile, authentication: 'identity' as const },
   );
-  await page.getByText(title).first().click();
-  return thread;
 }
 
 const threadOf = (page: Page, { projectId, id }: { projectId: string; id: string }) =>
@@ -87,11 +77,8 @@ test('Claude Code works on another machine, through a lost connection and the en
   {
     await using app = await start(home);
     const { page } = app;
-    thread = await openRemoteThread(app, {
-      harnessId: 'claude-code',
-      providerId: 'anthropic',
-      modelId: 'claude-sonnet-4-5',
-    });
+    await page.getByRole('button', { name: /^Open a folder/ }).click();
+    thread = await workThere(page, 'Claude Code');
     model.script({ text: 'First a note.', run: 'echo mended > roof.txt' }, { text: words('tile'), paceMs: 150 });
     await say(page, 'Mend the roof');
     await page
@@ -135,12 +122,14 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   await using app = await start(home);
   const { page } = app;
   const conversation = conversationIn(page);
-  await openRemoteThread(app, { harnessId: 'codex', providerId: 'openai', modelId: 'gpt-5.5' });
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await workThere(page, 'Codex CLI');
   model.script({ run: 'echo there > codex.txt' }, { text: 'Codex was here' });
   await say(page, 'Leave a sign');
   await conversation.getByText('Codex was here').waitFor();
 
-  const thread = await openRemoteThread(app, { harnessId: 'pi', ...PI_MODEL }, 'Look after the door');
+  await page.getByRole('button', { name: 'New thread' }).first().click();
+  const thread = await workThere(page, 'TDL Pi');
   model.script(
     { tool: 'tdl_util_find', input: { query: 'door' } },
     { tool: 'write', input: { path: 'door.txt', content: 'closed' } },
