@@ -15,6 +15,7 @@ import { pageEntries } from './page-entries.ts';
 import { TabPage } from './tab-page.tsx';
 import { useTabState } from './tab-row.ts';
 import { TabStrip } from './tab-strip.tsx';
+import { Playback } from '../studio/playback.tsx';
 import { PageTools } from '../studio/page-tools.tsx';
 import { stepAmong, useBrowserKeys } from './use-browser-keys.ts';
 import './browser.css';
@@ -28,7 +29,7 @@ export function BrowserPanel({ thread }: DockProps) {
   const list = useStore(tabs.list);
   const rows = list.rows.filter((each) => each.projectId === projectId);
   const row = rows.find(({ tabId }) => tabId === list.active[projectId]) ?? rows[0];
-  const hasPage = useTabState(row?.tabId) !== undefined;
+  const state = useTabState(row?.tabId);
   useBrowserKeys({
     tabId: row?.tabId,
     area: '.dock *, .head-dock *',
@@ -41,7 +42,7 @@ export function BrowserPanel({ thread }: DockProps) {
   const go = (url: string): void => {
     const tab = row ?? tabs.open({ projectId, threadId }, url);
     void notices.attempt(() => api.invoke('browser:navigate', tab.tabId, projectId, tab.threadId, url, tab.boxId));
-    if (!hasPage) tabs.aim(tab.tabId, url);
+    if (!state) tabs.aim(tab.tabId, url);
   };
   const askToClear = (): void =>
     workspace.asked.set({
@@ -68,6 +69,7 @@ export function BrowserPanel({ thread }: DockProps) {
           onNew={() => tabs.open({ projectId, threadId })}
         />
       }
+      timeline={state?.composition && <Playback key={state.tabId} tabId={state.tabId} />}
       line={row?.url && <AgentLine row={row} thread={thread} />}
       toolbar={
         <>

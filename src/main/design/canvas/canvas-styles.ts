@@ -35,11 +35,12 @@ section {
 section > header {
   padding-bottom: 16px;
 }
+/* They can be read however small the screens are. */
 h2,
 header p {
   margin: 0;
-  font-size: 24px;
-  line-height: 32px;
+  font-size: max(24px, calc(13px / var(--zoom, 1)));
+  line-height: 1.4;
 }
 h2 {
   font-weight: 600;

@@ -20,7 +20,8 @@ function make<Name extends Part>(
   return element;
 }
 
-document.head.append(make('link', { rel: 'stylesheet', href: '/__tdl/canvas.css' }));
+const styles = make('link', { rel: 'stylesheet', href: '/__tdl/canvas.css' });
+document.head.append(styles);
 const canvas = document.querySelector<HTMLElement>('[data-tdl-canvas]');
 if (canvas) draw(canvas);
 
@@ -34,7 +35,8 @@ function draw(main: HTMLElement): void {
     section.style.setProperty('--width', `${Number(section.dataset['tdlWidth']) || WIDTH}px`);
     if (entry !== undefined) section.append(frameOf(section, entry, title));
   }
-  installZoom(main);
+  // Until then nothing has its width.
+  styles.addEventListener('load', () => installZoom(main), { once: true });
 }
 
 /** A screen takes the pointer once it was clicked; until then wheel and drag move the canvas. */
@@ -92,6 +94,7 @@ function installZoom(main: HTMLElement): void {
     const [left, top] = [(scrollX + at.x) / zoom, (scrollY + at.y) / zoom];
     zoom = next;
     main.style.setProperty('zoom', String(zoom));
+    main.style.setProperty('--zoom', String(zoom));
     figure.value = `${Math.round(zoom * 100)} %`;
     scrollTo(left * zoom - at.x, top * zoom - at.y);
   };

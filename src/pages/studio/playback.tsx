@@ -1,0 +1,76 @@
+import { Pause, Play, Repeat } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { TransportCommand } from '../../lib/design/composition-scripts.ts';
+import type { CompositionPlayback } from '../../lib/types/browser/playback.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Pick } from '../ui/pick.tsx';
+import { clock } from '../ui/times.ts';
+import './studio.css';
+
+/** Often enough for the eye while it plays. */
+const PLAYING_MS = 100;
+const RESTING_MS = 1_000;
+const RATES = [0.25, 0.5, 1, 1.5, 2];
+
+/** Plays the film that a tab shows. The page itself keeps the time. */
+export function Playback({ tabId }: { tabId: string }) {
+  const { api, notices } = useWorkspace();
+  const [playback, setPlayback] = useState<CompositionPlayback | null>(null);
+  const isPlaying = playback?.playing === true;
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isShown = true;
+    const look = async (): Promise<void> => {
+      const now = await api.invoke('browser:transportState', tabId).catch(() => null);
+      if (!isShown) return;
+      setPlayback(now);
+      timer = setTimeout(() => void look(), now?.playing ? PLAYING_MS : RESTING_MS);
+    };
+    void look();
+    return () => {
+      isShown = false;
+      clearTimeout(timer);
+    };
+    // Looks at once after it has begun or stopped.
+  }, [api, tabId, isPlaying]);
+  const run = (command: TransportCommand, value?: number | boolean): void =>
+    void notices.attempt(async () => setPlayback(await api.invoke('browser:transport', tabId, command, value)));
+  const { time = 0, duration = 0, loop = false, rate = 1, error } = playback ?? {};
+  const label = isPlaying ? 'Pause' : 'Play';
+  return (
+    <div className="toolbar playback">
+      <button type="button" className="icon" aria-label={label} title={label} onClick={() => run('toggle')}>
+        {isPlaying ? <Pause className="i" /> : <Play className="i" />}
+      </button>
+      <input
+        type="range"
+        aria-label="Time"
+        min={0}
+        max={duration}
+        step="any"
+        value={time}
+        disabled={!playback}
+        onChange={({ target }) => run('seek', target.valueAsNumber)}
+      />
+      <span className="fact" title={error ?? undefined}>
+        {error ? 'This picture failed' : `${clock(time * 1_000)} of ${clock(duration * 1_000)}`}
+      </span>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Begin again at the end"
+        title="Begin again at the end"
+        aria-pressed={loop}
+        onClick={() => run('loop', !loop)}
+      >
+        <Repeat className="i" />
+      </button>
+      <Pick
+        label="Speed"
+        choices={RATES.map((value) => ({ value, label: `${value}×` }))}
+        value={rate}
+        onChange={(value) => run('rate', value)}
+      />
+    </div>
+  );
+}
