@@ -93,6 +93,7 @@ test('a model of the user’s own is served from a terminal, and a server that o
     await look(app, 'local-engines');
     await press(page, 'Add a local model');
     await fieldOf(page, 'Model').fill(model);
+    await look(app, 'local-model-new');
     await answer(page, 'Add it');
     await fieldOf(page, 'Port').fill(String(port));
     await page.keyboard.press('Enter');
