@@ -60,12 +60,12 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await answer(page, 'Add');
 
     // Nobody has ever connected to it.
-    await see(page, /^SHA256:|SHA256:/);
+    await see(page, /SHA256:/);
     await look(app, 'vantle-trust');
     await answer(page, 'Trust it');
     const harnesses = page.getByRole('checkbox');
     await harnesses.filter({ hasText: 'Claude Code' }).click(PATIENCE);
-    for (const name of ['OpenCode', 'Pi']) await harnesses.filter({ hasText: new RegExp(`^${name}`) }).click();
+    for (const name of ['OpenCode', 'TDL Pi']) await harnesses.filter({ hasText: name }).click();
     await look(app, 'vantle-setup');
     await press(page, 'Set up rack');
     await see(page, 'This machine is ready for agents.');
@@ -78,7 +78,8 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await look(app, 'vantle-connection');
 
     await page.getByRole('button', { name: 'Terminal' }).click();
-    await page.locator('.terminal-dialog .xterm').waitFor(PATIENCE);
+    await page.locator('.terminal-dialog .xterm-rows').filter({ hasText: '$' }).waitFor(PATIENCE);
+    await look(app, 'vantle-terminal');
     await page.keyboard.type('id -un > shell-user\n');
     await expect.poll(() => existsSync(join(machine.homeFolder, 'shell-user')), PATIENCE).toBe(true);
     await answer(page, 'Close');
@@ -91,19 +92,19 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await fieldOf(page, 'Folder').fill(`${machine.home}/work`);
     await answer(page, 'Work there');
     await page.getByRole('button', { name: 'rack' }).first().waitFor(PATIENCE);
-    await openTab(page, 'Dock', /Files/);
+    await openTab(page, 'Beside the conversation', /Files/);
     await see(page, 'from-the-rack.txt');
     await look(app, 'vantle-files');
-    await openTab(page, 'Dock', /Git/);
+    await openTab(page, 'Beside the conversation', /Git/);
     await see(page, 'from-the-rack.txt');
 
-    const server = "require('http').createServer((_, to) => to.end('Served there')).listen(8123, '127.0.0.1')";
+    const server =
+      "require('http').createServer((_, to) => to.setHeader('content-type', 'text/html').end('<title>Served there</title>')).listen(8123, '127.0.0.1')";
     await far(`nohup node -e "${server}" > /dev/null 2>&1 &`);
     await pick(page, 'rack', 'Preview a port…');
     await fieldOf(page, 'Port').fill('8123');
     await answer(page, 'Open');
-    await fieldOf(page, 'Address').waitFor(PATIENCE);
-    await expect.poll(() => fieldOf(page, 'Address').inputValue(), PATIENCE).toMatch(/127\.0\.0\.1/);
+    await see(page, 'Served there');
     await look(app, 'vantle-preview');
   } finally {
     await machine.stop();
