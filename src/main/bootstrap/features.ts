@@ -66,6 +66,10 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   const design = await install('design studio', import('../design/install.ts'), (it) =>
     it.installDesign(core, utilities, browser, planning),
   );
+  if (design)
+    await install('video studio', import('../video/install.ts'), (it) =>
+      it.installVideo(core, { utilities, browser, design, speech }),
+    );
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core, design?.workRoots));
   const features: InstalledFeatures = { language, terminals, speech };
   if (utilities) {
@@ -79,6 +83,7 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
       await install('browser agent', import('../browser/agent/install.ts'), (it) =>
         it.installBrowserAgent(core, browser, utilities.gateway, control),
       );
+    await install('computer use', import('../computer-use/install.ts'), (it) => it.installComputerUse(core, utilities));
     await install('diagnostics tool', import('../diagnostics/agent-tool/install.ts'), (it) =>
       it.installDiagnosticsTool(core, utilities),
     );

@@ -1,0 +1,22 @@
+import type { Utilities } from '../agent-tools/install.ts';
+import type { BrowserService } from '../browser/browser-service.ts';
+import type { Core } from '../core/core.ts';
+import type { FirstUse } from '../core/first-use.ts';
+import type { Design } from '../design/install.ts';
+import type { SpeechService } from '../speech/speech-service.ts';
+import type { StartedVideo } from './video.ts';
+
+export interface VideoNeighbours {
+  /** Each is absent when it could not be installed. */
+  utilities: Utilities | undefined;
+  browser: FirstUse<BrowserService> | undefined;
+  speech: FirstUse<SpeechService> | undefined;
+  design: Design;
+}
+
+/** Films, which agents write as compositions and the user cuts. Loaded when one is first needed. */
+export function installVideo(core: Core, neighbours: VideoNeighbours): FirstUse<StartedVideo> {
+  return core.atFirstUse('video studio', ['video:'], async () =>
+    (await import('./video.ts')).startVideo(core, neighbours),
+  );
+}

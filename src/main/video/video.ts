@@ -1,0 +1,18 @@
+import type { Core } from '../core/core.ts';
+import type { StartedStudio } from '../design/studio.ts';
+import type { VideoNeighbours } from './install.ts';
+
+/** What every subject of the video studio is started with. */
+export interface Video extends VideoNeighbours {
+  readonly core: Core;
+  /** Where films lie, their histories, boards and sessions: `studio.places.find({ projectId, threadId }, 'video', directory)`. */
+  readonly studio: StartedStudio;
+}
+
+export interface StartedVideo extends Video {}
+
+/** Each subject has its folder and adds itself here with one line: `start<Subject>(video)`, which serves its channels. */
+export async function startVideo(core: Core, neighbours: VideoNeighbours): Promise<StartedVideo> {
+  const video: Video = { ...neighbours, core, studio: await neighbours.design.studio.get() };
+  return video;
+}
