@@ -1,3 +1,4 @@
+import { extractJsonObject } from '../formats/extract-json-object.ts';
 import { type ExtractedLesson, SPEECH_LESSON_KINDS, type SpeechLesson } from '../types/speech.ts';
 import { isRecord } from '../validation.ts';
 
@@ -38,24 +39,6 @@ export function parseLessonExtraction(answer: string): ExtractedLesson[] | undef
   }
   if (!isRecord(value) || !Array.isArray(value['lessons'])) return undefined;
   return value['lessons'].flatMap((entry: unknown) => lessonOf(entry) ?? []).slice(0, MAX_LESSONS);
-}
-
-/** The first whole JSON object in a text. */
-export function extractJsonObject(text: string): string | undefined {
-  const start = text.indexOf('{');
-  let depth = 0;
-  let isInString = false;
-  for (let at = start; at !== -1 && at < text.length; at++) {
-    const character = text[at];
-    if (character === '\\') at += 1;
-    else if (character === '"') isInString = !isInString;
-    else if (character === '{' && !isInString) depth += 1;
-    else if (character === '}' && !isInString) {
-      depth -= 1;
-      if (depth === 0) return text.slice(start, at + 1);
-    }
-  }
-  return undefined;
 }
 
 function lessonOf(value: unknown): ExtractedLesson | undefined {

@@ -8,7 +8,6 @@ import {
   APP_SCOPE_UTILITY_ID,
   APP_VIDEO_UTILITY_ID,
 } from '../../../lib/app-utility-ids.ts';
-import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { ResolvedUtility, Utility } from '../../../lib/types/utility.ts';
 import type { UtilityRegistryService } from '../registry/utility-registry-service.ts';
 import type { UtilityExecutor } from './gateway-executors.ts';
@@ -34,10 +33,16 @@ const NEED_AN_EXECUTOR: ReadonlySet<string> = new Set([
 
 type Registry = Pick<UtilityRegistryService, 'resolve' | 'get'>;
 
+/** The computer-use driver as a turn may start it, or null while it is switched off or not ready. */
+export type ComputerUseSource = (
+  turn: Pick<UtilityTurnRequest, 'harnessId' | 'permissionLevel'>,
+) => Promise<ResolvedUtility | null>;
+
 /** What a turn may search for, activate and invoke, kept in step with the registry while it runs. */
 export class EligibleUtilities {
   readonly #registry: Registry;
   readonly #executors = new Map<string, UtilityExecutor>();
+  computerUse: ComputerUseSource | undefined;
   readonly #latestRefresh = new WeakMap<UtilityTurnState, Promise<ResolvedUtility[]>>();
 
   constructor(registry: Registry) {
@@ -64,9 +69,10 @@ export class EligibleUtilities {
   /** The narrowest scope first, the turn's own last. */
   async resolveEligibleUtilities(request: UtilityTurnRequest): Promise<ResolvedUtility[]> {
     const { harnessId, projectId, threadId, nativeCapabilities, turnUtilities = [] } = request;
-    const [registered, seesImages] = await Promise.all([
+    const [registered, seesImages, computerUse] = await Promise.all([
       this.#registry.resolve({ harnessId, projectId, threadId, nativeCapabilities, includeOnDemand: true }),
       request.resolveExecutingModelVisionCapable(),
+      this.computerUse?.(request),
     ]);
     const isOffered = ({ utility }: ResolvedUtility): boolean => {
       const { id, kind } = utility;
@@ -75,7 +81,7 @@ export class EligibleUtilities {
       if (id === APP_CUA_DRIVER_UTILITY_ID && nativeCapabilities.includes('computer_use')) return false;
       return this.serves(utility);
     };
-    return [...registered.filter(isOffered).map((resolved) => withDriverMode(resolved, request)), ...turnUtilities];
+    return [...registered, ...(computerUse ? [computerUse] : [])].filter(isOffered).concat(turnUtilities);
   }
 
   async refreshEligible(turn: UtilityTurnState, { force = false } = {}): Promise<void> {
@@ -87,7 +93,11 @@ export class EligibleUtilities {
     // An older, slower read would bring back a utility that was switched off since.
     while (reading !== this.#latestRefresh.get(turn))
       fresh = await (reading = this.#latestRefresh.get(turn) ?? reading);
-    turn.eligible = byId(fresh);
+    const eligible = byId(fresh);
+    // A driver that is busy may look unready for a moment; a user who switches it off takes it out of `eligible` first.
+    const driver = turn.eligible.get(APP_CUA_DRIVER_UTILITY_ID);
+    if (driver && !eligible.has(APP_CUA_DRIVER_UTILITY_ID)) eligible.set(APP_CUA_DRIVER_UTILITY_ID, driver);
+    turn.eligible = eligible;
     const gone = [...turn.activated.keys()].filter((id) => !turn.eligible.has(id));
     for (const [id, resolved] of turn.eligible) if (turn.activated.has(id)) turn.activated.set(id, resolved);
     await Promise.all(gone.map((id) => releaseUtility(turn, id)));
@@ -110,15 +120,4 @@ export function byId(utilities: readonly ResolvedUtility[]): Map<string, Resolve
 export function releaseUtility(turn: UtilityTurnState, utilityId: string): Promise<void> {
   turn.activated.delete(utilityId);
   return turn.clients.release(utilityId);
-}
-
-/** The computer-use driver reads what it may do once, from its environment. */
-function withDriverMode(resolved: ResolvedUtility, { permissionLevel }: UtilityTurnRequest): ResolvedUtility {
-  const { utility } = resolved;
-  if (utility.id !== APP_CUA_DRIVER_UTILITY_ID || utility.kind !== 'mcp') return resolved;
-  const mode = isUnrestrictedLevel(permissionLevel)
-    ? 'CUA_DRIVER_DANGEROUSLY_BYPASS_APPROVALS'
-    : 'CUA_DRIVER_DISABLE_UNRESTRICTED';
-  const environment = { ...utility.config.environment, [mode]: 'true' };
-  return { ...resolved, utility: { ...utility, config: { ...utility.config, environment } } };
 }

@@ -28,10 +28,23 @@ export interface McpConnectionServices {
   log: Log;
 }
 
+/** What a server needs around its connection. */
+export interface ConnectionCare {
+  /** Before the server starts. */
+  begin(): Promise<void>;
+  /** Before its first call. */
+  opened(client: McpClient): Promise<void>;
+  /** Whether a failed call shows that the server is of no more use, although it still answers. */
+  isLost(error: unknown): boolean;
+  /** Before the connection is closed, and after one that failed. Never rejects. */
+  ending(client?: McpClient): Promise<void>;
+}
+
 interface Connection {
   client: McpClient;
   /** Of the definition it was made from. */
   signature: string;
+  care?: ConnectionCare | undefined;
 }
 
 /** The servers that one turn talks to, each connected at its first use and kept until the turn ends. */
@@ -48,21 +61,21 @@ export class TurnMcpClients {
   }
 
   /** Calls that come together share one attempt, and so one server and one sign-in card. */
-  ensureMcpClient(utility: ServerUtility): Promise<McpClient> {
+  ensureMcpClient(utility: ServerUtility, care?: ConnectionCare): Promise<McpClient> {
     const { id } = utility;
     const open = this.#open.get(id);
     if (open?.client.usable && open.signature === connectionSignature(utility)) return Promise.resolve(open.client);
     let attempt = this.#connecting.get(id);
     if (!attempt) {
-      attempt = this.#reconnect(utility).finally(() => this.#connecting.delete(id));
+      attempt = this.#reconnect(utility, care).finally(() => this.#connecting.delete(id));
       this.#connecting.set(id, attempt);
     }
     return attempt;
   }
 
   /** A call that failed is never sent again: it may have taken effect. */
-  async callTool(utility: ServerUtility, name: string, input: UnknownRecord): Promise<unknown> {
-    const client = await this.ensureMcpClient(utility);
+  async callTool(utility: ServerUtility, name: string, input: UnknownRecord, care?: ConnectionCare): Promise<unknown> {
+    const client = await this.ensureMcpClient(utility, care);
     try {
       return await client.callTool(name, input);
     } catch (error) {
@@ -72,7 +85,7 @@ export class TurnMcpClients {
         await this.#noteMcpOAuthChallenge(utility, challenge);
         await client.close().catch(() => {});
       }
-      this.#dropUnusableTransport(utility.id, client);
+      if (!client.usable || care?.isLost(error)) this.#dropTransport(utility.id, client);
       throw error;
     }
   }
@@ -86,7 +99,7 @@ export class TurnMcpClients {
   async release(utilityId: string): Promise<void> {
     const open = this.#open.get(utilityId);
     this.#open.delete(utilityId);
-    await open?.client.close().catch(() => {});
+    if (open) await end(open);
   }
 
   /** An attempt that is still on its way may wait on a card, so it is not waited for: it closes what it opens. */
@@ -95,17 +108,31 @@ export class TurnMcpClients {
     await Promise.all([...this.#open.keys()].map((id) => this.release(id)));
   }
 
-  async #reconnect(utility: ServerUtility): Promise<McpClient> {
+  async #reconnect(utility: ServerUtility, care: ConnectionCare | undefined): Promise<McpClient> {
     const { signal } = this.#closing;
     await this.release(utility.id);
     signal.throwIfAborted();
-    const connection = await this.#connect(utility);
+    const connection = await (care ? this.#connectWithCare(utility, care) : this.#connect(utility));
     if (signal.aborted) {
-      await connection.client.close().catch(() => {});
+      await end(connection);
       throw signal.reason;
     }
     this.#open.set(utility.id, connection);
     return connection.client;
+  }
+
+  async #connectWithCare(utility: ServerUtility, care: ConnectionCare): Promise<Connection> {
+    let connection: Connection | undefined;
+    try {
+      await care.begin();
+      connection = await this.#connect(utility);
+      await care.opened(connection.client);
+      return { ...connection, care };
+    } catch (error) {
+      await care.ending();
+      await connection?.client.close().catch(() => {});
+      throw error;
+    }
   }
 
   async #connect(utility: ServerUtility, hasSignedIn = false): Promise<Connection> {
@@ -162,12 +189,21 @@ export class TurnMcpClients {
     return (await executors.mcpSignIn(target, this.#context)).status;
   }
 
-  #dropUnusableTransport(utilityId: string, client: McpClient): void {
-    if (client.usable) return;
-    if (this.#open.get(utilityId)?.client === client) this.#open.delete(utilityId);
+  #dropTransport(utilityId: string, client: McpClient): void {
+    const open = this.#open.get(utilityId);
+    if (open?.client === client) {
+      this.#open.delete(utilityId);
+      void open.care?.ending();
+    }
     client.close().catch(() => {});
     this.#services.log.dev('MCP connection retired; the next call reconnects', { utilityId });
   }
+}
+
+/** Never rejects. */
+async function end({ client, care }: Connection): Promise<void> {
+  await care?.ending(client);
+  await client.close().catch(() => {});
 }
 
 function connectionSignature({ kind, config, credentials }: ServerUtility): string {

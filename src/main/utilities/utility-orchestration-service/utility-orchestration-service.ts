@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
+import { APP_CUA_DRIVER_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import {
   BRIDGE_TIMEOUT_VARIABLE,
@@ -18,7 +19,7 @@ import { Logger, type Log } from '../../base/logger.ts';
 import { entryUrl } from '../../entry-url.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import type { UtilityRegistryService } from '../registry/utility-registry-service.ts';
-import { byId, EligibleUtilities, releaseUtility } from './eligible-utilities.ts';
+import { byId, type ComputerUseSource, EligibleUtilities, releaseUtility } from './eligible-utilities.ts';
 import { type Audit, createAudit } from './gateway-audit.ts';
 import { NOT_GRANTED } from './gateway-capability.ts';
 import type { GatewayExecutors, UtilityExecutor } from './gateway-executors.ts';
@@ -121,6 +122,12 @@ export class UtilityOrchestrationService {
   /** For one of the app's own utilities, by its id, or for every utility of a kind. */
   serveUtility(idOrKind: string, executor: UtilityExecutor | undefined): void {
     this.#eligibility.serve(idOrKind, executor);
+  }
+
+  /** Computer use is no entry of the registry: its switch and its driver are looked at for each turn. */
+  serveComputerUse(source: ComputerUseSource, executor: UtilityExecutor): void {
+    this.#eligibility.computerUse = source;
+    this.#eligibility.serve(APP_CUA_DRIVER_UTILITY_ID, executor);
   }
 
   serves(utility: Utility): boolean {
