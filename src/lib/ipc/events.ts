@@ -25,6 +25,7 @@ import type { BrowserDownload, BrowserSitePermissions } from '../types/browser/b
 import type { BrowserExtensionView, ExtensionActivityEntry, ExtensionInstallProgress } from '../types/extension.ts';
 import type { AnchoredInspectorEvent } from '../types/browser/inspector.ts';
 import type { WorkMove } from '../types/design.ts';
+import type { CuaUpdateProgress, PipFrame, PipState } from '../types/computer-use.ts';
 import type { FollowUpNotice } from '../types/follow-up.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
@@ -111,8 +112,8 @@ export const appEvents = {
   'browser:extensions': channel<(extensions: BrowserExtensionView[]) => void>(),
   'browser:extensionActivity': channel<(entry: ExtensionActivityEntry) => void>(),
   'browser:extensionInstallProgress': channel<(progress: ExtensionInstallProgress) => void>(),
-  'computerUse:pipFrame': channel(),
-  'computerUse:pipState': channel(),
+  'computerUse:pipFrame': channel<(frame: PipFrame) => void>(),
+  'computerUse:pipState': channel<(state: PipState) => void>(),
   'config:changed': channel<(appConfig: AppConfig) => void>(),
   'design:workGroupsChanged': channel<(projectId: string, kind: AuthoredWorkKind, updatedAt: number) => void>(),
   'design:screenBoardChanged': channel<(projectId: string, directory: string, updatedAt: number) => void>(),
@@ -164,7 +165,7 @@ export const appEvents = {
   'utilities:changed': channel<() => void>(),
   /** Only the page whose `utilities:oauthAuthorize` waits opens the address. */
   'utilities:oauthEvent': channel<(event: McpOAuthEvent) => void>(),
-  'utilities:computerUseUpdateProgress': channel(),
+  'utilities:computerUseUpdateProgress': channel<(progress: CuaUpdateProgress) => void>(),
   'utilities:skillUpdates': channel<(status: SkillUpdateStatus) => void>(),
   'vantle:hostTrust:request': channel<(request: VantleHostTrustRequest) => void>(),
   'vantle:hostTrust:closed': channel<(requestId: string) => void>(),
