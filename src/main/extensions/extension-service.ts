@@ -2,12 +2,7 @@ import { isExtensionId } from '../../lib/browser/browser-webstore.ts';
 import { browserPartitionFor } from '../../lib/browser/partitions.ts';
 import { extensionJarIdFor, extensionRunsInJar } from '../../lib/extensions/jars.ts';
 import { missingExtensionCapabilities } from '../../lib/extensions/permissions.ts';
-import type {
-  BridgeCommand,
-  ExtensionInstallDetails,
-  ExtensionMailbox,
-  ExtensionMenuRecord,
-} from '../../lib/extensions/wire.ts';
+import type { BridgeCommand, ExtensionMailbox, ExtensionMenuRecord } from '../../lib/extensions/wire.ts';
 import type { BrowserJar } from '../../lib/types/browser/browser.ts';
 import type { BrowserExtensionRecord, BrowserExtensionView } from '../../lib/types/extension.ts';
 import type { WebSession } from '../../shell/index.ts';
@@ -85,8 +80,6 @@ export class BrowserExtensionService {
   readonly ready: Promise<void>;
   /** By partition: jars in which extensions run. */
   readonly loaded = new Map<string, LoadedExtensionJar>();
-  /** What an extension is told first, while a new copy of it is being loaded. */
-  readonly pendingInstalledEvents = new Map<string, ExtensionInstallDetails>();
   readonly installation: ExtensionInstallation;
   readonly updates: ExtensionUpdates;
   readonly settings: ExtensionSettings;

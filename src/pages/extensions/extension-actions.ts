@@ -27,7 +27,7 @@ export function askToRemove(workspace: Workspace, { id, name }: BrowserExtension
   const { asked, api, notices } = workspace;
   asked.set({
     title: `Remove ${name}?`,
-    text: 'It goes from every box and project, with what it has been told there.',
+    text: 'It goes from every box and project.',
     confirm: 'Remove',
     run: () => void notices.attempt(() => api.invoke('browser:uninstallExtension', id)),
   });

@@ -197,7 +197,6 @@ export class ExtensionInstallation {
         if (!isExtensionId(id)) throw new Error('The extension did not produce a usable identity');
         assertLoadable(prepared);
         report('registering', 'Installing');
-        const former = registry.get(id);
         const record: BrowserExtensionRecord = {
           ...recordParts(prepared),
           id,
@@ -212,7 +211,7 @@ export class ExtensionInstallation {
         };
         await this.whileBusy(id, () => this.replaceCopy(record, finished));
         report('done', `Installed ${prepared.name}`);
-        return this.reload(record, former?.version);
+        return this.reload(record);
       },
       report,
     );
@@ -228,18 +227,9 @@ export class ExtensionInstallation {
     updates.available.delete(record.id);
   }
 
-  /** Loads a new copy wherever it belongs, and tells it what has happened to it. */
-  async reload(record: BrowserExtensionRecord, previousVersion: string | undefined): Promise<BrowserExtensionView> {
-    const { pendingInstalledEvents, runtime } = this.#extensions;
-    pendingInstalledEvents.set(
-      record.id,
-      previousVersion === undefined ? { reason: 'install' } : { reason: 'update', previousVersion },
-    );
-    try {
-      await runtime?.reconcileLiveJars();
-    } finally {
-      pendingInstalledEvents.delete(record.id);
-    }
+  /** Loads a new copy wherever it belongs. */
+  async reload(record: BrowserExtensionRecord): Promise<BrowserExtensionView> {
+    await this.#extensions.runtime?.reconcileLiveJars();
     this.#extensions.publish();
     return this.#extensions.toView(this.#extensions.registry.get(record.id) ?? record);
   }

@@ -58,7 +58,7 @@ export class ExtensionUpdates {
       this.#extensions.publish();
       return this.#extensions.toView(registry.get(extensionId) ?? record);
     }
-    const view = await installation.reload(updated, version);
+    const view = await installation.reload(updated);
     if (extensionId === DARK_READER_EXTENSION_ID && updated.enabled) await this.#extensions.darkReader.power(true);
     return view;
   }

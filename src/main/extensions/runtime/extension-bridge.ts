@@ -15,7 +15,7 @@ const PAUSE_MS = 100;
 interface BridgeServices {
   readonly session: SessionExtensions;
   readonly extensionId: string;
-  /** What the extension is told first whenever the jar's process has started. */
+  /** What the extension is told whenever the jar's process has started. */
   greetings(): BridgeCommand[];
   hear(news: BridgeNews): void;
 }
@@ -63,6 +63,7 @@ export class BrowserExtensionBridge implements ExtensionBridge {
     const opened = (async () => {
       const page = await session.openHiddenPage(`chrome-extension://${extensionId}/${COMPAT_BRIDGE_PAGE_FILE_NAME}`);
       await waitUntilLoaded(page);
+      await page.evaluate('__tdlBridgeBegin()');
       // Not by `push`, which waits for what is being made here.
       for (const command of this.#services.greetings())
         await page.evaluate(`__tdlBridgeReceive(${JSON.stringify(command)})`);

@@ -140,21 +140,11 @@ export class ExtensionJars implements ExtensionRuntime {
   }
 
   #openBridge(jar: RunningJar, id: string): void {
-    const { darkReader, pendingInstalledEvents } = this.#extensions;
     const native = this.#extensions.nativeMessagingFor(jar, id);
-    let installed = pendingInstalledEvents.get(id);
     const bridge = new BrowserExtensionBridge({
       session: jar.session.extensions,
       extensionId: id,
-      greetings: () => {
-        const details = installed;
-        installed = undefined;
-        return [
-          ...(details ? [{ kind: 'installed' as const, details }] : []),
-          { kind: 'startup' },
-          ...(id === DARK_READER_EXTENSION_ID ? darkReader.replay(jar) : []),
-        ];
-      },
+      greetings: () => (id === DARK_READER_EXTENSION_ID ? this.#extensions.darkReader.replay(jar) : []),
       hear: (news) => {
         void requests.answer(news);
         this.#hearMailbox(jar, id, news);

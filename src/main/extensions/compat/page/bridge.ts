@@ -256,7 +256,19 @@ setInterval(() => {
   changed();
 });
 
+/** Each jar has its own storage, so an extension is new to each, and learns of an update when it next runs there. */
+async function begin(): Promise<void> {
+  await restored;
+  const { version } = chrome.runtime.getManifest() as { version: string };
+  const before = (await kept('version')) as string | undefined;
+  const details = before === undefined ? { reason: 'install' } : { reason: 'update', previousVersion: before };
+  if (before !== version) receive({ kind: 'installed', details } as BridgeCommand);
+  receive({ kind: 'startup' });
+  await keep('version', version);
+}
+
 Object.assign(globalThis, {
+  __tdlBridgeBegin: begin,
   __tdlBridgeReceive: (command: BridgeCommand) => receive(command),
   /** Settles when the worker has carried it out. */
   __tdlBridgeRequest: (command: BridgeCommand) =>
