@@ -61,8 +61,8 @@ export class ScreenStateDiscovery {
     screens: readonly Pick<DesignScreen, 'entry'>[],
   ): Promise<DiscoveredScreenState[]> {
     const { url } = await this.#options.previews.open(folderAbsolute);
-    const began = Date.now();
     return withHiddenPage(await this.#options.web(), 'design-states-discovery', PAGE_SIZE, async (view) => {
+      const began = Date.now();
       const states: DiscoveredScreenState[] = [];
       for (const { entry } of screens.slice(0, MAX_SCREENS)) {
         if (Date.now() - began > BUDGET_MS) break;
