@@ -1,25 +1,13 @@
 import type { WorkRoots } from '../../../lib/types/design.ts';
 import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { choiceSchema, type JsonSchema, objectSchema, textSchema } from '../../../lib/gateway/tool-definition.ts';
+import { VIDEO_REVIEW_EVIDENCE_SCHEMA } from '../../../lib/video/review-evidence.ts';
 import type { OperationDescriptor } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 
 const TEXT: JsonSchema = { type: 'string' };
 
-const evidence = (minLength = 1): JsonSchema => ({ type: 'string', minLength, maxLength: 2_000 });
-
 const required = (properties: Record<string, JsonSchema>): JsonSchema =>
   objectSchema(properties, Object.keys(properties));
-
-const VIDEO_REVIEW_EVIDENCE_SCHEMA = required({
-  frames: {
-    type: 'array',
-    minItems: 3,
-    maxItems: 24,
-    items: required({ time: { type: 'number', minimum: 0 }, evidence: evidence() }),
-  },
-  playback: evidence(),
-  audio: evidence(),
-});
 
 const CRITIQUE_DESCRIPTIONS: Record<AuthoredWorkKind, string> = {
   design:
@@ -29,7 +17,10 @@ const CRITIQUE_DESCRIPTIONS: Record<AuthoredWorkKind, string> = {
 };
 
 export function authoredWorkCritiqueTool(kind: AuthoredWorkKind = 'design'): OperationDescriptor {
-  const dimension = required({ score: { type: 'number', minimum: 0, maximum: 10 }, evidence: evidence() });
+  const dimension = required({
+    score: { type: 'number', minimum: 0, maximum: 10 },
+    evidence: { type: 'string', minLength: 1, maxLength: 2_000 },
+  });
   const list: JsonSchema = { type: 'array', maxItems: 30, items: { type: 'string', maxLength: 1_000 } };
   return {
     name: 'critique',
