@@ -8,6 +8,7 @@ import { browserAgent } from './browser/agent/feature.tsx';
 import { changes } from './changes/feature.tsx';
 import { cloud } from './cloud/feature.tsx';
 import { designSettings } from './design-settings/feature.tsx';
+import { computerUse } from './computer-use/feature.tsx';
 import { conversation } from './conversation/feature.tsx';
 import { dock } from './dock/feature.tsx';
 import type { Feature } from './feature.ts';
@@ -77,6 +78,7 @@ export const FEATURES: readonly Feature[] = [
   designSettings,
   utilities,
   agentTools,
+  computerUse,
   vantles,
   cloud,
   usage,

@@ -11,6 +11,7 @@ export const utilities: Feature = {
       Page: later(async () => (await import('./utilities-page.tsx')).UtilitiesPage),
       settings: [
         { name: 'Add a utility', also: 'mcp server skill web search fetch exa brave firecrawl tool credential' },
+        { name: 'Computer use', also: 'desktop programs click type cua driver operate' },
         { name: 'Image descriptor', also: 'vision model pictures describe' },
       ],
     },

@@ -28,6 +28,11 @@ const TABS: readonly UtilitiesTab[] = [
     Body: later(async () => (await import('../market/skill-market-tab.tsx')).SkillMarketTab),
   },
   { id: 'plugins', name: 'Plugins', Body: later(async () => (await import('../market/plugins-tab.tsx')).PluginsTab) },
+  {
+    id: 'computer-use',
+    name: 'Computer use',
+    Body: later(async () => (await import('../computer-use/computer-use-tab.tsx')).ComputerUseTab),
+  },
   { id: 'tools', name: 'Tools', Body: later(async () => (await import('./tools-tab.tsx')).ToolsTab) },
 ];
 

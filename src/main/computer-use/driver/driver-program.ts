@@ -44,7 +44,11 @@ export async function runDriver(
     env: { ...(await buildProcessEnvironmentAsync()), ...DRIVER_ENVIRONMENT },
   });
   const failure = error?.message ?? (end === 'exit' ? undefined : `it was ended by a ${end}`);
-  return { code: end === 'exit' ? code : null, text: `${stdout}\n${stderr}`, ...(failure && { error: failure }) };
+  return {
+    code: end === 'exit' ? code : null,
+    text: `${stdout.toString()}\n${stderr.toString()}`,
+    ...(failure && { error: failure }),
+  };
 }
 
 export async function binaryVersion(binary: string): Promise<string | undefined> {
