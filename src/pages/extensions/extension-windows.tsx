@@ -26,7 +26,7 @@ export function WithExtensionWindows({ tabId, children }: { tabId: string | unde
       {shown && (
         <section className="extension-window" aria-label="Extension" style={style}>
           <header>
-            {windows.map(({ id, extension }) => (
+            {windows.map(({ id, extension, title }) => (
               <button
                 key={id}
                 type="button"
@@ -34,7 +34,7 @@ export function WithExtensionWindows({ tabId, children }: { tabId: string | unde
                 aria-pressed={windows.length > 1 ? id === shown.id : undefined}
                 onClick={() => news.chosenId.set(id)}
               >
-                <span className="cut">{extension?.name}</span>
+                <span className="cut">{(windows.length > 1 && title) || extension?.name}</span>
               </button>
             ))}
             <span className="push" />

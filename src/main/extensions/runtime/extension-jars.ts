@@ -1,3 +1,4 @@
+import { withTimeout } from '../../../lib/async/timing.ts';
 import { browserJarFor, partitionOf } from '../../../lib/browser/partitions.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { BridgeNews, ExtensionFrameInfo } from '../../../lib/extensions/wire.ts';
@@ -11,6 +12,8 @@ import { ExtensionRequests } from '../requests/extension-requests.ts';
 import { toMailbox } from '../wire/mailbox.ts';
 import { BrowserExtensionBridge } from './extension-bridge.ts';
 import type { ExtensionPages } from './extension-pages.ts';
+
+const READY_LIMIT_MS = 5_000;
 
 interface RunningJar extends LoadedExtensionJar {
   readonly bridges: Map<string, BrowserExtensionBridge>;
@@ -102,7 +105,7 @@ export class ExtensionJars implements ExtensionRuntime {
       }
       if (declaredPermissions.includes('userScripts')) await jar.session.extensions.allowUserScripts(id);
       jar.ids.add(id);
-      if (injected !== 'none') this.#openBridge(jar, id);
+      if (injected !== 'none') await this.#untilReady(this.#openBridge(jar, id), id);
       return await registry.setLoadWarning(id, null);
     } catch (error) {
       Logger.error(`Browser extension ${id} could not be loaded:`, error);
@@ -139,7 +142,14 @@ export class ExtensionJars implements ExtensionRuntime {
     await Promise.all([...running.ids].map((id) => this.#unload(running, id)));
   }
 
-  #openBridge(jar: RunningJar, id: string): void {
+  /** Until its background has run, it would miss what happens in the first pages. */
+  async #untilReady(bridge: BrowserExtensionBridge, id: string): Promise<void> {
+    await withTimeout(bridge.request({ kind: 'keep-alive' }), READY_LIMIT_MS, 'no answer').catch((error: unknown) =>
+      Logger.dev('Browser extension did not report readiness before its startup deadline:', id, errorText(error)),
+    );
+  }
+
+  #openBridge(jar: RunningJar, id: string): BrowserExtensionBridge {
     const native = this.#extensions.nativeMessagingFor(jar, id);
     const bridge = new BrowserExtensionBridge({
       session: jar.session.extensions,
@@ -158,6 +168,7 @@ export class ExtensionJars implements ExtensionRuntime {
     });
     jar.bridges.set(id, bridge);
     jar.endings.set(id, () => native.dispose());
+    return bridge;
   }
 
   #hearMailbox(jar: RunningJar, id: string, { mailbox }: BridgeNews): void {
