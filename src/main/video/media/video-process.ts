@@ -1,0 +1,82 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { resolveFfmpegPath } from '../../base/ffmpeg-path.ts';
+import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
+
+const DEADLINE_MS = 30 * 60_000;
+const MAX_REPORT_CHARS = 32_768;
+const MAX_FAILURE_CHARS = 3_000;
+
+/** Leaves the machine to the agents that run beside it. */
+const COMMON_ARGS = [
+  '-hide_banner',
+  '-nostdin',
+  ...['-threads', '2'],
+  ...['-filter_threads', '1'],
+  ...['-filter_complex_threads', '1'],
+];
+
+export interface VideoProcess {
+  /** For who writes its input or reads its output. */
+  child: ChildProcessWithoutNullStreams;
+  /** What ffmpeg reported, once it has ended well. */
+  completion: Promise<string>;
+}
+
+/** Every piece of media work starts ffmpeg here. It ends with the signal, and after half an hour. */
+export async function startVideoProcess(
+  args: readonly string[],
+  cwd: string,
+  signal: AbortSignal,
+): Promise<VideoProcess> {
+  signal.throwIfAborted();
+  const [program, env] = await Promise.all([
+    resolveFfmpegPath().catch((cause: unknown) => {
+      throw new Error('Films need ffmpeg, which this computer does not have. Install it and try again.', { cause });
+    }),
+    buildProcessEnvironmentAsync(),
+  ]);
+  signal.throwIfAborted();
+  const child = spawn(program, [...COMMON_ARGS, ...args], { cwd, env, stdio: 'pipe', windowsHide: true });
+  const completion = new Promise<string>((resolve, reject) => {
+    let report = '';
+    const stop = (): void => void child.kill('SIGKILL');
+    const deadline = setTimeout(stop, DEADLINE_MS);
+    signal.addEventListener('abort', stop, { once: true });
+    const settled = (): void => {
+      clearTimeout(deadline);
+      signal.removeEventListener('abort', stop);
+    };
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      report = (report + text).slice(-MAX_REPORT_CHARS);
+    });
+    // Who stops reading its input says why in the report.
+    child.stdin.on('error', () => undefined);
+    child.once('error', (error) => {
+      settled();
+      reject(error);
+    });
+    child.once('close', (code) => {
+      settled();
+      if (signal.aborted) reject(new Error('Video job cancelled'));
+      else if (code === 0) resolve(report);
+      else reject(new Error(`Media processing failed: ${failureIn(report)}`));
+    });
+  });
+  // Whoever reads the output may fail first and never ask.
+  completion.catch(() => undefined);
+  return { child, completion };
+}
+
+/** Answers ffmpeg's report. */
+export async function videoProcess(args: readonly string[], cwd: string, signal: AbortSignal): Promise<string> {
+  const { child, completion } = await startVideoProcess(args, cwd, signal);
+  child.stdout.resume();
+  child.stdin.end();
+  return completion;
+}
+
+function failureIn(report: string): string {
+  return report.includes('No space left on device')
+    ? 'the disk is full.'
+    : report.slice(-MAX_FAILURE_CHARS).trim() || 'ffmpeg ended without a word.';
+}
