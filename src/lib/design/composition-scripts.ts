@@ -188,6 +188,8 @@ const TRANSPORT = `({ duration, fps, autoplay }) => {
   const media = new Map();
   const waiting = new Set();
   const start = HTMLMediaElement.prototype.play;
+  // The clips of an edited film run at speeds of their own, and its renderer keeps them in step.
+  const clips = new Set();
   const place = element => {
     const at = time + media.get(element);
     const isOn = at >= 0 && !(at >= element.duration);
@@ -195,9 +197,10 @@ const TRANSPORT = `({ duration, fps, autoplay }) => {
     return isOn;
   };
   HTMLMediaElement.prototype.play = function () {
-    media.set(this, this.currentTime - time);
+    if (this.dataset.tdlClip) clips.add(this);
+    else media.set(this, this.currentTime - time);
     if (playing) return start.call(this);
-    waiting.add(this);
+    if (!this.dataset.tdlClip) waiting.add(this);
     const refusal = Promise.reject(new DOMException('The composition is paused.', 'NotAllowedError'));
     refusal.catch(() => {});
     return refusal;
@@ -223,6 +226,7 @@ const TRANSPORT = `({ duration, fps, autoplay }) => {
     for (const context of contexts) {
       if (context.state !== 'closed') (playing ? context.resume() : context.suspend()).catch(() => {});
     }
+    if (!playing) for (const element of clips) element.pause();
     for (const element of media.keys()) {
       const isOn = place(element);
       if (playing) {

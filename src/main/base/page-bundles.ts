@@ -10,6 +10,8 @@ const ENTRIES = {
   'design-tweaks': '../design/canvas/page/tweaks.ts',
   'extension-bridge': '../extensions/compat/page/bridge.ts',
   'extension-preamble': '../extensions/compat/page/preamble.ts',
+  'video-runtime': '../video/render/page/runtime.ts',
+  'video-export-encoder': '../video/render/page/export-encoder.ts',
 } as const;
 export type PageBundleName = keyof typeof ENTRIES;
 export const PAGE_BUNDLE_NAMES = Object.keys(ENTRIES) as PageBundleName[];
