@@ -26,6 +26,7 @@ import type { BrowserExtensionView, ExtensionActivityEntry, ExtensionInstallProg
 import type { AnchoredInspectorEvent } from '../types/browser/inspector.ts';
 import type { WorkMove } from '../types/design.ts';
 import type { CuaUpdateProgress, PipFrame, PipState } from '../types/computer-use.ts';
+import type { DisplayActivity, DisplayCaptureState, DisplayFrame, DisplayOffer } from '../types/display.ts';
 import type { FollowUpNotice } from '../types/follow-up.ts';
 import type { HarnessDetectionRow } from '../types/harness.ts';
 import type {
@@ -41,6 +42,7 @@ import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
 import type { OAuthLoginEvent } from '../types/providers/provider-account.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
+import type { ScreenshotCapture } from '../types/screenshot.ts';
 import type { SkillUpdateStatus } from '../types/tools/skill-market.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import type { AuthoredWorkKind, Thread, ThreadAddress } from '../types/thread.ts';
@@ -121,11 +123,11 @@ export const appEvents = {
   'design:historyChanged': channel<(projectId: string, directory: string) => void>(),
   'design:threadKindChanged':
     channel<(projectId: string, threadId: string, kind: AuthoredWorkKind, kinds: AuthoredWorkKind[]) => void>(),
-  'display:target': channel(),
-  'display:activity': channel(),
-  'display:available': channel(),
-  'display:frame': channel(),
-  'display:captureState': channel(),
+  'display:target': channel<(offer: DisplayOffer) => void>(),
+  'display:activity': channel<(activity: DisplayActivity) => void>(),
+  'display:available': channel<(available: true) => void>(),
+  'display:frame': channel<(frame: DisplayFrame) => void>(),
+  'display:captureState': channel<(state: DisplayCaptureState) => void>(),
   'followUps:changed': channel<(notices: FollowUpNotice[]) => void>(),
   /** Null once the download has ended. */
   'localAi:installProgress': channel<(progress: LlamaInstallProgress | null) => void>(),
@@ -147,7 +149,7 @@ export const appEvents = {
   'scope:agentConfirmation': channel<(request: ScopeConfirmationRequest) => void>(),
   'scope:boardChanged': channel<(projectId: string, scopeBucketId?: string) => void>(),
   'scope:worktree:progress': channel<(progress: ScopeWorktreeProgress) => void>(),
-  'screenshot:captured': channel(),
+  'screenshot:captured': channel<(capture: ScreenshotCapture) => void>(),
   'search:progress': channel<(progress: SearchProgress) => void>(),
   'speech:event': channel<(event: SpeechEvent) => void>(),
   'tdlCleanup:progress': channel<(progress: TdlCleanupProgress) => void>(),

@@ -1,15 +1,27 @@
+import type {
+  DisplayControlAction,
+  DisplayControlOutcome,
+  DisplayDemand,
+  DisplayInputGesture,
+  DisplayInputPermission,
+  DisplayMirroredTarget,
+  DisplayPresence,
+  DisplaySessionRequest,
+  DisplaySourceKind,
+  DisplaySourceListing,
+} from '../types/display.ts';
 import { channel } from './channel.ts';
 
 export const invokeDisplayContract = {
-  'display:listSources': channel(),
-  'display:start': channel(),
-  'display:demand': channel(),
-  'display:stop': channel(),
-  'display:control': channel(),
-  'display:input': channel(),
-  'display:inputPermission': channel(),
-  'display:requestInputPermission': channel(),
-  'display:openInputSettings': channel(),
-  'display:presence': channel(),
-  'display:notePanel': channel(),
+  'display:listSources': channel<(kind: DisplaySourceKind) => DisplaySourceListing>(),
+  'display:start': channel<(request: DisplaySessionRequest) => void>(),
+  'display:demand': channel<(sessionId: string, demand: DisplayDemand) => void>(),
+  'display:stop': channel<(sessionId: string) => void>(),
+  'display:control': channel<(sessionId: string, action: DisplayControlAction) => DisplayControlOutcome>(),
+  'display:input': channel<(sessionId: string, gesture: DisplayInputGesture) => void>(),
+  'display:inputPermission': channel<() => DisplayInputPermission>(),
+  'display:requestInputPermission': channel<() => DisplayInputPermission>(),
+  'display:openInputSettings': channel<() => void>(),
+  'display:presence': channel<() => DisplayPresence>(),
+  'display:notePanel': channel<(target: DisplayMirroredTarget | null, projectId?: string) => void>(),
 };

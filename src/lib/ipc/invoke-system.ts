@@ -2,6 +2,7 @@ import type { DraftMove } from '../types/draft-move.ts';
 import type { DetectedEditor } from '../types/editor.ts';
 import type { ProjectTextFile } from '../types/project-file.ts';
 import type { SaveCopyRequest, SaveFileRequest } from '../types/save-request.ts';
+import type { ScreenshotResult, ShortcutRegistration } from '../types/screenshot.ts';
 import type { TerminalStart, TerminalVariables } from '../types/terminal.ts';
 import { channel } from './channel.ts';
 import type { AttachmentScope } from './page-api.ts';
@@ -71,8 +72,11 @@ export const invokeSystemContract = {
   'pty:createVantle': channel<(id: string, vantleId: string, cols: number, rows: number) => TerminalStart>(),
   /** Answers when the terminal's processes are gone. */
   'pty:destroy': channel<(id: string) => void>(),
-  'screenshot:setShortcut': channel(),
-  'screenshot:retain': channel(),
+  'screenshot:capture': channel<() => ScreenshotResult>(),
+  /** Works while any program has the focus. Null releases it. */
+  'screenshot:setShortcut': channel<(accelerator: string | null) => ShortcutRegistration>(),
+  /** Copies a screenshot to a thread's attachments; null for a file that is none. */
+  'screenshot:retain': channel<(scope: AttachmentScope, path: string) => string | null>(),
   'shell:revealPath': channel<(path: string) => boolean>(),
   'shell:revealExternalPath': channel<(path: string) => boolean>(),
 };

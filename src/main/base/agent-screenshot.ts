@@ -1,5 +1,5 @@
-/** Models scale larger pictures down anyway, and charge for their size. */
-export const MAX_SCREENSHOT_EDGE = 1_568;
+import { MAX_SCREENSHOT_DIMENSION } from '../../lib/screenshot-overlay.ts';
+
 /** A picture full of photographs is far smaller as JPEG. */
 const SCREENSHOT_MAX_BYTES = 1_000_000;
 
@@ -18,7 +18,7 @@ export async function fitScreenshot(png: Uint8Array): Promise<AgentScreenshot> {
   const source = sharp(png, { limitInputPixels: false });
   const { width: sourceWidth, height: sourceHeight } = await source.metadata();
   const { data, info } = await source
-    .resize(MAX_SCREENSHOT_EDGE, MAX_SCREENSHOT_EDGE, { fit: 'inside', withoutEnlargement: true })
+    .resize(MAX_SCREENSHOT_DIMENSION, MAX_SCREENSHOT_DIMENSION, { fit: 'inside', withoutEnlargement: true })
     .png()
     .toBuffer({ resolveWithObject: true });
   const { width, height } = info;
