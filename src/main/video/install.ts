@@ -16,6 +16,12 @@ export interface VideoNeighbours {
 
 /** Films, which agents write as compositions and the user cuts. Loaded when one is first needed. */
 export function installVideo(core: Core, neighbours: VideoNeighbours): FirstUse<StartedVideo> {
+  void neighbours.design.studio.whenLoaded.then(({ browser, compositions }) => {
+    compositions.open = async (request) => {
+      const { openVideoPreview } = await import('./preview/video-preview.ts');
+      return openVideoPreview({ previews: core.directoryPreviews, browser }, request);
+    };
+  });
   return core.atFirstUse('video studio', ['video:'], async () =>
     (await import('./video.ts')).startVideo(core, neighbours),
   );

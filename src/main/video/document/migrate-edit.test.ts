@@ -17,11 +17,10 @@ beforeAll(async () => {
   root = await mkdtemp(join(tmpdir(), 'film-'));
   folder = await videoTargetFolder(root, 'a/./films//one');
   // Four seconds of footage, and three of a tone.
-  await promisify(execFile)('ffmpeg', [
-    ...['-loglevel', 'error', '-f', 'lavfi', '-i', 'testsrc=size=64x36:rate=10:duration=4'],
-    ...['-f', 'lavfi', '-i', 'sine=duration=3', '-map', '0:v', '-pix_fmt', 'yuv420p', join(folder, 'film.mp4')],
-    ...['-map', '1:a', join(folder, 'tone.wav')],
-  ]);
+  const picture = 'testsrc=size=64x36:rate=10:duration=4';
+  const film = ['-f', 'lavfi', '-i', picture, '-pix_fmt', 'yuv420p', join(folder, 'film.mp4')];
+  const tone = ['-f', 'lavfi', '-i', 'sine=duration=3', join(folder, 'tone.wav')];
+  for (const args of [film, tone]) await promisify(execFile)('ffmpeg', ['-loglevel', 'error', ...args]);
 });
 afterAll(() => rm(root, { recursive: true, force: true }));
 

@@ -11,7 +11,7 @@ import type {
   VideoStudioDocument,
 } from '../../../lib/types/video.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { newVideoEditClip } from '../../../lib/video/edit-model.ts';
+import { newVideoEditClip, VIDEO_EDIT_RECT } from '../../../lib/video/edit-model.ts';
 import { MAX_TIMELINE_SECONDS, SHORTEST_SECONDS } from '../../../lib/video/fields.ts';
 import { validateVideoEdit } from '../../../lib/video/validate-edit.ts';
 import { videoFile } from '../files/video-paths.ts';
@@ -152,7 +152,7 @@ function coversIn(page: string, { start, sourceStart, duration }: VideoEditClip)
         start: start + from - sourceStart,
         duration: to - from,
         kind: 'cover' as const,
-        ...{ x: 0, y: 0, width: 1, height: 1 },
+        ...VIDEO_EDIT_RECT,
         amount: 100,
         color: '#000000',
       },

@@ -7,13 +7,7 @@ const MAX_REPORT_CHARS = 32_768;
 const MAX_FAILURE_CHARS = 3_000;
 
 /** Leaves the machine to the agents that run beside it. */
-const COMMON_ARGS = [
-  '-hide_banner',
-  '-nostdin',
-  ...['-threads', '2'],
-  ...['-filter_threads', '1'],
-  ...['-filter_complex_threads', '1'],
-];
+const COMMON_ARGS = '-hide_banner -nostdin -threads 2 -filter_threads 1 -filter_complex_threads 1'.split(' ');
 
 export interface VideoProcess {
   /** For who writes its input or reads its output. */
