@@ -28,6 +28,8 @@ export class ExtensionSettings {
     if (isDarkReader) await darkReader.power(false);
     const patched = await registry.patch(extensionId, patch);
     if (!patched) throw new Error('That extension is not installed');
+    // At once: to load it takes a moment, in which the user may change more.
+    this.#extensions.publish();
     // Its manifest carries the sites, and is read only when it is loaded.
     if (changesSites) await runtime?.unloadEverywhere(extensionId);
     if (reloads) await runtime?.reconcileLiveJars();
