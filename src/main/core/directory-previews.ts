@@ -18,6 +18,8 @@ export interface DirectoryPreviews {
   registrationFor(root: string): PreviewRegistration | undefined;
   /** The canonical folder behind an origin. */
   rootForOrigin(origin: string): string | undefined;
+  /** What the app writes to these files next, open pages were told already: they are not out of date. */
+  expectWrites(root: string, paths: readonly string[]): void;
   /** The folder has moved; its server goes on at the same origin. */
   relocate(from: string, to: string): Promise<void>;
 }

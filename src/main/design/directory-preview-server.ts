@@ -29,6 +29,8 @@ const HOST = '127.0.0.1';
 const WATCH_BATCH_MS = 100;
 /** What was written while the watch began was not heard. */
 const WATCH_SETTLE_MS = 1_000;
+/** A write is heard of this soon. */
+const EXPECTED_WRITE_MS = 1_500;
 const WATCH_EXCLUDED_DIRECTORIES = new Set(['node_modules', '__pycache__']);
 const SENSITIVE_NAMES = DEFAULT_PROTECTED_PATTERNS.map(globMatcher);
 
@@ -51,6 +53,8 @@ export class DirectoryPreviewServer {
   #inode: number | undefined;
   #batch: NodeJS.Timeout | undefined;
   #settle: NodeJS.Timeout | undefined;
+  /** Until when a write to the path changes nothing for open pages. */
+  readonly #expected = new Map<string, number>();
 
   constructor(directory: string, { onChange = () => {}, port = null, log = Logger }: PreviewServerOptions = {}) {
     this.#root = directory;
@@ -79,6 +83,11 @@ export class DirectoryPreviewServer {
     this.#root = root;
     this.#startWatching();
     this.#queueChange();
+  }
+
+  expectWrites(paths: readonly string[]): void {
+    const until = Date.now() + EXPECTED_WRITE_MS;
+    for (const path of paths) this.#expected.set(path, until);
   }
 
   async dispose(): Promise<void> {
@@ -136,7 +145,8 @@ export class DirectoryPreviewServer {
     this.#inode = inode;
     if (inode === undefined) return;
     const fail = (error: unknown): void => this.#log.info('Directory preview watcher error', root, errorText(error));
-    const changed = (): void => {
+    const changed = (path?: string): void => {
+      if (path !== undefined && (this.#expected.get(path) ?? 0) > Date.now()) return;
       clearTimeout(this.#settle);
       this.#queueChange();
     };
@@ -145,7 +155,7 @@ export class DirectoryPreviewServer {
         skip: (path) => path.split('/').some((name) => name.startsWith('.') || WATCH_EXCLUDED_DIRECTORIES.has(name)),
         onChange: changed,
         onContent: changed,
-        onLost: changed,
+        onLost: () => changed(),
         onError: fail,
       });
       this.#settle = setTimeout(() => this.#notify(), WATCH_SETTLE_MS).unref();

@@ -44,6 +44,10 @@ export class DirectoryPreviewService implements DirectoryPreviews {
     return this.#served.entries().find(([, { endpoint }]) => endpoint && webOrigin(endpoint.url) === origin)?.[0];
   }
 
+  expectWrites(root: string, paths: readonly string[]): void {
+    this.#served.get(root)?.server.expectWrites(paths);
+  }
+
   async relocate(from: string, to: string): Promise<void> {
     const served = this.#served.get(from);
     if (!served) return;

@@ -1,6 +1,7 @@
 import type { Core } from '../core/core.ts';
 import type { StartedStudio } from '../design/studio.ts';
 import type { VideoNeighbours } from './install.ts';
+import { startStudioService, type StudioService } from './service/start-service.ts';
 
 /** What every subject of the video studio is started with. */
 export interface Video extends VideoNeighbours {
@@ -9,10 +10,13 @@ export interface Video extends VideoNeighbours {
   readonly studio: StartedStudio;
 }
 
-export interface StartedVideo extends Video {}
+export interface StartedVideo extends Video {
+  /** What pages and agents do with films. */
+  readonly studioService: StudioService;
+}
 
 /** Each subject has its folder and adds itself here with one line: `start<Subject>(video)`, which serves its channels. */
 export async function startVideo(core: Core, neighbours: VideoNeighbours): Promise<StartedVideo> {
   const video: Video = { ...neighbours, core, studio: await neighbours.design.studio.get() };
-  return video;
+  return { ...video, studioService: startStudioService(video) };
 }

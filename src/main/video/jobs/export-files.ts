@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto';
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { slugOf } from '../../../lib/slug.ts';
+import type { AuthoredWorkPlacement } from '../../design/roots/work-places.ts';
+
+const EXPORTS_FOLDER = '.tdl/work/video-exports';
+/** Holds what an export is put together from. */
+const WORK_PREFIX = '.export-';
+
+/** Outside the composition, whose history and preview would else take every export in. Relative to its checkout. */
+export function exportFolderOf({ relative }: AuthoredWorkPlacement): string {
+  const digest = createHash('sha256').update(relative).digest('hex').slice(0, 8);
+  return `${EXPORTS_FOLDER}/${exportNameOf(relative)}-${digest}`;
+}
+
+export function videoExportFile(placement: AuthoredWorkPlacement): string {
+  return `${exportFolderOf(placement)}/${exportNameOf(placement.relative)}.mp4`;
+}
+
+export function workFolderName(jobId: string): string {
+  return `${WORK_PREFIX}${jobId}`;
+}
+
+export async function findExport(placement: AuthoredWorkPlacement): Promise<string | null> {
+  const file = videoExportFile(placement);
+  const info = await stat(join(placement.root.path, file)).catch(() => undefined);
+  return info?.isFile() ? join(file) : null;
+}
+
+/** An app that was killed has left them. One export runs at a time. */
+export async function removeAbandonedExports(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  const abandoned = names.filter((name) => name.startsWith(WORK_PREFIX));
+  await Promise.all(abandoned.map((name) => rm(join(folder, name), { recursive: true, force: true })));
+}
+
+function exportNameOf(directory: string): string {
+  return slugOf(directory.split('/').at(-1) ?? '') || 'film';
+}
