@@ -3,6 +3,7 @@ import type { Clipboard } from './clipboard.ts';
 import type { Dialogs } from './dialogs.ts';
 import type { Ipc } from './ipc.ts';
 import type { Protocol } from './protocol.ts';
+import type { GlobalShortcuts, Screens } from './screens.ts';
 import type { UtilityProcesses } from './utility-process.ts';
 import type { Web, WebOptions } from './web/web.ts';
 import type { Windows } from './windows.ts';
@@ -14,6 +15,7 @@ export * from './event.ts';
 export * from './ipc.ts';
 export * from './page-contents.ts';
 export * from './protocol.ts';
+export type * from './screens.ts';
 export * from './utility-process.ts';
 export type * from './web/web.ts';
 export * from './windows.ts';
@@ -28,6 +30,9 @@ export interface Shell {
   readonly utilityProcess: UtilityProcesses;
   /** Absent where windows are drawn off screen, or the desktop has no clipboard for programs. */
   readonly clipboard?: Clipboard;
+  /** Absent where a program cannot see what others show. */
+  readonly screens?: Screens;
+  readonly shortcuts?: GlobalShortcuts;
   /** Once, after the start. Loads the code for pages of the web, and starts no process yet. */
   openWeb(options: WebOptions): Promise<Web>;
 }

@@ -31,6 +31,8 @@ export interface WindowOptions {
   readonly resizable?: boolean;
   readonly skipTaskbar?: boolean;
   readonly alwaysOnTop?: boolean;
+  /** Lies exactly at its bounds, over everything, panels included; for a choice on the whole display. Only where `Screens` are. */
+  readonly covers?: boolean;
 }
 
 /** State is answered from what the desktop last reported; changes are asked for and reported by events. */

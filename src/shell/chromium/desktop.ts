@@ -7,6 +7,8 @@ export interface DesktopWindow {
   readonly nativeId?: number;
   show(): void;
   hide(): void;
+  /** Where the browser cannot give it the focus. */
+  focus?(): void;
 }
 
 export interface NewDesktopWindow {

@@ -1,5 +1,4 @@
 import { childUtilityProcesses } from '../child-utility-process.ts';
-import type { Clipboard } from '../clipboard.ts';
 import type { Shell, ShellOptions } from '../index.ts';
 import { IpcRegistry } from '../ipc-registry.ts';
 import { createDialogs } from '../native-dialogs.ts';
@@ -16,7 +15,7 @@ import { ChromiumWindows } from './windows.ts';
 
 export async function createChromiumShell(options: ShellOptions): Promise<Shell> {
   const { name, version, paths } = options;
-  const { surface, desktop, clipboard } = await findDesktop(options);
+  const { surface, desktop, ...facilities } = await findDesktop(options);
   const ipc = new IpcRegistry();
   const addresses = new PageAddresses(paths.pages);
   let answerFile: ProtocolHandler = () => new Response(null, { status: 404 });
@@ -64,7 +63,7 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     },
     dialogs: createDialogs({ answers: options.dialogAnswers, nativeIdOf: (window) => windows.nativeIdOf(window) }),
     utilityProcess: childUtilityProcesses,
-    ...(clipboard && { clipboard }),
+    ...facilities,
     async openWeb(webOptions) {
       const [{ ChromiumWeb }, product] = await Promise.all([import('./web/web.ts'), app.engineVersion()]);
       if (product === undefined) throw new Error('The browser is not running');
@@ -81,15 +80,26 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
 async function findDesktop({
   name,
   headless,
-}: ShellOptions): Promise<{ surface: BrowserOptions['surface']; desktop: Desktop; clipboard?: Clipboard }> {
-  const { DISPLAY: display, WAYLAND_DISPLAY: wayland } = process.env;
+}: ShellOptions): Promise<
+  { surface: BrowserOptions['surface']; desktop: Desktop } & Pick<Shell, 'clipboard' | 'screens' | 'shortcuts'>
+> {
+  const { DISPLAY: display, WAYLAND_DISPLAY: wayland, XDG_SESSION_TYPE: session } = process.env;
   // Also under Wayland, whose own windows cannot be hidden or lose their frames.
   if (display && !headless) {
-    const [{ X11Desktop }, { X11Clipboard }] = await Promise.all([
+    const [{ X11Desktop }, { X11Clipboard }, { X11Screens }, { X11Shortcuts }] = await Promise.all([
       import('./x11-desktop.ts'),
       import('./x11-clipboard.ts'),
+      import('./x11-screens.ts'),
+      import('./x11-shortcuts.ts'),
     ]);
-    return { surface: 'x11', desktop: await X11Desktop.connect(display, name), clipboard: new X11Clipboard(display) };
+    const found = {
+      surface: 'x11',
+      desktop: await X11Desktop.connect(display, name),
+      clipboard: new X11Clipboard(display),
+    } as const;
+    // Under Wayland its X server knows neither the screen nor the keys of other programs.
+    if (wayland || session === 'wayland') return found;
+    return { ...found, screens: new X11Screens(display, name), shortcuts: new X11Shortcuts(display) };
   }
   if (wayland && !headless) return { surface: 'wayland', desktop: UNTOUCHABLE };
   return { surface: 'offscreen', desktop: OFFSCREEN };

@@ -84,8 +84,9 @@ export class ChromiumWindow extends WindowBase implements AppWindow {
   }
 
   focus(): void {
-    this.#command(({ browser, page }) => {
+    this.#command(({ browser, page, desktop }) => {
       this.#owner.activate(this);
+      desktop.focus?.();
       return browser.root.send('Target.activateTarget', { targetId: page.targetId });
     });
   }

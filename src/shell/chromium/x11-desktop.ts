@@ -10,6 +10,8 @@ const ANY_TYPE = 0;
 /** A length of a property, in units of four bytes, that none of ours exceeds. */
 const WHOLE = 65_536;
 const ADD = 1;
+/** Who gets the focus when the window that has it goes away. */
+const TO_PARENT = 2;
 /** Of the window manager hints that every desktop still follows. */
 const HAS_FUNCTIONS = 1;
 const HAS_DECORATIONS = 2;
@@ -66,7 +68,7 @@ export class X11Desktop implements Desktop {
       this.#created = created;
       const page = await options.open();
       const id = await this.#findNewest(created.keys());
-      const desktop = new X11Window(id, this.#client, options);
+      const desktop = new (options.options.covers ? X11Cover : X11Window)(id, this.#client, options);
       this.#windows.set(id, desktop);
       for (const event of created.get(id) ?? []) desktop.take(event);
       await this.#decorate(id, options.options);
@@ -157,35 +159,35 @@ export class X11Desktop implements Desktop {
 
 class X11Window implements DesktopWindow {
   readonly nativeId: number;
-  readonly #client: XClient;
+  protected readonly client: XClient;
   readonly #options: NewDesktopWindow;
   readonly #kept = new Map<number, () => void>();
   #hidden: boolean;
 
   constructor(id: number, client: XClient, options: NewDesktopWindow) {
     this.nativeId = id;
-    this.#client = client;
+    this.client = client;
     this.#options = options;
     this.#hidden = options.hidden;
   }
 
   show(): void {
     this.#hidden = false;
-    this.#client.MapWindow(this.nativeId);
+    this.client.MapWindow(this.nativeId);
   }
 
   hide(): void {
     this.#hidden = true;
-    this.#client.UnmapWindow(this.nativeId);
+    this.client.UnmapWindow(this.nativeId);
   }
 
   /** Sets a property that the browser also writes, and again whenever it did. */
   keep(property: number, type: number, wanted: (now: Buffer) => Buffer): void {
     const mend = (): void =>
-      this.#client.GetProperty(0, this.nativeId, property, ANY_TYPE, 0, WHOLE, (error, now) => {
+      this.client.GetProperty(0, this.nativeId, property, ANY_TYPE, 0, WHOLE, (error, now) => {
         if (error) return;
         const value = wanted(now.data);
-        if (!value.equals(now.data)) this.#client.ChangeProperty(REPLACE, this.nativeId, property, type, 32, value);
+        if (!value.equals(now.data)) this.client.ChangeProperty(REPLACE, this.nativeId, property, type, 32, value);
       });
     this.#kept.set(property, mend);
     mend();
@@ -198,5 +200,27 @@ class X11Window implements DesktopWindow {
     if (NO_REAL_FOCUS.includes(detail) || GRABBED.includes(mode)) return;
     if (name === 'FocusIn') this.#options.focusMoved(true);
     if (name === 'FocusOut') this.#options.focusMoved(false);
+  }
+}
+
+/** The window manager, which keeps windows beside its panels, has no say in this one. */
+class X11Cover extends X11Window {
+  readonly #bounds: Partial<Bounds>;
+
+  constructor(id: number, client: XClient, options: NewDesktopWindow) {
+    super(id, client, options);
+    this.#bounds = options.options;
+  }
+
+  override show(): void {
+    const { x = 0, y = 0, width = 0, height = 0 } = this.#bounds;
+    this.client.ChangeWindowAttributes(this.nativeId, { overrideRedirect: 1 });
+    this.client.MoveResizeWindow(this.nativeId, x, y, width, height);
+    super.show();
+    this.client.RaiseWindow(this.nativeId);
+  }
+
+  focus(): void {
+    this.client.SetInputFocus(this.nativeId, TO_PARENT);
   }
 }
