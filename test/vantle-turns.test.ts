@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
-import { RunningApp, TestHome } from './running-app.ts';
+import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { claudeEnvironment, ModelServer } from './support/model-server.ts';
 import { configureCodex } from './support/codex-configuration.ts';
 import { choose, conversationIn, say } from './support/person.ts';
@@ -51,19 +51,27 @@ function start(home: TestHome): Promise<RunningApp> {
 }
 
 /** Sets the open thread to the machine. */
-async function workThere(page: Page, agent: string) {
+async function workThere(page: Page, agent: string, harnessId: string) {
   await choose(page, 'Agent', agent);
+  const thread = await waitFor(() =>
+    page.evaluate(
+      async (id) =>
+        (await api.invoke('thread:listRecent')).find(
+          ({ status, settings }) => status === 'created' && settings?.harnessId === id,
+        ),
+      harnessId,
+    ),
+  );
   const { host, port, user, identityFile } = machine;
   return page.evaluate(
-    async (connection) => {
+    async ({ connection, projectId, id }) => {
       const { vantles } = await api.invoke('vantle:getState');
       const known = vantles.find(({ name }) => name === 'Attic');
       const look = { name: 'Attic', icon: 'server', color: '#336699' };
       const { id: vantleId } = known ?? (await api.invoke('vantle:save', { ...look, connection }));
-      const thread = (await api.invoke('thread:listRecent'))[0]!;
-      return api.invoke('vantle:selectThread', thread.projectId, thread.id, vantleId);
+      return api.invoke('vantle:selectThread', projectId, id, vantleId);
     },
-    { host, port, user, identityFile, authentication: 'identity' as const },
+    { ...thread, connection: { host, port, user, identityFile, authentication: 'identity' as const } },
   );
 }
 
@@ -78,7 +86,7 @@ test('Claude Code works on another machine, through a lost connection and the en
     await using app = await start(home);
     const { page } = app;
     await page.getByRole('button', { name: /^Open a folder/ }).click();
-    thread = await workThere(page, 'Claude Code');
+    thread = await workThere(page, 'Claude Code', 'claude-code');
     model.script({ text: 'First a note.', run: 'echo mended > roof.txt' }, { text: words('tile'), paceMs: 150 });
     await say(page, 'Mend the roof');
     await page
@@ -123,37 +131,35 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   const { page } = app;
   const conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await workThere(page, 'Codex CLI');
+  await workThere(page, 'Codex CLI', 'codex');
+  await choose(page, 'Model', 'GPT-5.5');
   model.script({ run: 'echo there > codex.txt' }, { text: 'Codex was here' });
   await say(page, 'Leave a sign');
   await conversation.getByText('Codex was here').waitFor();
 
   await page.getByRole('button', { name: 'New thread' }).first().click();
-  const thread = await workThere(page, 'TDL Pi');
+  const thread = await workThere(page, 'TDL Pi', 'pi');
   model.script(
     { tool: 'tdl_util_find', input: { query: 'door' } },
     { tool: 'write', input: { path: 'door.txt', content: 'closed' } },
     { text: 'The door is closed' },
   );
   await say(page, 'Close the door');
-  await page
-    .getByRole('button', { name: /^Allow/ })
-    .first()
-    .click();
   await conversation.getByText('The door is closed').waitFor();
   const { settings } = (await threadOf(page, thread))!;
   const checkout = settings!.vantlePath!.replace(machine.home, machine.homeFolder);
   expect(readFileSync(join(checkout, 'door.txt'), 'utf8')).toBe('closed');
   expect(readFileSync(join(checkout, 'codex.txt'), 'utf8')).toBe('there\n');
-  expect(model.requests.some(({ text }) => text.includes('not active for this turn'))).toBe(false);
+  expect(model.lastRequest.text).toMatch(/tdl_util_find/);
+  expect(model.lastRequest.text).not.toMatch(/not active|call failed/);
 
   model.script({ text: 'I wait at the', hang: true });
   await say(page, 'And now the gate');
   await conversation.getByText('I wait at the').waitFor();
   machine.cutCable();
-  await conversation.getByText(/the connection to its Vantle was lost/).waitFor({ timeout: 90_000 });
-  machine.mendCable();
+  await page.getByText(/The connection was lost/).waitFor({ timeout: 120_000 });
   model.script({ text: 'The gate is closed, too' });
-  await say(page, 'Go on');
-  await conversation.getByText('The gate is closed, too').waitFor();
-}, 180_000);
+  machine.mendCable();
+  // The turn waits for its machine, and then goes on by itself.
+  await conversation.getByText('The gate is closed, too').waitFor({ timeout: 120_000 });
+}, 300_000);

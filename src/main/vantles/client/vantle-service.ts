@@ -39,6 +39,8 @@ import { type ProgressNote, ServiceUpdates, type ServiceUpdatesParts } from './s
 import { VantleChannelUnavailable, VantleRequestChannel, VantleServiceOutdated } from './vantle-request-channel.ts';
 
 const ROOT_OPERATION_TIMEOUT_MS = 150_000;
+/** Whoever follows a run must hear soon that its Vantle is out of reach. */
+const EVENTS_TIMEOUT_MS = 20_000;
 /** Clones and other work with a remote repository, on a connection that lends the Vantle the user's keys. */
 const NETWORK_GIT: ExecuteOptions = {
   forwardAgent: true,
@@ -137,7 +139,7 @@ export class VantleService {
 
   /** What the run printed behind the given event. */
   async events(vantleId: string, runId: string, after: number): Promise<VantleRunPage> {
-    return readRunPage(await this.#control(vantleId, { method: 'events', runId, after }));
+    return readRunPage(await this.#control(vantleId, { method: 'events', runId, after }, EVENTS_TIMEOUT_MS));
   }
 
   async write(vantleId: string, runId: string, input: string, closeInput = false): Promise<void> {
@@ -272,11 +274,13 @@ export class VantleService {
   }
 
   /** No repair: a service is not replaced while it has runs, and stopping them is what frees it. */
-  async #control(vantleId: string, call: VantleCall): Promise<unknown> {
+  async #control(vantleId: string, call: VantleCall, timeoutMs?: number): Promise<unknown> {
     const data = requestLine(call);
     if (Buffer.byteLength(data) > MAX_VANTLE_REQUEST_BYTES) throw new Error('The Vantle request exceeds 1 MiB.');
     try {
-      return decodeAnswer(await this.#channel.request(vantleId, data, { acceptOutdated: true }));
+      return decodeAnswer(
+        await this.#channel.request(vantleId, data, { acceptOutdated: true, ...(timeoutMs && { timeoutMs }) }),
+      );
     } catch (error) {
       if (!(error instanceof VantleChannelUnavailable)) throw error;
       return decodeAnswer(await this.#oneShot(vantleId, { mode: 'request', data }));
