@@ -126,6 +126,8 @@ interface RunWorkerOptions {
   deadlineMs: number;
   /** What is said when it passes. */
   timedOut?: string;
+  /** What is said when the thread ends without an answer. */
+  exited?: string;
   heapMb?: number;
   signal?: AbortSignal;
 }
@@ -134,7 +136,13 @@ interface RunWorkerOptions {
 export async function runWorker<Value>(
   script: URL,
   input: unknown,
-  { deadlineMs, timedOut = 'The background job took too long and was stopped', heapMb = 128, signal }: RunWorkerOptions,
+  {
+    deadlineMs,
+    timedOut = 'The background job took too long and was stopped',
+    exited = 'The background job ended without an answer',
+    heapMb = 128,
+    signal,
+  }: RunWorkerOptions,
 ): Promise<Value> {
   signal?.throwIfAborted();
   const worker = trackQuitWorker(
@@ -148,7 +156,7 @@ export async function runWorker<Value>(
     'error' in answer ? reject(new Error(answer.error)) : resolve(answer.value),
   );
   worker.on('error', reject);
-  worker.on('exit', () => reject(new Error('The background job ended without an answer')));
+  worker.on('exit', () => reject(new Error(exited)));
   try {
     return await promise;
   } finally {
