@@ -58,6 +58,17 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await page.getByText('MLX runs on Macs').waitFor();
     },
   },
+  ...['Dictation', 'Models', 'Recordings', 'Lessons', 'Playground'].map((tab) => ({
+    name: `speech: ${tab}`,
+    steps: async (page: Page) => {
+      await openSettings(page, 'Speech');
+      await page.getByRole('tab', { name: tab }).click();
+      await page
+        .getByText(/Recording key|Import a model|Retry after|product is called|Read it aloud/)
+        .first()
+        .waitFor();
+    },
+  })),
   { name: 'the studio beside a conversation', steps: (page) => openTab(page, 'Studio') },
   {
     name: 'the studio of a project with a chosen screen',

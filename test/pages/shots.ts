@@ -26,6 +26,14 @@ const shots: Shot[] = [
   { name: 'conversation', scenario: 'busy', steps: openThread('Stop sending accepted') },
   { name: 'conversation-light', scenario: 'busy', theme: 'light', steps: openThread('Stop sending accepted') },
   { name: 'new-thread', scenario: 'busy', steps: (page) => page.keyboard.press('Control+n') },
+  ...['Dictation', 'Models', 'Recordings', 'Lessons', 'Playground'].map((tab): Shot => ({
+    name: `speech-${tab.toLowerCase()}`,
+    scenario: 'busy',
+    steps: async (page) => {
+      await openSettings('Speech')(page);
+      await page.getByRole('tab', { name: tab }).click();
+    },
+  })),
   {
     name: 'cards',
     scenario: 'busy',

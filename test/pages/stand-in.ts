@@ -18,6 +18,7 @@ import { harnessAnswers } from './harness-answers.ts';
 import { planningAnswers } from './planning-answers.ts';
 import { LOCAL_AI_ANSWERS } from './local-ai-answers.ts';
 import { SEARCH_ANSWERS } from './search-answers.ts';
+import { SPEECH_ANSWERS } from './speech-answers.ts';
 import { plannedWorld } from './planning-fixtures.ts';
 import { recordAnswers } from './record-answers.ts';
 import { runningAnswers } from './running-answers.ts';
@@ -59,6 +60,7 @@ export class StandIn {
       ...planningAnswers(this),
       ...LOCAL_AI_ANSWERS,
       ...SEARCH_ANSWERS,
+      ...SPEECH_ANSWERS,
       ...designAnswers(this),
       ...expertAnswers(this),
       ...assistantAnswers(this),

@@ -62,7 +62,7 @@ export function joinDictated(earlier: Dictated | undefined, before: string, text
 
 /** What became of a dictated text in a message; undefined where it stands as it was heard. */
 export function correctedText({ before, text }: Dictated, sent: string): string | undefined {
-  const start = before.trimStart();
-  const rest = sent.startsWith(start) ? sent.slice(start.length) : sent;
+  const start = before.trim();
+  const rest = sent.startsWith(start) ? sent.slice(start.length).trimStart() : sent;
   return rest === '' || rest.startsWith(text) ? undefined : rest;
 }

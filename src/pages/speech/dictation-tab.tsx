@@ -25,7 +25,14 @@ export function DictationTab() {
     <>
       <h2>Dictation</h2>
       <RecordingKey value={sound.voiceRecordingShortcut} onChange={(key) => change({ voiceRecordingShortcut: key })} />
-      <Setting name="Understands you" note="On this computer. Your recordings stay here.">
+      <Setting
+        name="Understands you"
+        note={
+          sound.voiceRecordingEnabled
+            ? 'On this computer, where the thread’s model can’t hear.'
+            : 'On this computer. Your recordings stay here.'
+        }
+      >
         <ModelPick label="Understands you" capability="asr" />
       </Setting>
       <Language sound={sound} change={change} />

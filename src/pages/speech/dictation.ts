@@ -9,6 +9,7 @@ import { playNotes } from '../ui/notes.ts';
 import { correctionsOf, speechScopeOf } from './corrections.ts';
 import { readAloudOf } from './read-aloud.ts';
 import { recordHere, recordNatively, type Recording } from './recorder.ts';
+import { noteDictated } from './recording-key.ts';
 import { speechModelsOf, type SpeechModels, type UsableModel } from './speech-models.ts';
 import { valueOf } from './value-of.ts';
 
@@ -69,7 +70,10 @@ export class Dictation {
       const inPage = () => recordHere(api, scope, (message) => this.#lost(message));
       const recording = await (native ? recordNatively(api, scope, native.pressedAt).catch(inPage) : inPage());
       this.take.set({ thread, phase: 'listening', recording });
+      // Enter ends it there.
+      if (this.#workspace.openThread()?.id === thread.id) this.#workspace.composer.current?.focus();
       this.#cue('listeningStarted');
+      noteDictated();
       if (model) void api.invoke('speech:preloadAsr', model.runtime, model.id);
     } catch (error) {
       this.take.set(null);

@@ -45,14 +45,10 @@ export const speech: Feature = {
       run: (workspace) => void dictation(workspace).then((it) => it.discard()),
     },
     {
-      title: 'Read the last answer aloud',
+      title: 'Read the last answer aloud, or stop reading',
       also: 'speak voice listen',
       when: showsConversation,
-      run: (workspace) => void workspace.notices.attempt(async () => (await readAloud(workspace)).readLast()),
-    },
-    {
-      title: 'Stop reading aloud',
-      run: (workspace) => void readAloud(workspace).then((it) => it.stop()),
+      run: (workspace) => void workspace.notices.attempt(async () => (await readAloud(workspace)).toggle()),
     },
     {
       title: 'Show the recordings',

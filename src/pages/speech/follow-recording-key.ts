@@ -1,6 +1,6 @@
 import { showsConversation } from '../state/conditions.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { PAUSE_MS, watchRecordingKey } from './recording-key.ts';
+import { hasDictated, PAUSE_MS, watchRecordingKey } from './recording-key.ts';
 
 /** Starts and stops a dictation with the key that the reader has chosen, wherever the focus is. */
 export function followRecordingKey(workspace: Workspace): void {
@@ -10,6 +10,7 @@ export function followRecordingKey(workspace: Workspace): void {
   let armed: Promise<boolean> = Promise.resolve(false);
   let disarming: ReturnType<typeof setTimeout> | undefined;
   const arm = () => {
+    if (!hasDictated()) return;
     armed = api.invoke('speech:armNativeCapture').then(
       (answer) => answer.ok && answer.value,
       () => false,

@@ -266,7 +266,7 @@ function FetchedEngine({
           <button
             type="button"
             className="plain"
-            aria-label={`Install ${name}`}
+            aria-label={`${isBusy ? 'Installing' : 'Install'} ${name}`}
             disabled={isBusy}
             onClick={() => void workspace.notices.attempt(install)}
           >

@@ -110,13 +110,8 @@ function ListenPart() {
                   {isHeard ? 'Stop' : 'Play'}
                 </button>
               )}
-              <button
-                type="button"
-                className="plain"
-                aria-label="Choose a sound file"
-                onClick={() => void notices.attempt(choose)}
-              >
-                Choose a file…
+              <button type="button" className="plain" onClick={() => void notices.attempt(choose)}>
+                Choose a sound file…
               </button>
               <button
                 type="button"
@@ -178,7 +173,7 @@ function SpeakPart() {
       <h2>Speak</h2>
       <div className="text-setting">
         <textarea
-          className="field"
+          className="field spoken-text"
           aria-label="Text to read aloud"
           placeholder="Something to read aloud"
           rows={5}
@@ -194,13 +189,8 @@ function SpeakPart() {
           >
             {isRead ? 'Stop' : 'Read it aloud'}
           </button>
-          <button
-            type="button"
-            className="quiet"
-            aria-label="Choose a text file"
-            onClick={() => void notices.attempt(choose)}
-          >
-            Choose a file…
+          <button type="button" className="quiet" onClick={() => void notices.attempt(choose)}>
+            Choose a text file…
           </button>
           <span className="push" />
           <ModelPick label="Reads aloud" capability="tts" />

@@ -27,8 +27,9 @@ export class ReadAloud {
     soundPlayerOf(this.#workspace).stop();
   }
 
-  /** The newest answer of the open conversation. */
-  async readLast(): Promise<void> {
+  /** Stops, or reads the newest answer of the open conversation. */
+  async toggle(): Promise<void> {
+    if (this.now.get()) return this.stop();
     const messages = this.#workspace.open.get()?.conversation.shown.get().messages ?? [];
     const turn = makeTurnReader()(messages).findLast((each) => answerOf(each) !== '');
     if (!turn) throw new Error('There is no answer to read yet.');

@@ -51,6 +51,12 @@ function isChord(stroke: KeyStroke, { code, ctrl, meta, alt, shift }: VoiceRecor
   );
 }
 
+const USED_KEY = 'speech-used';
+
+/** Nobody who never dictates has their microphone opened by half a key. */
+export const hasDictated = (): boolean => localStorage.getItem(USED_KEY) !== null;
+export const noteDictated = (): void => localStorage.setItem(USED_KEY, 'yes');
+
 /** As it is shown: `Left Alt twice`, `Ctrl Shift D`. */
 export function nameRecordingKey(
   { code, ctrl, meta, alt, shift, doubleTap }: VoiceRecordingShortcut,

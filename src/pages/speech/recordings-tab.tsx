@@ -187,14 +187,16 @@ function Recording({ recording, now }: { recording: SpeechAttempt; now: number }
       }
     >
       {failure && <StateLine mark="fail">{failure}</StateLine>}
-      <DetailHeading title="Text">
-        {text && (
-          <button type="button" className="quiet" onClick={() => void navigator.clipboard.writeText(text)}>
-            Copy
-          </button>
-        )}
-      </DetailHeading>
-      <p className="spoken-text">{text || STAGES[stage].name}</p>
+      {text && (
+        <>
+          <DetailHeading title="Text">
+            <button type="button" className="quiet" onClick={() => void navigator.clipboard.writeText(text)}>
+              Copy
+            </button>
+          </DetailHeading>
+          <p className="spoken-text">{text}</p>
+        </>
+      )}
       {rawTranscript && rawTranscript !== text && (
         <>
           <DetailHeading title="As it was heard" />
@@ -203,7 +205,7 @@ function Recording({ recording, now }: { recording: SpeechAttempt; now: number }
       )}
       {audioAvailable && stage !== 'recording' && (
         <>
-          <DetailHeading title="Write it down again" />
+          <DetailHeading title={text ? 'Write it down again' : STAGES[stage].name} />
           <div className="setting">
             <div>
               <ModelPick label="Understands you" capability="asr" />

@@ -13,7 +13,7 @@ import { ModelsTab } from './models-tab.tsx';
 import { PlaygroundTab } from './playground-tab.tsx';
 import { RecordingsTab } from './recordings-tab.tsx';
 import { speechModelsOf } from './speech-models.ts';
-import { SPEECH_SETTINGS, SPEECH_TABS, type SpeechTabId } from './speech-settings.ts';
+import { SPEECH_TABS, type SpeechTabId } from './speech-settings.ts';
 
 /** `RecordingsTab` draws a list of its own; the others are columns of settings. */
 const COLUMNS: Readonly<Record<Exclude<SpeechTabId, 'recordings'>, FC>> = {
@@ -31,8 +31,7 @@ export function SpeechPage({ subject }: SubjectProps) {
 function OpenedAt({ subject }: SubjectProps) {
   const workspace = useWorkspace();
   const models = speechModelsOf(workspace);
-  const named = SPEECH_SETTINGS.find(({ name }) => name === subject)?.tab;
-  const [id, open] = useState(SPEECH_TABS.find((tab) => tab.id === subject)?.id ?? named ?? 'dictation');
+  const [id, open] = useState(SPEECH_TABS.find((tab) => tab.id === subject || tab.name === subject)?.id ?? 'dictation');
   const loaded = useAnswer('models', () => models.load());
   const isLoaded = useStore(models.state) !== null;
   const tabs = <Tabs label="Speech" tabs={SPEECH_TABS} value={id} onChange={open} />;

@@ -9,13 +9,16 @@ export const SPEECH_TABS = [
 ] as const;
 export type SpeechTabId = (typeof SPEECH_TABS)[number]['id'];
 
-/** Each with the tab where it stands. */
-export const SPEECH_SETTINGS: readonly (NamedSetting & { tab: SpeechTabId })[] = [
-  { tab: 'dictation', name: 'Recording key', also: 'shortcut microphone voice dictate' },
-  { tab: 'dictation', name: 'Language', also: 'speech transcription' },
-  { tab: 'dictation', name: 'Clean-up', also: 'cleanup filler remote refine transcript' },
-  { tab: 'dictation', name: 'Signals', also: 'cues sounds volume' },
-  { tab: 'dictation', name: 'Voice', also: 'read aloud tts' },
-  { tab: 'models', name: 'Import a model', also: 'speech whisper onnx gguf mlx' },
-  { tab: 'models', name: 'Engines', also: 'sherpa unload memory' },
+/** Those of the first tab, and the other tabs by their names. */
+export const SPEECH_SETTINGS: readonly NamedSetting[] = [
+  { name: 'Recording key', also: 'shortcut microphone voice dictate' },
+  { name: 'Language', also: 'speech transcription' },
+  { name: 'Send recordings to the thread’s model', also: 'remote audio voice' },
+  { name: 'Clean up on this computer', also: 'cleanup filler remote refine transcript' },
+  { name: 'Volume', also: 'cues signals sounds dictation' },
+  { name: 'Voice', also: 'read aloud tts speech' },
+  { name: 'Models', also: 'speech whisper import engine sherpa unload memory' },
+  { name: 'Recordings', also: 'dictation history transcript play export' },
+  { name: 'Lessons', also: 'dictation corrections learned' },
+  { name: 'Playground', also: 'sound speech try' },
 ];

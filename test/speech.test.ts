@@ -1,0 +1,105 @@
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { RunningApp, TestHome } from './running-app.ts';
+import { writeLlamaServer } from './support/llama-server.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn } from './support/person.ts';
+import { installSpeech } from './support/speech-home.ts';
+import { canSpeak } from './support/speech-model.ts';
+import { fieldOf, look, openTab, PATIENCE, press, see } from './support/window-steps.ts';
+
+const MICROPHONE = {
+  RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0 --use-fake-device-for-media-stream',
+};
+
+/** Beside the models of `installSpeech` one that cleans up. */
+async function installCleanup(home: TestHome): Promise<void> {
+  const programs = join(home.folder, '.local/bin');
+  mkdirSync(programs, { recursive: true });
+  await writeLlamaServer(programs);
+  const id = 'qwen3-0.6b-q8-0';
+  const speech = join(home.configRoot, 'speech');
+  mkdirSync(join(speech, 'models', id));
+  writeFileSync(join(speech, 'models', id, 'model.gguf'), 'GGUF');
+  const index = join(speech, 'installed-models.json');
+  const installed = JSON.parse(readFileSync(index, 'utf8')) as { artifacts: object[] };
+  installed.artifacts.push({
+    ...installed.artifacts[0],
+    artifactId: id,
+    runtime: 'gguf',
+    capability: 'cleanup',
+  });
+  writeFileSync(index, JSON.stringify(installed));
+}
+
+async function dictate(page: Page): Promise<void> {
+  await press(page, 'Dictate');
+  await page.getByRole('timer', { name: 'Length of the recording' }).waitFor(PATIENCE);
+}
+
+const composerHolds = (page: Page, text: string) =>
+  expect.poll(() => fieldOf(page, 'Message').inputValue(), PATIENCE).toBe(text);
+
+test.skipIf(!canSpeak)(
+  'a spoken message is corrected and teaches the next one, its answer is read aloud, and a recording outlives the app',
+  async () => {
+    await using agent = await ModelServer.start();
+    using home = new TestHome();
+    const speech = installSpeech(home, 'um buy milk');
+    await installCleanup(home);
+    const start = (dialogAnswers: unknown[] = []) =>
+      RunningApp.start(home, {
+        dialogAnswers,
+        environment: { ...agent.claudeEnvironment, ...speech, ...MICROPHONE },
+      });
+    {
+      await using app = await start([[home.makeFolder('shop')]]);
+      const { page } = app;
+      await page.getByRole('button', { name: /^Open a folder/ }).click();
+      await choose(page, 'Agent', 'Claude Code');
+      await dictate(page);
+      await look(app, 'dictation');
+      await press(page, 'Stop');
+      await composerHolds(page, 'buy milk');
+
+      agent.script({ text: 'Milk is on the list.\n\n```\nmilk\n```\n\nBread is, too.' });
+      await fieldOf(page, 'Message').fill('BUY MILK');
+      await page.keyboard.press('Enter');
+      await conversationIn(page).getByText('Bread is, too.').waitFor(PATIENCE);
+      await see(page, 'Your correction taught the next dictation “Shout.”');
+
+      await press(page, 'Read aloud');
+      await press(page, 'Stop reading');
+      await page.getByRole('button', { name: 'Read aloud' }).waitFor(PATIENCE);
+
+      // Twice the left Alt key, as anywhere in the window.
+      await page.keyboard.press('AltLeft');
+      await page.keyboard.press('AltLeft');
+      await page.getByRole('timer', { name: 'Length of the recording' }).waitFor(PATIENCE);
+      await page.keyboard.press('Enter');
+      await composerHolds(page, 'BUY MILK');
+
+      await fieldOf(page, 'Message').fill('');
+      await dictate(page);
+      const staging = join(home.configRoot, 'speech/staging');
+      await expect
+        .poll(() => readdirSync(staging).some((name) => statSync(join(staging, name)).size > 10_000), PATIENCE)
+        .toBe(true);
+      await app.stop('SIGKILL');
+    }
+    await using app = await start();
+    const { page } = app;
+    await page.getByRole('button', { name: 'Settings' }).first().waitFor();
+    await page.keyboard.press('Control+,');
+    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Speech' }).click();
+    await see(page, 'Recording key');
+    await openTab(page, 'Speech', /Recordings/);
+    await press(page, 'Write it down');
+    // The second one is what the dead app had heard.
+    const written = page.getByRole('region', { name: 'Recordings' }).getByRole('button', { name: /BUY MILK/ });
+    await written.nth(1).waitFor(PATIENCE);
+    await look(app, 'recordings');
+  },
+);
