@@ -1,3 +1,4 @@
+import { APP_VIDEO_UTILITY_ID } from '../../lib/app-utility-ids.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
 import type { Core } from '../core/core.ts';
@@ -22,7 +23,13 @@ export function installVideo(core: Core, neighbours: VideoNeighbours): FirstUse<
       return openVideoPreview({ previews: core.directoryPreviews, browser }, request);
     };
   });
-  return core.atFirstUse('video studio', ['video:'], async () =>
+  const video = core.atFirstUse('video studio', ['video:'], async () =>
     (await import('./video.ts')).startVideo(core, neighbours),
   );
+  neighbours.utilities?.gateway.serveUtility(APP_VIDEO_UTILITY_ID, {
+    needsNoActivation: true,
+    capability: async (turn) => (await video.get()).capability.describe(turn),
+    invoke: async (turn, _utility, operation, input) => (await video.get()).capability.run(turn, operation, input),
+  });
+  return video;
 }

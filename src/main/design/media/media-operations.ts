@@ -46,15 +46,19 @@ export class MediaOperations {
     this.#options = options;
   }
 
-  async saveMedia(input: UnknownRecord, context: DesignOperationContext): Promise<SavedMediaAnswer & { note: string }> {
+  async saveMedia(
+    input: UnknownRecord,
+    context: DesignOperationContext,
+    kind: AuthoredWorkKind = 'design',
+  ): Promise<SavedMediaAnswer & { note: string }> {
     const source = requiredString(input['source'], 'source', MAX_DESIGN_MEDIA_SOURCE_LENGTH);
     const name = requestedFileName(input['name']);
-    const place = await this.#options.places.find(context, 'design', input['directory']);
+    const place = await this.#options.places.find(context, kind, input['directory']);
     const saved = await saveDesignMedia({ directory: place.absolute, source, name, fetch: this.#options.fetch });
     const answer = answerFor(saved, place);
     return {
       ...answer,
-      note: `Saved the ${saved.kind} into ${place.display}. Reference it from the design's entry file as "${answer.reference}", then preview the folder to check it renders.`,
+      note: `Saved the ${saved.kind} into ${place.display}. Reference it from the page as "${answer.reference}", then preview the folder to check it renders.`,
     };
   }
 

@@ -7,6 +7,7 @@ import {
   VIDEO_PROJECT_MANIFEST,
 } from '../../../lib/design/composition-manifest.ts';
 import { folderName } from '../../../lib/design/work-roots.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import type { WorkFolderEntry } from '../../../lib/types/design.ts';
 import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { mapInBatches } from '../../../lib/async/work-queue.ts';
@@ -62,10 +63,18 @@ export async function holdsWorkOfKind(
 
 /** Undefined when the folder holds none that can be read. */
 export async function readCompositionManifest(folder: string): Promise<CompositionManifest | undefined> {
+  return loadCompositionManifest(folder, folder).catch(() => undefined);
+}
+
+/** Fails with what is wrong with it, for whoever knows the folder as `display`. */
+export async function loadCompositionManifest(folder: string, display: string): Promise<CompositionManifest> {
+  const text = await readFile(join(folder, VIDEO_PROJECT_MANIFEST), 'utf8').catch((cause: unknown) => {
+    throw new Error(`"${display}" is no composition yet: it has no ${VIDEO_PROJECT_MANIFEST}.`, { cause });
+  });
   try {
-    return describeVideoProjectManifest(JSON.parse(await readFile(join(folder, VIDEO_PROJECT_MANIFEST), 'utf8')));
-  } catch {
-    return undefined;
+    return describeVideoProjectManifest(JSON.parse(text));
+  } catch (cause) {
+    throw new Error(`The composition "${display}" cannot be used: ${errorText(cause)}`, { cause });
   }
 }
 

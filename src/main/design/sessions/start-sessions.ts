@@ -1,4 +1,5 @@
 import { designCapabilityDocs } from '../../../lib/capability-docs/design.ts';
+import { videoCapabilityDocs } from '../../../lib/capability-docs/video.ts';
 import { isSessionOpen } from '../../../lib/gateway/gateway-tools.ts';
 import { prototypeCdnPolicyFromConfig } from '../../../lib/planning/prototype-origins.ts';
 import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
@@ -12,7 +13,9 @@ import type {
 } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import type { UtilityTurnState } from '../../utilities/utility-orchestration-service/turn-state.ts';
 import { designGroupBriefing, executeDesignGroupOperation } from '../groups/design-groups.ts';
-import { designOperations } from '../preview/design-operations.ts';
+import { DESIGN_OPERATION_TOOLS, designOperations } from '../preview/design-operations.ts';
+import type { DesignOperationContext } from '../preview/operation-context.ts';
+import type { ReviewSubject } from '../review/design-review-service.ts';
 import type { Work } from '../service/start-work.ts';
 import type { Studio } from '../studio.ts';
 import { createDesignAssignmentExecutor } from './design-delegation.ts';
@@ -38,7 +41,14 @@ export interface Sessions {
   /** What an activation of `tdl:design` answers. */
   describeDesign(turn: UtilityTurnState): Promise<UtilityCapability>;
   runDesign(turn: UtilityTurnState, operation: string, input: UnknownRecord): Promise<unknown>;
+  /** The same for films, with what both capabilities can do alike. The video studio adds what only films need. */
+  describeVideo(turn: UtilityTurnState): Promise<Required<Pick<UtilityCapability, 'instructions' | 'tools'>>>;
+  /** Undefined for an operation that is not among those tools. */
+  videoOperation(operation: string): SharedOperation | undefined;
+  reviewFilmsAs(subject: ReviewSubject): void;
 }
+
+export type SharedOperation = (turn: UtilityTurnState, input: UnknownRecord) => Promise<unknown>;
 
 /** What agents are told and may do while they design or film. */
 export function startSessions(studio: Studio, work: Work, planning: FirstUse<StartedPlanning> | undefined): Sessions {
@@ -61,7 +71,7 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
   const grouping = (projectId: string): string => designGroupBriefing(workGroups, projectId);
 
   /** Which folder the thread works in, then how to work. */
-  const playbook = async (projectId: string, threadId: string): Promise<string> => {
+  const playbook = async (kind: AuthoredWorkKind, projectId: string, threadId: string): Promise<string> => {
     const [current, available, config] = await Promise.all([
       designs.forThreadViaWorker(threadId),
       experts.effectiveFor(threadId),
@@ -70,35 +80,58 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
     const note = current
       ? `\nThe current ${current.kind} is in ${JSON.stringify(current.directory)}. Continue editing this folder. An individual save-path change affects only this folder. The project save root controls new work. Use the current recorded path rather than paths in older messages.\n`
       : '';
-    const docs = designCapabilityDocs(
-      prototypeCdnPolicyFromConfig(config),
-      available,
-      workRoots.currentWorkRoots(projectId),
-    );
+    const roots = workRoots.currentWorkRoots(projectId);
+    const docs =
+      kind === 'video'
+        ? videoCapabilityDocs(available, roots)
+        : designCapabilityDocs(prototypeCdnPolicyFromConfig(config), available, roots);
     return note + docs;
   };
 
-  const tools = (projectId: string): OperationDescriptor[] => [
-    ...operations.tools,
+  /** What designs and films have in common. */
+  const sharedOperations = (kind: AuthoredWorkKind): ReadonlyMap<string, SharedOperation> =>
+    new Map<string, SharedOperation>([
+      [
+        'checkpoint',
+        ({ request: { projectId, threadId } }, input) => histories.checkpoint(projectId, threadId, input, kind),
+      ],
+      [
+        'history',
+        ({ request: { projectId, threadId } }, input) => histories.historyCapability(projectId, threadId, input),
+      ],
+      [
+        'restore',
+        ({ request: { projectId, threadId } }, input) => histories.restoreCapability(projectId, threadId, input),
+      ],
+      ['delegate', ({ request }, input) => delegate('delegate', input, contextOf(request))],
+      ['critique', ({ request }, input) => operations.review.critique(input, contextOf(request), kind)],
+      ['generate', ({ request }, input) => operations.media.generate(input, contextOf(request))],
+      ['save-media', ({ request }, input) => operations.media.saveMedia(input, contextOf(request), kind)],
+    ]);
+  const shared = { design: sharedOperations('design'), video: sharedOperations('video') };
+  const sharedTools = (kind: AuthoredWorkKind, projectId: string): OperationDescriptor[] => [
     authoredWorkCheckpointTool(),
     ...authoredWorkHistoryTools(),
-    ...workGroupTools(),
-    authoredWorkCritiqueTool(),
-    ...designMotionTools(),
+    authoredWorkCritiqueTool(kind),
     generateMediaTool(workRoots.currentWorkRoots(projectId)),
     delegateTool(),
   ];
 
   /** Turns whose agent opened the session by itself. */
-  const opened = new WeakSet<UtilityTurnState>();
-  const openingFor = (turn: UtilityTurnState): string => {
-    const { projectId, threadId, designSession } = turn.request;
-    if (opened.has(turn)) return '';
-    opened.add(turn);
+  const opened: Record<AuthoredWorkKind, WeakSet<UtilityTurnState>> = { design: new WeakSet(), video: new WeakSet() };
+  const openingFor = (kind: AuthoredWorkKind, turn: UtilityTurnState): string => {
+    const { projectId, threadId, designSession, videoSession } = turn.request;
+    if (opened[kind].has(turn)) return '';
+    opened[kind].add(turn);
+    const root = workRoots.currentWorkRoot(kind, projectId);
+    // A film may be a clip that is watched once. Its first preview tells.
+    if (kind === 'video') return isSessionOpen(videoSession) ? '' : videoSessionBriefing('activation', root);
     void sessions.rememberThreadKind(projectId, threadId, 'design');
-    return isSessionOpen(designSession)
-      ? ''
-      : designSessionBriefing('activation', workRoots.currentWorkRoot('design', projectId), grouping(projectId));
+    return isSessionOpen(designSession) ? '' : designSessionBriefing('activation', root, grouping(projectId));
+  };
+  const describe = async (kind: AuthoredWorkKind, turn: UtilityTurnState): Promise<string> => {
+    const { projectId, threadId } = turn.request;
+    return [openingFor(kind, turn), await playbook(kind, projectId, threadId)].filter(Boolean).join('\n\n');
   };
 
   const instructions: Record<AuthoredWorkKind, (session: AuthoredWorkSession) => Promise<string>> = {
@@ -106,15 +139,16 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
       const root = workRoots.currentWorkRoot('design', projectId);
       if (state === 'continue') return designSessionContinuation(root, grouping(projectId));
       const briefing = designSessionBriefing('tag', root, grouping(projectId));
-      return `${briefing}\n\n${await playbook(projectId, threadId)}`;
+      return `${briefing}\n\n${await playbook('design', projectId, threadId)}`;
     },
-    async video({ projectId, state }) {
+    async video({ projectId, threadId, state }) {
       if (!studio.compositions.open)
         return state === 'start'
           ? 'The user asked for a film with @tdl-video. The video studio is not available, so say that plainly.'
           : '';
       const root = workRoots.currentWorkRoot('video', projectId);
-      return state === 'continue' ? videoSessionContinuation(root) : videoSessionBriefing('tag', root);
+      if (state === 'continue') return videoSessionContinuation(root);
+      return `${videoSessionBriefing('tag', root)}\n\n${await playbook('video', projectId, threadId)}`;
     },
   };
 
@@ -125,28 +159,33 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
       return instructions[kind](session);
     },
     async describeDesign(turn) {
-      const { projectId, threadId } = turn.request;
-      const texts = [openingFor(turn), await playbook(projectId, threadId)];
-      return { instructions: texts.filter(Boolean).join('\n\n'), tools: tools(projectId) };
+      const tools = [
+        ...operations.tools,
+        ...sharedTools('design', turn.request.projectId),
+        ...workGroupTools(),
+        ...designMotionTools(),
+      ];
+      return { instructions: await describe('design', turn), tools };
     },
-    async runDesign({ request: { projectId, threadId, harnessId } }, operation, input) {
-      switch (operation) {
-        case 'checkpoint':
-          return histories.checkpoint(projectId, threadId, input, 'design');
-        case 'history':
-          return histories.historyCapability(projectId, threadId, input);
-        case 'restore':
-          return histories.restoreCapability(projectId, threadId, input);
-        case 'groups':
-        case 'organize-designs':
-          return executeDesignGroupOperation(workGroups, projectId, operation, input, (board) =>
-            core.broadcast('design:workGroupsChanged', board.projectId, board.kind, board.updatedAt),
-          );
-        case 'delegate':
-          return delegate(operation, input, { projectId, threadId });
-        default:
-          return operations.run(operation, input, { projectId, threadId, harnessId });
-      }
+    async runDesign(turn, operation, input) {
+      const { request } = turn;
+      if (operation === 'groups' || operation === 'organize-designs')
+        return executeDesignGroupOperation(workGroups, request.projectId, operation, input, (board) =>
+          core.broadcast('design:workGroupsChanged', board.projectId, board.kind, board.updatedAt),
+        );
+      const run = shared.design.get(operation);
+      return run ? run(turn, input) : operations.run(operation, input, contextOf(request));
     },
+    async describeVideo(turn) {
+      const saveMedia = DESIGN_OPERATION_TOOLS.filter(({ name }) => name === 'save-media');
+      const tools = [...sharedTools('video', turn.request.projectId), ...saveMedia];
+      return { instructions: await describe('video', turn), tools };
+    },
+    videoOperation: (operation) => shared.video.get(operation),
+    reviewFilmsAs: (subject) => operations.review.addSubject('video', subject),
   };
+}
+
+function contextOf({ projectId, threadId, harnessId }: UtilityTurnState['request']): DesignOperationContext {
+  return { projectId, threadId, harnessId };
 }

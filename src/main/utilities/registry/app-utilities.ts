@@ -8,6 +8,7 @@ import {
   APP_FOLLOW_UP_UTILITY_ID,
   APP_IMAGE_DESCRIPTOR_UTILITY_ID,
   APP_SCOPE_UTILITY_ID,
+  APP_VIDEO_UTILITY_ID,
 } from '../../../lib/app-utility-ids.ts';
 import { ADB_CAPABILITY_DOCS, ADB_CAPABILITY_NAME, ADB_CAPABILITY_SUMMARY } from '../../../lib/capability-docs/adb.ts';
 import {
@@ -40,6 +41,11 @@ import {
   SCOPE_CAPABILITY_NAME,
   SCOPE_CAPABILITY_SUMMARY,
 } from '../../../lib/capability-docs/scope.ts';
+import {
+  VIDEO_CAPABILITY_NAME,
+  VIDEO_CAPABILITY_SUMMARY,
+  videoCapabilityDocs,
+} from '../../../lib/capability-docs/video.ts';
 import type { ImageDescriptorUtilityConfig, Utility, UtilityInput } from '../../../lib/types/utility.ts';
 import { appDesignTokenCatalog } from './app-design-tokens.ts';
 import { normalizeInput } from './utility-record.ts';
@@ -73,6 +79,7 @@ export function appUtilities(): AppUtilities {
       FOLLOW_UP_CAPABILITY_SUMMARY,
       FOLLOW_UP_CAPABILITY_DOCS,
     ),
+    [APP_VIDEO_UTILITY_ID]: skill(VIDEO_CAPABILITY_NAME, VIDEO_CAPABILITY_SUMMARY, videoCapabilityDocs()),
     [APP_IMAGE_DESCRIPTOR_UTILITY_ID]: {
       kind: 'image_descriptor',
       name: 'Image descriptor',

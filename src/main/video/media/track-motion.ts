@@ -1,11 +1,11 @@
-import { join, relative } from 'node:path';
+import { join, relative, resolve } from 'node:path';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import { analyzeMotionPoints, type MotionAnalysis, type TrackingPoint } from '../../../lib/video/motion-analysis.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { startVideoProcess } from './video-process.ts';
 
 export interface VideoTrackingRequest {
-  /** Absolute. */
+  /** Inside the root. */
   source: string;
   root: string;
   start: number;
@@ -68,7 +68,7 @@ export async function trackMotion(
   const record = {
     version: 1,
     method: 'template',
-    source: toPosixPath(relative(root, source)),
+    source: toPosixPath(relative(root, resolve(root, source))),
     range: { start, duration },
     points,
     ...(analysis && { analysis }),
@@ -92,7 +92,7 @@ async function* greyFrames(
   const range = ['-ss', String(start), '-t', String(duration)];
   const picture = `scale=${WIDTH}:${HEIGHT},fps=${FRAMES_PER_SECOND},format=gray`;
   const { child, completion } = await startVideoProcess(
-    [...range, '-i', source, '-an', '-vf', picture, '-f', 'rawvideo', 'pipe:1'],
+    [...range, '-i', resolve(root, source), '-an', '-vf', picture, '-f', 'rawvideo', 'pipe:1'],
     root,
     signal,
   );
