@@ -17,7 +17,7 @@ import type { ComputerUseSettings } from './computer-use-settings.ts';
 import { daemonModeForPermission, DriverDaemon } from './driver/driver-daemon.ts';
 import { discoverCuaInstallations, type DriverHost } from './driver/driver-discovery.ts';
 import { DRIVER_ENVIRONMENT, hasMcpSurface, readDaemonReport, readPermissionStatus } from './driver/driver-program.ts';
-import { DriverUpdater, readUpdateCheck } from './driver/driver-updates.ts';
+import { DriverUpdater, readUpdateCheck, type UpdatePace } from './driver/driver-updates.ts';
 import {
   architectureName,
   CUA_ADDRESSES,
@@ -38,6 +38,7 @@ export interface BridgeOptions {
   log: Log;
   host?: DriverHost;
   daemon?: DriverDaemon;
+  updatePace?: UpdatePace;
 }
 
 type Probe = Pick<CuaBridgeStatus, 'installed' | 'compatible' | 'ready' | 'mcpAvailable' | 'daemonRunning'> &
@@ -58,13 +59,13 @@ export class CuaBridgeService {
   #generation = 0;
   #permission: { value: CuaPermissionStatus; at: number } | undefined;
 
-  constructor({ settings, log, host, daemon }: BridgeOptions) {
+  constructor({ settings, log, host, daemon, updatePace }: BridgeOptions) {
     this.#settings = settings;
     this.#log = log;
     this.#host = host ?? { platform: process.platform, environment: () => buildProcessEnvironmentAsync() };
     const installations = () => discoverCuaInstallations(this.#host);
     this.daemon = daemon ?? new DriverDaemon({ platform: this.#host.platform, installations, log });
-    this.#updater = new DriverUpdater({ selected: async () => (await installations())[0], log });
+    this.#updater = new DriverUpdater({ selected: async () => (await installations())[0], log, pace: updatePace });
   }
 
   /** Null when the turn is not to be offered computer use. Waits for the driver only while nothing is known of it. */

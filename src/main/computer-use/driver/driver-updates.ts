@@ -29,11 +29,17 @@ interface UpdaterOutcome {
   tail: string[];
 }
 
+/** How long the new version may take to show, after an installer that was cut off and after one that ended. */
+export interface UpdatePace {
+  verifyMs: number;
+  quickMs: number;
+  stepMs: number;
+}
+
 interface UpdateOptions {
   selected: () => Promise<CuaDriverInstallation | undefined>;
   log: Log;
-  /** How long the new version may take to show, after an installer that was cut off and after one that ended. */
-  pace?: { verifyMs: number; quickMs: number; stepMs: number };
+  pace?: UpdatePace | undefined;
 }
 
 /** The driver's makers are asked by the driver itself. */
@@ -68,7 +74,7 @@ export async function readUpdateCheck(binary: string, skipCache: boolean): Promi
 /** Replaces the selected installation by the driver's own updater, which checks signatures and rolls back. */
 export class DriverUpdater {
   readonly #options: UpdateOptions;
-  readonly #pace: NonNullable<UpdateOptions['pace']>;
+  readonly #pace: UpdatePace;
 
   constructor(options: UpdateOptions) {
     this.#options = options;
