@@ -73,7 +73,15 @@ export function ImportDialog({ onClose }: { onClose: () => void }) {
       {failure || (check && !check.ok) ? (
         <StateLine mark="fail">{failure ?? check?.reason}</StateLine>
       ) : (
-        check && <StateLine mark="done">{name ? `${name} can be imported.` : check.reason}</StateLine>
+        check && (
+          <StateLine mark="done">
+            {check.runtime === 'gguf'
+              ? 'It can be listed. Clean-up only uses the models that the app offers.'
+              : name
+                ? `${name} can be imported.`
+                : check.reason}
+          </StateLine>
+        )
       )}
     </FormDialog>
   );

@@ -16,7 +16,7 @@ import { DownloadScale } from '../ui/download-scale.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { ImportDialog } from './import-dialog.tsx';
-import { capabilityOf, nameOfImport, speechModelsOf } from './speech-models.ts';
+import { capabilityOf, isOnlyListed, nameOfImport, speechModelsOf } from './speech-models.ts';
 import { useSoundSettings } from './use-sound-settings.ts';
 import { valueOf } from './value-of.ts';
 
@@ -128,7 +128,7 @@ function Installed({ model, name, note }: { model: InstalledSpeechArtifact; name
   const isImport = model.source === 'import';
   const remove = () => void notices.attempt(() => speechModelsOf(workspace).remove(model));
   return (
-    <Setting name={name} note={model.available ? `Ready. ${note}` : (model.unavailableReason ?? note)}>
+    <Setting name={name} note={aboutInstalled(model, note)}>
       <button
         type="button"
         className="quiet"
@@ -148,6 +148,11 @@ function Installed({ model, name, note }: { model: InstalledSpeechArtifact; name
       </button>
     </Setting>
   );
+}
+
+function aboutInstalled(model: InstalledSpeechArtifact, note: string): string {
+  if (!model.available) return model.unavailableReason ?? note;
+  return isOnlyListed(model) ? `${note} Clean-up only uses the models below.` : `Ready. ${note}`;
 }
 
 /** What runs the models, and how long they stay in memory. */

@@ -69,7 +69,7 @@ export class SpeechModels {
   usable(capability: SpeechCapability): UsableModel[] {
     const state = this.state.get();
     return (state?.report.installedArtifacts ?? [])
-      .filter((each) => each.available && capabilityOf(each, state?.catalog) === capability)
+      .filter((each) => each.available && capabilityOf(each, state?.catalog) === capability && !isOnlyListed(each))
       .map((each) => {
         const entry = entryOf(each.artifactId, state?.catalog);
         return {
@@ -140,9 +140,14 @@ export const entryOf = (id: string, catalog: SpeechModelCatalog | undefined): Sp
   catalog?.artifacts.find((artifact) => artifact.id === id);
 
 export const capabilityOf = (
-  { artifactId, capability }: InstalledSpeechArtifact,
+  { artifactId, capability, runtime }: InstalledSpeechArtifact,
   catalog: SpeechModelCatalog | undefined,
-): SpeechCapability | undefined => capability ?? entryOf(artifactId, catalog)?.capability;
+): SpeechCapability =>
+  capability ?? entryOf(artifactId, catalog)?.capability ?? (runtime === 'gguf' ? 'cleanup' : 'asr');
+
+/** Clean-up trusts only the catalog's models to change no more than they should. */
+export const isOnlyListed = ({ source, runtime }: Pick<InstalledSpeechArtifact, 'source' | 'runtime'>): boolean =>
+  source === 'import' && runtime === 'gguf';
 
 export const nameOfImport = ({ importPath, artifactId }: InstalledSpeechArtifact): string =>
   importPath?.split(/[/\\]/).filter(Boolean).at(-1) ?? artifactId;
