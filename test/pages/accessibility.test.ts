@@ -69,6 +69,16 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
         .waitFor();
     },
   })),
+  {
+    name: 'computer use, with a program that an agent operates',
+    steps: async (page) => {
+      await openSettings(page, 'Utilities');
+      await page.getByRole('tab', { name: 'Computer use' }).click();
+      await page.getByRole('button', { name: 'Check' }).click();
+      await page.getByText('Version 0.35.0 is out.').waitFor();
+      await page.getByRole('region', { name: 'An agent works in Invoices' }).waitFor();
+    },
+  },
   { name: 'the studio beside a conversation', steps: (page) => openTab(page, 'Studio') },
   {
     name: 'the studio of a project with a chosen screen',

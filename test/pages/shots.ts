@@ -35,6 +35,14 @@ const shots: Shot[] = [
     },
   })),
   {
+    name: 'computer-use',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openSettings('Utilities')(page);
+      await page.getByRole('tab', { name: 'Computer use' }).click();
+    },
+  },
+  {
     name: 'cards',
     scenario: 'busy',
     steps: async (page) => {

@@ -10,6 +10,7 @@ import { assistantAnswers } from './assistant-answers.ts';
 import { assistedWorld } from './assistant-fixtures.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
 import { careAnswers } from './care-answers.ts';
+import { computerUseAnswers } from './computer-use-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
 import { designAnswers } from './design-answers.ts';
 import { expertAnswers } from './expert-answers.ts';
@@ -61,6 +62,7 @@ export class StandIn {
       ...LOCAL_AI_ANSWERS,
       ...SEARCH_ANSWERS,
       ...SPEECH_ANSWERS,
+      ...computerUseAnswers(this),
       ...designAnswers(this),
       ...expertAnswers(this),
       ...assistantAnswers(this),

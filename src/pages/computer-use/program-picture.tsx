@@ -1,6 +1,6 @@
 import './program-picture.css';
-import { MousePointer2, MoveDiagonal2, X } from 'lucide-react';
-import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent, type PointerEvent } from 'react';
+import { AppWindow, MousePointer2, MoveDiagonal2, X } from 'lucide-react';
+import { useEffect, useState, type CSSProperties, type KeyboardEvent, type PointerEvent } from 'react';
 import type { PipFrame } from '../../lib/types/computer-use.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
@@ -8,8 +8,6 @@ type Style = CSSProperties & Record<'--wide' | '--from-right' | '--from-bottom',
 
 const WIDTH = 320;
 const STEP = 32;
-/** Less is the shaking of a click. */
-const DRAG_FROM = 4;
 const GROWS: Readonly<Record<string, number>> = { ArrowLeft: STEP, ArrowUp: STEP, ArrowRight: -STEP, ArrowDown: -STEP };
 
 /** The window that an agent operates, small and live, with the agent's cursor. It keeps its corner while it is resized. */
@@ -17,7 +15,6 @@ export function ProgramPicture({ frame }: { frame: PipFrame }) {
   const { api, notices } = useWorkspace();
   const [place, setPlace] = useState({ right: 24, bottom: 96 });
   const [width, setWidth] = useState(WIDTH);
-  const wasDragged = useRef(false);
   const { appName, cursor } = frame;
 
   useEffect(() => {
@@ -33,17 +30,13 @@ export function ProgramPicture({ frame }: { frame: PipFrame }) {
 
   const resize = (to: number) => setWidth(Math.min(Math.max(to, WIDTH), 2 * WIDTH));
   const drag = (start: PointerEvent<HTMLElement>, move: (x: number, y: number) => void) => {
-    wasDragged.current = false;
     if (start.button !== 0) return;
     const ended = new AbortController();
-    const follow = (event: globalThis.PointerEvent) => {
-      const [x, y] = [event.clientX - start.clientX, event.clientY - start.clientY];
-      wasDragged.current ||= Math.hypot(x, y) >= DRAG_FROM;
-      if (wasDragged.current) move(x, y);
-    };
-    window.addEventListener('pointermove', follow, { signal: ended.signal });
-    for (const end of ['pointerup', 'pointercancel'])
-      window.addEventListener(end, () => ended.abort(), { signal: ended.signal });
+    const { signal } = ended;
+    const follow = ({ clientX, clientY }: globalThis.PointerEvent) =>
+      move(clientX - start.clientX, clientY - start.clientY);
+    window.addEventListener('pointermove', follow, { signal });
+    for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, () => ended.abort(), { signal });
   };
 
   const style: Style = {
@@ -52,24 +45,21 @@ export function ProgramPicture({ frame }: { frame: PipFrame }) {
     '--from-bottom': `${place.bottom}px`,
   };
   return (
-    <section
-      className="program-picture"
-      aria-label={`An agent works in ${appName}`}
-      title="Drag to move · click preview to bring the app to the front"
-      style={style}
-      onPointerDown={(event) => drag(event, (x, y) => setPlace({ right: place.right - x, bottom: place.bottom - y }))}
-      onClickCapture={(event) => {
-        if (wasDragged.current) event.stopPropagation();
-        wasDragged.current = false;
-      }}
-    >
-      <header>
+    <section className="program-picture" aria-label={`An agent works in ${appName}`} style={style}>
+      <header
+        role="group"
+        aria-label="Computer-use preview controls"
+        title="Drag to move · click preview to bring the app to the front"
+        onPointerDown={(event) => drag(event, (x, y) => setPlace({ right: place.right - x, bottom: place.bottom - y }))}
+      >
+        <AppWindow className="i" />
         <b className="cut">{appName}</b>
         <button
           type="button"
           className="icon"
           aria-label="Close computer-use preview"
           title="Close computer-use preview"
+          onPointerDown={(event) => event.stopPropagation()}
           onClick={() => void notices.attempt(() => api.invoke('utilities:pipClose'))}
         >
           <X className="i" />
@@ -95,7 +85,6 @@ export function ProgramPicture({ frame }: { frame: PipFrame }) {
         aria-label="Resize the preview"
         title="Drag to resize the computer-use preview (up to twice its default size). Arrow keys also resize."
         onPointerDown={(event) => {
-          event.stopPropagation();
           drag(event, (x) => resize(width - x));
         }}
         onKeyDown={({ key }: KeyboardEvent) => resize(width + (GROWS[key] ?? 0))}
