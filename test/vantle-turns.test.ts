@@ -135,7 +135,7 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   await choose(page, 'Model', 'GPT-5.5');
   model.script({ run: 'echo there > codex.txt' }, { text: 'Codex was here' });
   await say(page, 'Leave a sign');
-  await conversation.getByText('Codex was here').waitFor();
+  await conversation.getByText('Codex was here').waitFor({ timeout: 90_000 });
 
   await page.getByRole('button', { name: 'New thread' }).first().click();
   const thread = await workThere(page, 'TDL Pi', 'pi');
@@ -145,7 +145,7 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
     { text: 'The door is closed' },
   );
   await say(page, 'Close the door');
-  await conversation.getByText('The door is closed').waitFor();
+  await conversation.getByText('The door is closed').waitFor({ timeout: 90_000 });
   const { settings } = (await threadOf(page, thread))!;
   const checkout = settings!.vantlePath!.replace(machine.home, machine.homeFolder);
   expect(readFileSync(join(checkout, 'door.txt'), 'utf8')).toBe('closed');

@@ -264,7 +264,12 @@ export class FollowedTurn {
       case 'message.completed':
       case 'usage.updated': {
         this.#unstored.add(event.messageId);
-        if (event.type === 'usage.updated' || !event.error) break;
+        if (event.type === 'usage.updated') break;
+        if (!event.error) {
+          // Whatever went wrong before, the harness got over it.
+          if (!this.#isDoomed) this.#failure = undefined;
+          break;
+        }
         // Told once, when the run is over.
         const { error, rawError, issue, ...completed } = event;
         this.#failure = { error, ...(rawError && { errorDetail: rawError }), ...(issue && { issue }) };
