@@ -23,5 +23,5 @@ export const invokeDisplayContract = {
   'display:requestInputPermission': channel<() => DisplayInputPermission>(),
   'display:openInputSettings': channel<() => void>(),
   'display:presence': channel<() => DisplayPresence>(),
-  'display:notePanel': channel<(target: DisplayMirroredTarget | null, projectId?: string) => void>(),
+  'display:notePanel': channel<(target: DisplayMirroredTarget | null) => void>(),
 };

@@ -112,9 +112,8 @@ export interface DisplayInputPermission {
 export interface DisplayMirroredTarget {
   kind: DisplaySourceKind;
   sourceId: string;
-  /** The thread whose agent asked for it. */
+  /** The thread beside which it is shown. */
   threadId?: string;
-  projectId?: string;
 }
 
 /** A device that an agent works on, for the panel of its thread. */

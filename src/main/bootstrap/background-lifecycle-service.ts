@@ -47,6 +47,8 @@ export interface BackgroundCollaborators {
   instances?: BackgroundInstances;
   openWindow(): void;
   openSettings(): void;
+  /** Absent where the desktop lets no program see the screen. */
+  captureRegion?(): void;
   newInstance?(): void;
   /** The lines by which a window, or the whole app, is started anew. */
   restartItems: readonly MenuItem[];
@@ -325,10 +327,11 @@ export class BackgroundLifecycleService {
   }
 
   #menu(): MenuItem[] {
-    const { openSettings, newInstance, restartItems, quitApp } = this.#with;
+    const { openSettings, captureRegion, newInstance, restartItems, quitApp } = this.#with;
     return [
       { label: `Open ${APP_NAME}`, click: () => this.#with.openWindow() },
       { label: 'Settings…', click: openSettings },
+      ...(captureRegion ? [{ label: 'Capture Region for Agent', click: captureRegion }] : []),
       'separator',
       this.#updateItem.describe(),
       'separator',

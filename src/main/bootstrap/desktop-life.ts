@@ -184,6 +184,7 @@ export function createDesktopLife({
     notifications: createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG }),
     openWindow: () => void mainWindow.reveal(),
     openSettings: () => void mainWindow.revealAndSend('window:openSettings'),
+    ...(shell.screens && { captureRegion: services.captureRegion }),
     newInstance: () => void extraInstances.openNewInstance(),
     restartItems: restarts.menuItems,
     quitApp: () => quit.quitApp(),

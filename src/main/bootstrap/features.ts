@@ -56,6 +56,7 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   const speech =
     localAi &&
     (await install('speech', import('../speech/install.ts'), (it) => it.installSpeech(core, localAi, memory?.usage)));
+  await install('devices', import('../devices/install.ts'), (it) => it.installDevices(core, utilities));
   await install('follow-ups', import('../follow-ups/install.ts'), (it) => it.installFollowUps(core, utilities));
   await install('assistants', import('../assistants/install.ts'), (it) =>
     it.installAssistants(core, utilities, vantles && (async () => (await vantles.get()).registry.listOthers())),

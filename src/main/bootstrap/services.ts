@@ -102,6 +102,7 @@ export interface Services {
   /** The name that a page gave to what it offers for download. */
   localDownloadName(url: string): string | undefined;
   keyPressed(): void;
+  captureRegion(): void;
   /** Ends what only the window showed, when the app goes on without one. */
   releaseWindowServices(): void;
   openDataStores(): Promise<void>;
@@ -480,6 +481,7 @@ export function createServices({
     downloadsInFlight: () => hooks.downloadsInFlight.flatMap((list) => list()),
     localDownloadName: (url) => localDownloads.get(url),
     keyPressed: () => void hooks.keyPressed.run(),
+    captureRegion: () => void hooks.regionWanted.run(),
     releaseWindowServices: () => void hooks.windowReleased.run(),
     async openDataStores() {
       instances.start();

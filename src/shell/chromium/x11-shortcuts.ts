@@ -122,6 +122,6 @@ function parseAccelerator(accelerator: string): { symbol: number; modifiers: num
 
 function characterSymbol(key: string): number | undefined {
   const code = key.codePointAt(0);
-  if (code === undefined || [...key].length !== 1) return undefined;
+  if (code === undefined || String.fromCodePoint(code) !== key) return undefined;
   return code < LATIN ? code : UNICODE + code;
 }
