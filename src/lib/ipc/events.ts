@@ -121,6 +121,8 @@ export const appEvents = {
   'design:screenBoardChanged': channel<(projectId: string, directory: string, updatedAt: number) => void>(),
   'design:workRelocated': channel<(projectId: string, moves: WorkMove[]) => void>(),
   'design:historyChanged': channel<(projectId: string, directory: string) => void>(),
+  /** In a folder that is served; told to whoever shows any. */
+  'design:filesChanged': channel(),
   'design:threadKindChanged':
     channel<(projectId: string, threadId: string, kind: AuthoredWorkKind, kinds: AuthoredWorkKind[]) => void>(),
   'display:target': channel<(offer: DisplayOffer) => void>(),

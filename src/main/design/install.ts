@@ -30,6 +30,7 @@ export function installDesign(
   );
 
   directoryPreviews.changed.add((origin) => browser?.loaded?.design.surfaces.reloadPreviewOrigin(origin));
+  directoryPreviews.changed.add(() => core.broadcast('design:filesChanged'));
   void browser?.whenLoaded.then(({ marks, tabs, hooks: { tabCreated }, design: { frames } }) => {
     frames.workRoot = async (projectId, threadId) =>
       (await (await studio.get()).places.authoredWorkRoot({ projectId, threadId })).path;

@@ -64,7 +64,7 @@ function Card({ thread, open: { comment, anchor } }: { thread: Thread; open: Ope
       />
       <div className="answers">
         <button type="submit" className="plain" disabled={!words.trim()}>
-          Add to the message
+          {comment.words ? 'Change' : 'Add to the message'}
         </button>
         <button type="button" className="quiet" onClick={() => commenting.open.set(null)}>
           Cancel

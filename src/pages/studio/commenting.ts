@@ -53,9 +53,11 @@ export class Commenting {
   /** Draws the pins of a thread's comments on the page that they are about. */
   async showPins({ tabId, url }: Pick<BrowserTabState, 'tabId' | 'url'>, comments: readonly ElementComment[]) {
     const markers = comments.slice(0, MAX_COMMENTS).flatMap(({ id, words, target }, index): InspectorMarker[] => {
-      const isHere = pageOf(target.frame ? url : target.url) === pageOf(url);
-      const { selector, frame } = target;
-      return isHere ? [{ id, number: index + 1, comment: words, selector, ...(frame && { frame }) }] : [];
+      const { selector } = target;
+      const isHere = pageOf(target.url) === pageOf(url);
+      // Or on the canvas, in the frame of its page.
+      const frame = isHere ? undefined : target.frame;
+      return isHere || frame ? [{ id, number: index + 1, comment: words, selector, ...(frame && { frame }) }] : [];
     });
     // A tab without a page has nothing to draw on.
     await this.#workspace.api.invoke('browser:inspectSetMarkers', tabId, markers).catch(() => undefined);

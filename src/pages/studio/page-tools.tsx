@@ -58,8 +58,8 @@ function Steps({
   useEffect(
     () =>
       api.on('browser:panelShortcut', (id, target) => {
-        if (id === tabId && target === 'design-undo') step(-1);
-        if (id === tabId && target === 'design-redo') step(1);
+        if (id === tabId && target === 'design-undo') void step(-1);
+        if (id === tabId && target === 'design-redo') void step(1);
       }),
     [api, tabId, step],
   );
@@ -72,7 +72,7 @@ function Steps({
         aria-label="Undo this screen’s last step"
         title="Undo this screen’s last step"
         disabled={!history.canUndo}
-        onClick={() => step(-1)}
+        onClick={() => void step(-1)}
       >
         <Undo2 className="i" />
       </button>
@@ -82,7 +82,7 @@ function Steps({
         aria-label="Redo"
         title="Redo"
         disabled={!history.canRedo}
-        onClick={() => step(1)}
+        onClick={() => void step(1)}
       >
         <Redo2 className="i" />
       </button>

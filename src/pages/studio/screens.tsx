@@ -15,7 +15,7 @@ import { moment } from '../ui/times.ts';
 import { arrangeScreens, shifted, type ScreenGroupShown } from './arrangement.ts';
 import { NameDialog, type Naming } from './name-dialog.tsx';
 import { ScreenPicture } from './screen-picture.tsx';
-import { useStudioVersion } from './studio-news.ts';
+import { useFilesVersion, useStudioVersion } from './studio-news.ts';
 import { keyOfWork, type WorkPlace } from './work-history.ts';
 
 export interface Design {
@@ -31,13 +31,14 @@ export function useDesign(place: WorkPlace): Design {
   const { projectId, threadId, directory } = place;
   const [refreshed, setRefreshed] = useState(0);
   const version = useStudioVersion(projectId);
+  const files = `${version} ${useFilesVersion()}`;
   const key = keyOfWork(place);
-  const canvas = useAnswer(key, () => api.invoke('design:screenCanvas', projectId, threadId, directory), version);
+  const canvas = useAnswer(key, () => api.invoke('design:screenCanvas', projectId, threadId, directory), files);
   const screens = useAnswer(
     key,
     // Without their pictures, which each tile asks for.
     async () => (await api.invoke('design:screens', projectId, threadId, directory, 0)).filter(isOwnScreen),
-    version,
+    files,
   );
   const board = useAnswer(
     key,

@@ -1,13 +1,15 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
-import { Store, useSelected } from '../state/store.ts';
+import { Store, useSelected, useStore } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 /** Counts what has changed in the designs and films of each project, for pages that show them. */
 class StudioNews {
   readonly counts = new Store<ReadonlyMap<string, number>>(new Map());
+  /** Counts the changes of files, which also come from other programs and in the middle of a turn. */
+  readonly files = new Store(0);
   #busy: ReadonlyMap<string, string> = new Map();
 
   constructor({ api, threads }: Workspace) {
@@ -16,6 +18,18 @@ class StudioNews {
     api.on('design:workRelocated', (projectId) => this.#count(projectId));
     api.on('design:historyChanged', (projectId) => this.#count(projectId));
     api.on('design:threadKindChanged', (projectId) => this.#count(projectId));
+    api.on('design:filesChanged', () => {
+      this.files.update((count) => count + 1);
+      // What an agent is in the middle of is no step of a history yet.
+      const busy = new Set(this.#busy.values());
+      const projects = new Set(
+        threads.all
+          .get()
+          .values()
+          .map(({ projectId }) => projectId),
+      );
+      for (const projectId of projects) if (!busy.has(projectId)) this.#count(projectId);
+    });
     const follow = (): void => this.#followTurns(threads.all.get().values());
     threads.all.subscribe(follow);
     follow();
@@ -36,6 +50,11 @@ class StudioNews {
 }
 
 const studioNewsOf = perWorkspace((workspace) => new StudioNews(workspace));
+
+/** Another number after each change of a file, also before the agent that makes it is done. */
+export function useFilesVersion(): number {
+  return useStore(studioNewsOf(useWorkspace()).files);
+}
 
 /** Another number after each change in the project's studio. */
 export function useStudioVersion(projectId: string): number {

@@ -26,17 +26,24 @@ export function StudioPanel({ thread }: DockProps) {
   const [picked, setPicked] = useState<string | null>(null);
   if (answer?.failure) return <StateLine mark="fail">{answer.failure}</StateLine>;
   if (!answer?.value) return <WorkingLine>Looking for designs</WorkingLine>;
-  const { items, kind, defaultDirectory, current } = answer.value;
+  const { items, kind, root, current } = answer.value;
   const designs = items.filter(({ missing }) => !missing);
   const chosen = designs.find(({ directory }) => directory === (picked ?? current?.directory)) ?? designs[0];
+  const lost = items.find(({ directory, missing }) => missing && directory === current?.directory);
   const experts = <ExpertsSwitch thread={thread} />;
   if (!chosen)
     return (
       <div className="studio-panel">
-        <StateLine mark="todo">
-          {kind === 'video' ? 'No video yet.' : 'No design yet.'} Ask the agent for screens, with @tdl-design in your
-          message. They are kept in {defaultDirectory}.
-        </StateLine>
+        {lost ? (
+          <StateLine mark="fail">
+            {lost.directory} is gone. Put the folder back, or ask the agent for new screens.
+          </StateLine>
+        ) : (
+          <StateLine mark="todo">
+            {kind === 'video' ? 'No video yet.' : 'No design yet.'} Ask the agent for screens, with @tdl-design in your
+            message. They are kept in {root}.
+          </StateLine>
+        )}
         {experts}
       </div>
     );

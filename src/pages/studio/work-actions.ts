@@ -44,12 +44,15 @@ async function exportWork(
   notices.add({ id, kind: 'info', message: 'The export is being written.', details: directory });
   const done = await notices.attempt(() => api.invoke('design:export', projectId, threadId, directory, entry, format));
   notices.dismiss(id);
-  const [file = ''] = done?.files ?? [];
   if (!done) return;
+  const [file = ''] = done.files;
   const path = [done.root, done.directory, file].filter(Boolean).join('/');
+  const many = done.files.length > 1;
   notices.add({
     kind: 'info',
-    message: `Exported to ${[done.directory, file].filter(Boolean).join('/')}`,
+    message: many
+      ? `Exported ${done.files.length} files to ${done.directory}`
+      : `Exported to ${[done.directory, file].filter(Boolean).join('/')}`,
     action: { label: 'Show in folder', run: () => void notices.attempt(() => api.invoke('shell:revealPath', path)) },
   });
 }

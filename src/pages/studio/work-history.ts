@@ -1,8 +1,11 @@
 import { useCallback } from 'react';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { PageHistory, WorkHistory } from '../../lib/types/design.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useStudioVersion } from './studio-news.ts';
+
+const steps = new KeyedQueue();
 
 /** Names a design or a film in every request. */
 export interface WorkPlace {
@@ -42,11 +45,17 @@ export function usePageHistory(place: WorkPlace, entry: string) {
     [api, notices, projectId, threadId, directory, entry],
   );
   const step = useCallback(
-    (by: -1 | 1) => {
-      const next = history?.revisions[history.cursorIndex + by];
-      if (next) void restore(next.revisionId);
-    },
-    [history, restore],
+    (by: -1 | 1) =>
+      notices.attempt(() =>
+        // The screen may have changed since it was asked for, by a first step or by another program.
+        steps.run(`${threadId} ${directory} ${entry}`, async () => {
+          const now = await api.invoke('design:pageHistory', projectId, threadId, directory, entry);
+          const next = now.revisions[now.cursorIndex + by];
+          if (next)
+            await api.invoke('design:historyRestoreFile', projectId, threadId, directory, entry, next.revisionId);
+        }),
+      ),
+    [api, notices, projectId, threadId, directory, entry],
   );
   return { answer, history, restore, step };
 }

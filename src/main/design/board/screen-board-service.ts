@@ -129,6 +129,16 @@ export class ScreenBoardService {
     });
   }
 
+  /** A design has moved. What is left of a vanished one at its new name gives way. */
+  async relocate(projectId: string, from: string, to: string): Promise<void> {
+    const [old, next] = [`${projectId}\0${from}`, `${projectId}\0${to}`];
+    await this.#store.update((all) => {
+      const { [old]: board, [next]: left, ...boards } = all.boards;
+      if (!board && !left) return undefined;
+      return { ...all, boards: { ...boards, ...(board && { [next]: board }) } };
+    });
+  }
+
   /** A design without its arrangement is still a design, so what can't be read counts as empty. */
   async #read(): Promise<Boards> {
     try {

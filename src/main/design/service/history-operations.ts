@@ -1,6 +1,6 @@
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { PageHistory, WorkHistory } from '../../../lib/types/design.ts';
-import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
+import type { AuthoredWorkKind, Thread } from '../../../lib/types/thread.ts';
 import { validateBoundedString } from '../../../lib/validation.ts';
 import type { DesignHistoryTarget } from '../history/design-history-service.ts';
 import { type HistorySummary, resolveDesignRevisionId, summarizeDesignHistory } from '../history/history-summary.ts';
@@ -56,6 +56,16 @@ export class HistoryOperations {
     return this.#on(projectId, threadId, directory, async (target) =>
       this.#changed(target, await this.#studio.history.restoreFile(target, revisionId, path)),
     );
+  }
+
+  /** What a turn has changed is its agent's step, whoever looks at the history first. */
+  async recordTurn({ id, projectId, authoredWorkKind }: Thread): Promise<void> {
+    if (!authoredWorkKind) return;
+    await this.#studio.registry.withLock(projectId, async () => {
+      const current = await this.#studio.designs.forThreadViaWorker(id);
+      if (!current) return;
+      await this.#studio.history.state(await this.#target(projectId, id, current.directory, current.kind), 'agent');
+    });
   }
 
   /** An agent has finished a step of a screen. */
@@ -127,21 +137,26 @@ export class HistoryOperations {
     action: (target: DesignHistoryTarget) => Promise<T>,
     kind?: AuthoredWorkKind,
   ): Promise<T> {
-    return this.#studio.registry.withLock(projectId, async () => {
-      const place = await this.#sessions.place(
-        { projectId, threadId },
-        kind ?? (await this.#sessions.resolveKind(threadId)),
-        directory,
-      );
-      return action({
-        projectId,
-        projectPath: place.root.path,
-        folder: historyFolderOf(place),
-        directory: place.display,
-        absolute: place.absolute,
-        gitMode: place.root.gitMode,
-      });
-    });
+    return this.#studio.registry.withLock(projectId, async () =>
+      action(await this.#target(projectId, threadId, directory, kind ?? (await this.#sessions.resolveKind(threadId)))),
+    );
+  }
+
+  async #target(
+    projectId: string,
+    threadId: string,
+    directory: string,
+    kind: AuthoredWorkKind,
+  ): Promise<DesignHistoryTarget> {
+    const place = await this.#sessions.place({ projectId, threadId }, kind, directory);
+    return {
+      projectId,
+      projectPath: place.root.path,
+      folder: historyFolderOf(place),
+      directory: place.display,
+      absolute: place.absolute,
+      gitMode: place.root.gitMode,
+    };
   }
 
   #changed<T>({ projectId, directory }: DesignHistoryTarget, result: T): T {

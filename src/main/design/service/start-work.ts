@@ -24,10 +24,13 @@ export async function startWork(studio: Studio): Promise<Work> {
   await targets.load();
   const photographer = new PagePhotographer(studio.web);
   const sessions = new WorkSessions(studio, targets);
+  const boards = new ScreenBoardService(core.storage, (...change) =>
+    core.broadcast('design:screenBoardChanged', ...change),
+  );
   const work: Work = {
     sessions,
     histories: new HistoryOperations(studio, sessions),
-    moves: new WorkMoves(studio, targets),
+    moves: new WorkMoves(studio, targets, boards),
     pictures: new DesignPictures({ previews: core.directoryPreviews, photographer, discovery: studio.states }),
     forgetProject(projectId) {
       workRoots.forgetProjectWorkRoots(projectId);
@@ -38,12 +41,10 @@ export async function startWork(studio: Studio): Promise<Work> {
     },
   };
   serveWork(studio, work);
-  serveBoards(
-    core.ipc,
-    workGroups,
-    new ScreenBoardService(core.storage, (...change) => core.broadcast('design:screenBoardChanged', ...change)),
-    (board) => core.broadcast('design:workGroupsChanged', board.projectId, board.kind, board.updatedAt),
+  serveBoards(core.ipc, workGroups, boards, (board) =>
+    core.broadcast('design:workGroupsChanged', board.projectId, board.kind, board.updatedAt),
   );
+  core.chatEngine.turnSettled.add((thread) => work.histories.recordTurn(thread));
   core.onQuit('services', 'design previews', () => targets.flush());
   return work;
 }

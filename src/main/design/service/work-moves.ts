@@ -7,6 +7,7 @@ import type { WorkDetailsInput, WorkDetailsResult, WorkMove } from '../../../lib
 import { ASSISTANT_SPACE_ID, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { isMissing } from '../../base/config-files.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
+import type { ScreenBoardService } from '../board/screen-board-service.ts';
 import { listAuthoredWork } from '../roots/work-listing.ts';
 import type { AuthoredWorkPlacement, AuthoredWorkScope, WorkOwner } from '../roots/work-places.ts';
 import type { Studio } from '../studio.ts';
@@ -22,11 +23,13 @@ const MAX_NAME_LENGTH = 100;
 export class WorkMoves {
   readonly #studio: Studio;
   readonly #targets: PreviewTargetRegistry;
+  readonly #boards: Pick<ScreenBoardService, 'relocate'>;
   readonly #queue = new KeyedQueue();
 
-  constructor(studio: Studio, targets: PreviewTargetRegistry) {
+  constructor(studio: Studio, targets: PreviewTargetRegistry, boards: Pick<ScreenBoardService, 'relocate'>) {
     this.#studio = studio;
     this.#targets = targets;
+    this.#boards = boards;
   }
 
   /** The changes of one project come one after the other. */
@@ -134,6 +137,7 @@ export class WorkMoves {
     for (const { from, to } of moves) {
       await designs.rebaseRoot({ projectId, from, to, ...(threadIds && { threadIds }) });
       workGroups.relocate({ projectId, kind, from, to });
+      await this.#boards.relocate(projectId, from, to);
       marks?.relocateWorkFolder(projectId, from, to, (threadId) => threadIds?.has(threadId) ?? true);
       this.#targets.forgetFolder(projectId, from);
     }

@@ -8,6 +8,7 @@ import { testDatabase } from '../../database/test-database.ts';
 import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { DirectoryPreviewService } from '../directory-preview-service.ts';
+import { ScreenBoardService } from '../board/screen-board-service.ts';
 import { WorkGroupRepo } from '../groups/work-group-repo.ts';
 import { DesignHistoryService } from '../history/design-history-service.ts';
 import { DesignRepo } from '../records/design-repo.ts';
@@ -69,6 +70,7 @@ async function start() {
   } as unknown as Studio;
   const targets = new PreviewTargetRegistry(storage);
   const sessions = new WorkSessions(studio, targets);
+  const boards = new ScreenBoardService(storage);
   const write = (path: string, text: string): void => {
     mkdirSync(dirname(join(home, path)), { recursive: true });
     writeFileSync(join(home, path), text);
@@ -80,7 +82,8 @@ async function start() {
     write,
     read: (path: string) => readFileSync(join(home, path), 'utf8'),
     histories: new HistoryOperations(studio, sessions),
-    moves: new WorkMoves(studio, targets),
+    boards,
+    moves: new WorkMoves(studio, targets, boards),
     /** What the thread's agent is given for the user's words. */
     async heard(text: string): Promise<string> {
       let given = '';
@@ -115,7 +118,7 @@ test('designs of one name in two chats have a history each', async () => {
   expect([it.read(page('one')), it.read(page('two'))]).toEqual(['first of one', 'second of two']);
 });
 
-test('a renamed design keeps its history, its group and its thread, whose agent is told once', async () => {
+test('a renamed design keeps its history, its arrangement, its group and its thread, whose agent is told once', async () => {
   await using it = await start();
   const { studio, sessions, histories, moves } = it;
   const [from, to] = ['.tdl/designs/home', '.tdl/designs/landing'];
@@ -131,6 +134,7 @@ test('a renamed design keeps its history, its group and its thread, whose agent 
   const group = studio.workGroups.create('shop', 'design', 'Public').groups[0]?.id ?? null;
   studio.workGroups.move('shop', 'design', [{ directory: from, groupId: group }]);
   const served = await studio.core.directoryPreviews.open(join(it.home, 'shop', from));
+  await it.boards.createGroup('shop', from, 'Paying');
 
   const owner = { projectId: 'shop', threadId: 'thread' };
   const details = { directory: from, kind: 'design' } as const;
@@ -145,6 +149,7 @@ test('a renamed design keeps its history, its group and its thread, whose agent 
   expect((await histories.history('shop', 'thread', from)).directory).toBe(to);
   expect((await histories.history('shop', 'thread', to)).revisions).toHaveLength(1);
   expect(studio.workGroups.state('shop', 'design').members).toMatchObject([{ directory: to, groupId: group }]);
+  expect((await it.boards.state('shop', to)).groups).toMatchObject([{ name: 'Paying' }]);
   expect(await sessions.stateFor('shop', 'thread')).toMatchObject({
     active: true,
     current: { directory: to },

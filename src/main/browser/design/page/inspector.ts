@@ -40,6 +40,7 @@ class Inspector {
     style.textContent = INSPECTOR_STYLES;
     this.#root.append(style, this.#box, this.#pins);
     this.#box.append(this.#label);
+    this.#box.hidden = true;
     this.#host.setAttribute('data-tdl-owned', '');
     document.documentElement.append(this.#host);
 

@@ -42,7 +42,9 @@ function draw(main: HTMLElement): void {
 /** A screen takes the pointer once it was clicked; until then wheel and drag move the canvas. */
 function frameOf(section: HTMLElement, entry: string, title: string): HTMLElement {
   const state = readState(section.dataset['tdlState']);
-  const frame = make('iframe', { title: title || entry, loading: 'lazy', tabIndex: -1 });
+  // Comments find their screen by it, also when others have come before.
+  const id = ['screen', entry, section.dataset['tdlState']].filter(Boolean).join(' ');
+  const frame = make('iframe', { id, title: title || entry, loading: 'lazy', tabIndex: -1 });
   frame.style.height = `${Number(section.dataset['tdlHeight']) || HEIGHT}px`;
   const holder = make('div', { className: 'screen' }, frame);
   if (state.click || state.focus || state.scroll) {
