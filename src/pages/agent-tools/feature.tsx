@@ -1,10 +1,11 @@
 import { bareToolName } from '../../lib/conversation/tool-names.ts';
-import { DESIGN_TAG, ORCHESTRATION_TAG, UTILITY_TAG } from '../../lib/gateway/message-tags.ts';
+import { DESIGN_TAG, ORCHESTRATION_TAG, UTILITY_TAG, VIDEO_TAG } from '../../lib/gateway/message-tags.ts';
 import type { Feature } from '../feature.ts';
 import { later } from '../ui/later.tsx';
 
 const TAGS = [
   { tag: DESIGN_TAG, where: 'Design screens that you see at once' },
+  { tag: VIDEO_TAG, where: 'Make a film that you watch and cut' },
   { tag: UTILITY_TAG, where: 'Let the agent install skills and servers' },
   { tag: ORCHESTRATION_TAG, where: 'Let the agent steer the app' },
 ];

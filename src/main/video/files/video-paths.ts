@@ -1,13 +1,14 @@
 import { mkdir, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
 import { toPosixPath } from '../../../lib/path-text.ts';
+import { isMissing } from '../../base/config-files.ts';
 import { isInside } from '../../base/contained-path.ts';
 
 const MAX_PATH_LENGTH = 1_024;
 
 /**
  * Everything the video studio reads or writes is named relative to a root, often by an agent or a page. These answer the
- * canonical path, with every link followed, and refuse what leaves the root. What is missing fails with the system's ENOENT.
+ * canonical path, with every link followed, and refuse what leaves the root. What is missing fails with the code ENOENT.
  */
 export async function videoFile(root: string, relativePath: unknown): Promise<string> {
   const name = checkRelative(relativePath, 'source must be a project-relative file');
@@ -59,7 +60,10 @@ function checkRelative(path: unknown, refusal: string): string {
 }
 
 async function contained(root: string, path: string, refusal: string): Promise<string> {
-  const [top, target] = await Promise.all([realpath(root), realpath(join(root, path))]);
+  const [top, target] = await Promise.all([realpath(root), realpath(join(root, path))]).catch((error: unknown) => {
+    if (!isMissing(error)) throw error;
+    throw Object.assign(new Error(`"${path}" does not exist.`, { cause: error }), { code: 'ENOENT' });
+  });
   if (relative(top, target) === '' || !isInside(top, target)) throw new Error(refusal);
   return target;
 }
