@@ -10,6 +10,7 @@ import { cloud } from './cloud/feature.tsx';
 import { designSettings } from './design-settings/feature.tsx';
 import { computerUse } from './computer-use/feature.tsx';
 import { conversation } from './conversation/feature.tsx';
+import { devices } from './devices/feature.tsx';
 import { dock } from './dock/feature.tsx';
 import type { Feature } from './feature.ts';
 import { extensions } from './extensions/feature.tsx';
@@ -62,6 +63,7 @@ export const FEATURES: readonly Feature[] = [
   views,
   planning,
   studio,
+  devices,
   tasks,
   aside,
   notes,

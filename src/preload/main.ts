@@ -1,4 +1,5 @@
 import { createPageApi, relayConnectivity } from './create-page-api.ts';
+import { relayStreamPorts } from './stream-ports.ts';
 import { connect } from './transport.ts';
 import { WordList } from './word-list.ts';
 
@@ -14,4 +15,5 @@ const spellchecker = navigator.language.startsWith('en')
 if (transport) {
   Object.defineProperty(globalThis, 'api', { value: createPageApi(transport, spellchecker), enumerable: true });
   relayConnectivity(transport, globalThis);
+  relayStreamPorts(transport, window);
 }

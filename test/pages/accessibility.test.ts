@@ -18,7 +18,7 @@ const openThread = (page: Page, title: string) =>
   page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
 const openTab = async (page: Page, name: string) => {
   await openThread(page, 'Stop sending accepted');
-  await (['Notes', 'Tasks', 'Plan', 'Studio'].includes(name)
+  await (['Notes', 'Tasks', 'Plan', 'Studio', 'Display'].includes(name)
     ? openFifth(page, name)
     : page.getByRole('tab', { name }).click());
 };
@@ -77,6 +77,15 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await page.getByRole('button', { name: 'Check' }).click();
       await page.getByText('Version 0.35.0 is out.').waitFor();
       await page.getByRole('region', { name: 'An agent works in Invoices' }).waitFor();
+    },
+  },
+  { name: 'what can be watched', steps: (page) => openTab(page, 'Display') },
+  {
+    name: 'a device beside a conversation',
+    steps: async (page) => {
+      await openTab(page, 'Display');
+      await page.getByRole('button', { name: 'Pixel 9' }).click();
+      await page.getByRole('application').waitFor();
     },
   },
   { name: 'the studio beside a conversation', steps: (page) => openTab(page, 'Studio') },

@@ -13,6 +13,7 @@ import { careAnswers } from './care-answers.ts';
 import { computerUseAnswers } from './computer-use-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
 import { designAnswers } from './design-answers.ts';
+import { deviceAnswers } from './device-answers.ts';
 import { expertAnswers } from './expert-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
@@ -64,6 +65,7 @@ export class StandIn {
       ...SPEECH_ANSWERS,
       ...computerUseAnswers(this),
       ...designAnswers(this),
+      ...deviceAnswers(this),
       ...expertAnswers(this),
       ...assistantAnswers(this),
       ...updateAnswers(this),

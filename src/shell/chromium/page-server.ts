@@ -151,7 +151,8 @@ function contentPolicy(loopbackPort: number): string {
     // Audio and video come from a media server with a port of its own.
     `media-src 'self' blob: appfile: http://127.0.0.1:*`,
     `frame-src 'self' blob: ${FILE_ORIGIN} ${files}`,
-    `connect-src 'self' ${FILE_ORIGIN} http://127.0.0.1:${loopbackPort} ws://127.0.0.1:${loopbackPort}`,
+    // The video of a device comes from a process with a port of its own.
+    `connect-src 'self' ${FILE_ORIGIN} http://127.0.0.1:${loopbackPort} ws://127.0.0.1:*`,
     "worker-src 'self' blob:",
     "base-uri 'none'",
     "form-action 'none'",

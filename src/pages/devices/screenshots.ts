@@ -1,0 +1,75 @@
+import type { ScreenshotCapture, ShortcutRegistration } from '../../lib/types/screenshot.ts';
+import { draftFile, scopeOf } from '../composer/attachments.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { keysOf } from '../state/shortcuts.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+/** The key that works in every program. */
+export const SCREENSHOT_KEY = {
+  id: 'capture-region',
+  title: 'Show an agent a part of the screen',
+  keys: 'Mod Alt Shift S',
+};
+
+/** Pictures of the screen, on their way into the message at hand. */
+export class Screenshots {
+  /** Whether the system gave the app its key; null until that is known. */
+  readonly key = new Store<ShortcutRegistration | null>(null);
+  readonly #workspace: Workspace;
+  #waiting: ScreenshotCapture[] = [];
+
+  constructor(workspace: Workspace) {
+    this.#workspace = workspace;
+    const { api, notices, open, settings } = workspace;
+    api.on('screenshot:captured', (capture) => {
+      this.#waiting.push(capture);
+      if (!workspace.openThread())
+        notices.add({
+          kind: 'info',
+          message: 'The picture joins your message in the conversation that you open next.',
+        });
+      void this.#attach();
+    });
+    open.subscribe(() => void this.#attach());
+    let bound: string | undefined;
+    const bind = (): void => {
+      const config = settings.config.get();
+      const keys = config && keysOf(SCREENSHOT_KEY, config.keybindings);
+      if (keys === undefined || keys === null || keys === bound) return;
+      bound = keys;
+      void notices.attempt(async () =>
+        this.key.set(await api.invoke('screenshot:setShortcut', acceleratorOf(keys, api.windowInfo.platform))),
+      );
+    };
+    settings.config.subscribe(bind);
+    bind();
+  }
+
+  async capture(): Promise<void> {
+    const { api, notices } = this.#workspace;
+    const result = await notices.attempt(() => api.invoke('screenshot:capture'));
+    if (result?.status !== 'failed') return;
+    const { title, reason } = result;
+    notices.add({ kind: 'error', message: title ?? reason, ...(title && { details: reason }) });
+  }
+
+  async #attach(): Promise<void> {
+    const { api, drafts, notices } = this.#workspace;
+    const thread = this.#workspace.openThread();
+    if (!thread) return;
+    for (const { path } of this.#waiting.splice(0)) {
+      const kept = await notices.attempt(() => api.invoke('screenshot:retain', scopeOf(thread), path));
+      if (!kept) continue;
+      const draft = drafts.of(thread).get();
+      drafts.change(thread, { ...draft, files: [...draft.files, draftFile(kept)] });
+    }
+  }
+}
+
+export const screenshotsOf = perWorkspace((workspace) => new Screenshots(workspace));
+
+/** As the desktop names keys: `Ctrl+Alt+Shift+S`. */
+function acceleratorOf(keys: string, platform: string): string | null {
+  return keys === '' ? null : keys.replace('Mod', platform === 'darwin' ? 'Meta' : 'Ctrl').replaceAll(' ', '+');
+}
