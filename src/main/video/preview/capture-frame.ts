@@ -33,6 +33,8 @@ export interface VideoCapture extends AgentScreenshot {
 const RENDER_ATTEMPTS = 5;
 /** A page that is still being read has no draw function yet. */
 const RENDER_RETRY_MS = 150;
+/** One that hangs is not asked again. */
+const RENDER_PATIENCE_MS = 6_000;
 
 /** Stops the film in the thread's tab at one second, takes its picture, and lets it go on. */
 export async function captureVideoFrame(
@@ -79,8 +81,9 @@ export async function captureVideoFrame(
 }
 
 async function render(browser: BrowserService, tabId: string, time: number): Promise<void> {
+  const began = performance.now();
   let reason: string | undefined;
-  for (let attempt = 0; attempt < RENDER_ATTEMPTS; attempt++) {
+  for (let attempt = 0; attempt < RENDER_ATTEMPTS && performance.now() - began < RENDER_PATIENCE_MS; attempt++) {
     if (attempt > 0) await pause(RENDER_RETRY_MS);
     const answer = await browser.design.frames
       .renderTabFrame(tabId, time)
