@@ -6,6 +6,7 @@ import { toPosixPath } from '../../../lib/path-text.ts';
 import type { VideoJobRecord, VideoStudioDocument, VideoStudioState } from '../../../lib/types/video.ts';
 import { withHiddenPage } from '../../browser/views/hidden-page.ts';
 import { createContainedDirectory, videoFile } from '../files/video-paths.ts';
+import type { VideoJobContext } from '../media/inspect-video.ts';
 import { startVideoProcess } from '../media/video-process.ts';
 import { loadFilm } from '../render/film-page.ts';
 import type { FilmFolder } from '../service/film-folders.ts';
@@ -20,7 +21,6 @@ import {
 import { exportFolderOf, removeAbandonedExports, videoExportFile, workFolderName } from './export-files.ts';
 import { bounded, pictureArguments, prepareFrameSource, sendFrames } from './export-picture.ts';
 import { mixSound, soundParts } from './export-sound.ts';
-import type { VideoJobContext } from './video-jobs.ts';
 
 const PARTITION = 'video-export';
 const REVIEW_FRAMES = ['opening', 'middle', 'closing'] as const;
@@ -58,33 +58,35 @@ export async function exportFilm(
     update(0.02, 'Opening the film');
     const { url } = await core.directoryPreviews.open(folder);
     const film = `${exports}/${workName}/film.mp4`;
-    const encodedBy = await withHiddenPage(await studio.web(), PARTITION, manifest, async (view) => {
-      await loadFilm(view, url + VIDEO_PROJECT_ENTRY, (work, limitMs) => bounded(work, signal, limitMs));
-      await requireEditablePage(view, document);
-      const source = await prepareFrameSource(view, manifest, signal);
-      const { input, output } = pictureArguments(source, manifest);
-      const audio = sound ? ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '192k'] : [];
-      const program = await startVideoProcess(
-        [...input, ...audio, ...output, '-movflags', '+faststart', '-f', 'mp4', '-y', join(root, film)],
-        root,
-        signal,
-      );
-      program.child.stdout.resume();
-      try {
-        await sendFrames(view, source, manifest, frames, program, signal, (done) =>
-          update(0.05 + (0.85 * done) / frames, `Frame ${done} of ${frames}`),
+    const encodedBy = await withHiddenPage(await studio.web(), PARTITION, manifest, (view) =>
+      view.surface.whilePainting(async () => {
+        await loadFilm(view, url + VIDEO_PROJECT_ENTRY, (work, limitMs) => bounded(work, signal, limitMs));
+        await requireEditablePage(view, document);
+        const source = await prepareFrameSource(view, manifest, signal);
+        const { input, output } = pictureArguments(source, manifest);
+        const audio = sound ? ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '192k'] : [];
+        const program = await startVideoProcess(
+          [...input, ...audio, ...output, '-movflags', '+faststart', '-f', 'mp4', '-y', join(root, film)],
+          root,
+          signal,
         );
-        await program.completion;
-      } catch (error) {
-        program.child.kill('SIGKILL');
-        // The program's own reason says more than that it no longer reads.
-        await program.completion.catch((reason: unknown) => {
-          if (!signal.aborted && reason instanceof Error && reason.message.includes('disk is full')) throw reason;
-        });
-        throw error;
-      }
-      return source.kind;
-    });
+        program.child.stdout.resume();
+        try {
+          await sendFrames(view, source, manifest, frames, program, signal, (done) =>
+            update(0.05 + (0.85 * done) / frames, `Frame ${done} of ${frames}`),
+          );
+          await program.completion;
+        } catch (error) {
+          program.child.kill('SIGKILL');
+          // The program's own reason says more than that it no longer reads.
+          await program.completion.catch((reason: unknown) => {
+            if (!signal.aborted && reason instanceof Error && reason.message.includes('disk is full')) throw reason;
+          });
+          throw error;
+        }
+        return source.kind;
+      }),
+    );
 
     update(0.92, 'Checking the film');
     const expected: VideoExportExpectation = {

@@ -47,12 +47,7 @@ export async function prepareFrameSource(
   const encoderGlobal = VIDEO_EXPORT_ENCODER_GLOBAL;
   if (isRecord(answer) && answer['ok'] === true) return { kind: 'renderer', width, height, encoderGlobal };
   const { default: sharp } = await import('sharp');
-  const picture = await sharp(
-    await bounded(
-      view.surface.whilePainting(() => view.capture({ quality: CAPTURE_QUALITY })),
-      signal,
-    ),
-  ).metadata();
+  const picture = await sharp(await bounded(view.capture({ quality: CAPTURE_QUALITY }), signal)).metadata();
   return { kind: 'capture', width: picture.width, height: picture.height, encoderGlobal };
 }
 
@@ -87,7 +82,7 @@ export async function sendFrames(
     await Promise.race([once(child.stdin, 'drain', { signal }), completion]);
   };
   const send = source.kind === 'renderer' ? encodedFrames : capturedFrames;
-  await view.surface.whilePainting(() => send(view, manifest, frames, write, signal, onFrames));
+  await send(view, manifest, frames, write, signal, onFrames);
   child.stdin.end();
 }
 

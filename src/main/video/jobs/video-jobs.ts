@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { errorText } from '../../../lib/error-text.ts';
 import type { VideoJobRecord } from '../../../lib/types/video.ts';
 import { appServiceRegistry, type AppServiceRegistry } from '../../system/app-service-registry.ts';
+import type { VideoJobContext } from '../media/inspect-video.ts';
 
 const MAX_RECORDS = 32;
 const DEADLINE_MS = 30 * 60_000;
@@ -11,13 +12,6 @@ export class VideoJobDeadline extends Error {
   constructor() {
     super('Video job exceeded 30 minutes');
   }
-}
-
-/** What a running job is handed. */
-export interface VideoJobContext {
-  signal: AbortSignal;
-  /** Progress from 0 to 1, and a short sentence for the user. */
-  update(progress: number, stage: string): void;
 }
 
 type Run = (context: VideoJobContext) => Promise<Partial<Pick<VideoJobRecord, 'files' | 'result'>>>;

@@ -6,7 +6,7 @@ import type { VideoJobRecord } from '../../../lib/types/video.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { trackQuitWorker } from '../../base/quit-workers.ts';
 import { entryUrl } from '../../entry-url.ts';
-import type { VideoJobContext } from './video-jobs.ts';
+import type { VideoJobContext } from '../media/inspect-video.ts';
 
 const CANCEL_GRACE_MS = 2_000;
 const WORKERS: Readonly<Record<string, string>> = { track: './video/media/video-tracking-worker.ts' };

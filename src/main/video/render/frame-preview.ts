@@ -26,13 +26,13 @@ interface FramePreviewOptions {
 export class VideoFramePreview {
   readonly #options: FramePreviewOptions;
   readonly #enqueue = createWorkQueue(1, 64);
-  #page: { view: View; url: string; size: string } | undefined;
+  #page: { view: View; url: string; size: string; isLoaded: boolean; isAsSaved: boolean } | undefined;
   #idle: NodeJS.Timeout | undefined;
 
   constructor(options: FramePreviewOptions) {
     this.#options = options;
     options.previews.changed.add((origin) => {
-      if (this.#page && webOrigin(this.#page.url) === origin) this.#page.url = '';
+      if (this.#page && webOrigin(this.#page.url) === origin) this.#page.isLoaded = false;
     });
   }
 
@@ -47,16 +47,25 @@ export class VideoFramePreview {
     return this.#enqueue(async () => {
       clearTimeout(this.#idle);
       try {
-        const view = await this.#show(url, manifest);
-        if (document && !clipIds) await this.#setDocument(view, document);
-        const pictures: string[] = [];
-        for (const [index, time] of times.entries()) {
-          const clipId = clipIds?.[index];
-          if (document && clipId !== undefined)
-            await this.#setDocument(view, videoClipThumbnailDocument(document, clipId));
-          pictures.push(await this.#picture(view, time));
-        }
-        return pictures;
+        const view = await this.#open(url, manifest);
+        return await view.surface.whilePainting(async () => {
+          const page = this.#page;
+          if (page && (!page.isLoaded || (!document && !page.isAsSaved))) {
+            await loadFilm(view, url, inTime);
+            page.isLoaded = true;
+            page.isAsSaved = true;
+          }
+          if (page && document) page.isAsSaved = false;
+          if (document && !clipIds) await this.#setDocument(view, document);
+          const pictures: string[] = [];
+          for (const [index, time] of times.entries()) {
+            const clipId = clipIds?.[index];
+            if (document && clipId !== undefined)
+              await this.#setDocument(view, videoClipThumbnailDocument(document, clipId));
+            pictures.push(await this.#picture(view, time));
+          }
+          return pictures;
+        });
       } catch (error) {
         // Whatever state the page is in, the next pictures begin with a new one.
         this.#close();
@@ -65,6 +74,11 @@ export class VideoFramePreview {
         this.#idle = setTimeout(() => void this.dispose(), IDLE_MS).unref();
       }
     });
+  }
+
+  /** What the page shows is no longer what its folder holds. */
+  documentSaved(): void {
+    if (this.#page) this.#page.isAsSaved = false;
   }
 
   async dispose(): Promise<void> {
@@ -82,17 +96,16 @@ export class VideoFramePreview {
     this.#page = undefined;
   }
 
-  async #show(url: string, { width, height }: CompositionManifest): Promise<View> {
+  async #open(url: string, { width, height }: CompositionManifest): Promise<View> {
     const size = `${width}x${height}`;
     if (this.#page?.url === url && this.#page.size === size && !this.#page.view.isDestroyed()) return this.#page.view;
     this.#close();
     const view = (await this.#options.web()).session(PARTITION, { temporary: true }).createView();
-    this.#page = { view, url, size };
+    this.#page = { view, url, size, isLoaded: false, isAsSaved: false };
     view.dialogs.onOpened(() => view.dialogs.answer({ accept: false }));
     view.setMuted(true);
     view.surface.park({ width, height });
     await withTimeout(view.navigation.load('about:blank'), START_TIMEOUT_MS, 'The browser did not start');
-    await loadFilm(view, url, inTime);
     return view;
   }
 
@@ -102,16 +115,14 @@ export class VideoFramePreview {
   }
 
   async #picture(view: View, time: number): Promise<string> {
-    return view.surface.whilePainting(async () => {
-      const drawn = await inTime(view.mainFrame.evaluate(pictureScript(time)));
-      if (typeof drawn === 'string') return drawn;
-      const { default: sharp } = await import('sharp');
-      const small = await sharp(await inTime(view.capture({ quality: 90 })))
-        .resize({ height: PICTURE_HEIGHT })
-        .jpeg({ quality: 80 })
-        .toBuffer();
-      return `data:image/jpeg;base64,${small.toString('base64')}`;
-    });
+    const drawn = await inTime(view.mainFrame.evaluate(pictureScript(time)));
+    if (typeof drawn === 'string') return drawn;
+    const { default: sharp } = await import('sharp');
+    const small = await sharp(await inTime(view.capture({ quality: 90 })))
+      .resize({ height: PICTURE_HEIGHT })
+      .jpeg({ quality: 80 })
+      .toBuffer();
+    return `data:image/jpeg;base64,${small.toString('base64')}`;
   }
 }
 

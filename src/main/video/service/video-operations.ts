@@ -1,7 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { flagSchema, type JsonSchema, objectSchema, textSchema } from '../../../lib/gateway/tool-definition.ts';
+import {
+  choiceSchema,
+  flagSchema,
+  type JsonSchema,
+  objectSchema,
+  textSchema,
+} from '../../../lib/gateway/tool-definition.ts';
 import type { VideoJobRecord, VideoStudioDocument, VideoStudioState } from '../../../lib/types/video.ts';
-import { type UnknownRecord, validateBoundedString } from '../../../lib/validation.ts';
+import { assertEnum, type UnknownRecord, validateBoundedString } from '../../../lib/validation.ts';
 import { videoTrackFor } from '../../../lib/video/arrange-clips.ts';
 import { parseVideoSrt } from '../../../lib/video/captions.ts';
 import { timeIn } from '../../../lib/video/fields.ts';
@@ -11,6 +17,7 @@ import { VIDEO_EDIT_OPERATIONS } from '../editor/apply-operations.ts';
 import { createContainedDirectory, videoFile, videoTargetFolder } from '../files/video-paths.ts';
 import { exportFilm } from '../jobs/export-film.ts';
 import { videoWorkerJob } from '../jobs/worker-job.ts';
+import { inspectVideo, VIDEO_INSPECTIONS } from '../media/inspect-video.ts';
 import { copyVideoStarter, listVideoStarters, startersRootOf } from '../starters/video-starters.ts';
 import type { FilmOwner } from './film-folders.ts';
 import type { VideoStudioService } from './video-studio-service.ts';
@@ -88,6 +95,23 @@ export const VIDEO_STUDIO_TOOLS: readonly OperationDescriptor[] = [
     inputSchema: objectSchema(
       { directory, revision, operations: { type: 'array', items: { type: 'object' }, minItems: 1, maxItems: 200 } },
       ['directory', 'revision', 'operations'],
+    ),
+  },
+  {
+    name: 'inspect',
+    description:
+      'Look at or listen to footage as a job: a strip of frames, a picture of its sound, a copy to listen to, or a transcription into captions.',
+    inputSchema: objectSchema(
+      {
+        look: choiceSchema(VIDEO_INSPECTIONS, 'What to make.'),
+        source,
+        start: number('Where to begin.'),
+        duration: number('How long, 10 seconds by default.', 0.1, 600),
+        count: number('Frames of a strip.', 1, 24),
+        chunkSeconds: number('Length of a transcribed piece.', 2, 30),
+        language: textSchema('Of the speech; absent, it is recognised.', 32),
+      },
+      ['look', 'source'],
     ),
   },
   {
@@ -193,6 +217,16 @@ export function videoOperations(service: VideoStudioService): {
     },
     edit: async (input, owner) =>
       briefly(await editor.apply(owner, folderOf(input), input['revision'], input['operations'])),
+    async inspect(input, owner) {
+      const look = assertEnum(input['look'], VIDEO_INSPECTIONS, 'look');
+      const footage = await footageOf(owner, input);
+      const speech = look === 'transcribe' ? await video.speech?.get() : undefined;
+      const models = (await speech?.capabilities())?.installedArtifacts ?? [];
+      const model = models.find(({ available, capability }) => available && capability === 'asr');
+      return jobs.start(owner.projectId, owner.threadId, look, footage.root, (context) =>
+        inspectVideo(look, footage.root, { ...input, source: footage.source }, context, speech, model?.artifactId),
+      );
+    },
     async track(input, owner) {
       const { root, source: name } = await footageOf(owner, input);
       const { x, y, width, height, analyze } = input;

@@ -105,6 +105,7 @@ export class VideoStudioService {
       await writeManifest(folder, edit);
       await this.runtime.installVideoRuntime(placement.root.path, folder);
     }
+    this.framePreviews.documentSaved();
     await this.#captureHistory(owner, placement.display, cause);
     return stateOf(folder);
   }

@@ -2,6 +2,7 @@
 export const PLAYBACK_SEEK_TOLERANCE = 0.12;
 const PAUSED_SEEK_TOLERANCE = 0.001;
 const TIMEOUT_MS = 10_000;
+const FRAME_SHOWN_MS = 100;
 /** Beyond a frame's first moment, which rounding could put into the frame before. */
 const INTO_FRAME_SECONDS = 0.0001;
 
@@ -15,8 +16,19 @@ export async function seekMedia(media: HTMLMediaElement, seconds: number): Promi
   const hasPicture = media.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
   if (hasPicture && !media.seeking && Math.abs(media.currentTime - target) <= tolerance) return;
   const done = happened(media, 'seeked', 'Media seek timed out', 'Cannot decode media');
+  const shown = paused && media instanceof HTMLVideoElement ? frameShown(media) : undefined;
   media.currentTime = target;
   await done;
+  await shown;
+}
+
+/** An element may still give its former picture for a moment after it has found the new one. */
+function frameShown(video: HTMLVideoElement): Promise<void> {
+  return new Promise((resolve) => {
+    video.requestVideoFrameCallback(() => resolve());
+    // Nothing is shown anew in a page that is not drawn.
+    video.addEventListener('seeked', () => setTimeout(resolve, FRAME_SHOWN_MS), { once: true });
+  });
 }
 
 /** Settles once the element has something to show. */
