@@ -1,0 +1,122 @@
+// What extensions cost: how much later a box's first page comes, what they take at rest, and how soon a badge shows.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { RunningApp, TestHome } from '../test/running-app.ts';
+import { Browsing } from '../test/support/browsing.ts';
+import { REAL_EXTENSIONS } from '../test/support/extension-store.ts';
+import { WebSite } from '../test/support/web-site.ts';
+import { printFigures } from './figures.ts';
+
+const STARTS = Number(process.env['STARTS'] ?? 5);
+const REST_SECONDS = 10;
+const BADGES = 9;
+
+using site = await WebSite.serve({ '/page': '<title>Page</title>text' });
+
+/** Its badge says when it was set. */
+function writeBadger(folder: string): string {
+  mkdirSync(folder, { recursive: true });
+  const manifest = {
+    manifest_version: 3,
+    name: 'Badger',
+    version: '1',
+    permissions: ['tabs'],
+    background: { service_worker: 'worker.js' },
+    action: { default_popup: 'popup.html' },
+  };
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  writeFileSync(join(folder, 'popup.html'), '<!doctype html>');
+  writeFileSync(
+    join(folder, 'worker.js'),
+    `setInterval(() => chrome.action.setBadgeText({ text: String(Date.now() % 1e6) }), 1_500);`,
+  );
+  return folder;
+}
+
+async function open(home: TestHome): Promise<{ app: RunningApp; browser: Browsing }> {
+  const app = await RunningApp.start(home, { paths: [home.makeFolder('shop')] });
+  await app.page.getByText('Say below what you want done in shop').waitFor();
+  await pause(2_000);
+  await app.page.getByRole('button', { name: 'Global browser' }).click();
+  return { app, browser: new Browsing(app.page) };
+}
+
+/** In a new run of the app, from the address to the page. */
+async function firstPage(home: TestHome): Promise<number> {
+  const { app, browser } = await open(home);
+  const began = performance.now();
+  await browser.go(`${site.origin}/page`);
+  await browser.shows('Page');
+  const took = performance.now() - began;
+  await app.page.getByRole('button', { name: 'Close Page' }).click();
+  await pause(1_000);
+  await app.stop();
+  return took;
+}
+
+async function install({ page }: RunningApp, folder: string): Promise<string> {
+  return page.evaluate(async (value) => {
+    const { api } = globalThis as unknown as {
+      api: { invoke(channel: string, ...args: unknown[]): Promise<{ id: string }> };
+    };
+    const input = { installId: crypto.randomUUID(), source: 'folder', value, boxes: [''] };
+    const { id } = await api.invoke('browser:installExtension', 'browser-global', input);
+    return id;
+  }, folder);
+}
+
+/** Seconds that the main process has worked. */
+function workOf({ process: { pid } }: RunningApp): number {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
+    .replace(/^.*\) /, '')
+    .split(' ');
+  return (Number(fields[11]) + Number(fields[12])) / 100;
+}
+
+async function firstPages(home: TestHome): Promise<number[]> {
+  await firstPage(home);
+  const times: number[] = [];
+  for (let start = 0; start < STARTS; start += 1) times.push(await firstPage(home));
+  return times;
+}
+
+using home = new TestHome();
+const without = await firstPages(home);
+{
+  const { app } = await open(home);
+  for (const folder of Object.values(REAL_EXTENSIONS)) await install(app, folder);
+  await app.stop();
+}
+const withThree = await firstPages(home);
+
+const { app, browser } = await open(home);
+await browser.go(`${site.origin}/page`);
+await browser.shows('Page');
+await pause(5_000);
+const before = workOf(app);
+await pause(REST_SECONDS * 1_000);
+const atRest = (workOf(app) - before) / REST_SECONDS;
+
+await install(app, writeBadger(home.makeFolder('badger')));
+const delays = await app.page.evaluate(
+  (wanted) =>
+    new Promise<number[]>((resolve) => {
+      const { api } = globalThis as unknown as {
+        api: { on(channel: string, listener: (entry: { activity?: { badgeText?: string } | null }) => void): void };
+      };
+      const found: number[] = [];
+      api.on('browser:extensionActivity', ({ activity }) => {
+        const at = Number(activity?.badgeText || Number.NaN);
+        if (Number.isFinite(at)) found.push((Date.now() % 1e6) - at);
+        if (found.length === wanted) resolve(found);
+      });
+    }),
+  BADGES,
+);
+
+printFigures('first page of a box without extensions', without);
+printFigures('first page with three extensions', withThree);
+printFigures('main process at rest, of a core', [atRest * 100], '%', 1);
+printFigures('a badge to its place', delays);
+await app.stop();
