@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, readdirSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { AgentAtWork } from './support/agents-at-work.ts';
@@ -73,6 +73,10 @@ test(
     await expect.poll(() => readFileSync(file('pay.html'), 'utf8')).toBe(SCREENS['pay.html']);
     await expect.poll(() => browsing.colourAt(50, 150), { timeout: 20_000 }).toBe('#0f0');
     await page.getByRole('button', { name: 'Redo' }).click();
+    await expect.poll(() => readFileSync(file('pay.html'), 'utf8')).toBe(blue);
+    // What another program writes is a step of its own.
+    writeFileSync(file('pay.html'), SCREENS['index.html']);
+    await page.getByRole('button', { name: 'Undo this screen’s last step' }).click();
     await expect.poll(() => readFileSync(file('pay.html'), 'utf8')).toBe(blue);
 
     await page.getByRole('button', { name: 'More tabs' }).click();

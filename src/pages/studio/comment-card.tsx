@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import type { Thread } from '../../lib/types/thread.ts';
 import { nameOfElement } from '../state/element-comments.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { useReturningFocus } from '../ui/use-returning-focus.ts';
 import { commentingOf, type OpenComment } from './commenting.ts';
 import '../views/views.css';
 import './studio.css';
@@ -12,16 +13,16 @@ const GAP = 8;
 const WIDTH = 320;
 const HEIGHT = 180;
 
-export function CommentCard({ thread }: { thread: Thread }) {
+export function CommentCard({ thread, tabId }: { thread: Thread; tabId: string }) {
   const commenting = commentingOf(useWorkspace());
   const open = useStore(commenting.open);
-  return open && <Card key={open.comment.id} thread={thread} open={open} />;
+  return open?.tabId === tabId && <Card key={open.comment.id} thread={thread} open={open} />;
 }
 
 /** Beside the element that it is about. */
-function Card({ thread, open: { comment, anchor } }: { thread: Thread; open: OpenComment }) {
+function Card({ thread, open: { comment, anchor, words } }: { thread: Thread; open: OpenComment }) {
   const commenting = commentingOf(useWorkspace());
-  const [words, setWords] = useState(comment.words);
+  useReturningFocus();
   const field = useRef<HTMLTextAreaElement>(null);
   // Each click on the page takes the keyboard there.
   useEffect(() => field.current?.focus(), [comment]);
@@ -60,7 +61,7 @@ function Card({ thread, open: { comment, anchor } }: { thread: Thread; open: Ope
         placeholder="What should the agent change here?"
         maxLength={2_000}
         value={words}
-        onChange={(event) => setWords(event.target.value)}
+        onChange={(event) => commenting.write(event.target.value)}
       />
       <div className="answers">
         <button type="submit" className="plain" disabled={!words.trim()}>

@@ -14,6 +14,8 @@ export interface OpenComment {
   readonly tabId: string;
   readonly comment: ElementComment;
   readonly anchor: BrowserBounds;
+  /** What is typed so far. */
+  readonly words: string;
 }
 
 const MAX_COMMENTS = 40;
@@ -75,6 +77,10 @@ export class Commenting {
     if (known) void notices.attempt(() => api.invoke('browser:inspectFocus', row.tabId, id, true));
   }
 
+  write(words: string): void {
+    this.open.update((open) => open && { ...open, words });
+  }
+
   save(thread: Thread, comment: ElementComment): void {
     const { drafts } = this.#workspace;
     const draft = drafts.of(thread).get();
@@ -112,11 +118,12 @@ export class Commenting {
     if (event.kind === 'pick') {
       const { rect: _, ...target } = event.target;
       const file = fileOf(browserNewsOf(this.#workspace).states.get().get(tabId), target.url);
-      const begun = this.open.get()?.comment;
+      const open = this.open.get();
       // Another element for the same words, unless they stand in the message already.
-      const id = begun && !this.#saved(begun.id) ? begun.id : crypto.randomUUID();
+      const begun = open && !this.#saved(open.comment.id) ? open : undefined;
+      const id = begun?.comment.id ?? crypto.randomUUID();
       const comment = { id, words: '', target, ...(file && { file }) };
-      return this.open.set({ tabId, comment, anchor });
+      return this.open.set({ tabId, comment, anchor, words: begun?.words ?? '' });
     }
     const thread = this.#workspace.openThread();
     const comment =
@@ -125,7 +132,7 @@ export class Commenting {
         .of(thread)
         .get()
         .comments?.find(({ id }) => id === event.id);
-    if (comment) this.open.set({ tabId, comment, anchor });
+    if (comment) this.open.set({ tabId, comment, anchor, words: comment.words });
   }
 }
 

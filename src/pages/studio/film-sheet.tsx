@@ -3,30 +3,24 @@ import { useState } from 'react';
 import type { WorkFolderEntry } from '../../lib/types/design.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu } from '../ui/menu.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { useAnswer } from '../ui/use-answer.ts';
+import { ExportDialog, useExport } from '../video/export-dialog.tsx';
+import { FilmView } from '../video/film-view.tsx';
+import { openFilm } from '../video/open-film.ts';
 import { NameDialog, type Naming } from './name-dialog.tsx';
-import { useStudioVersion } from './studio-news.ts';
+import { Playback } from './playback.tsx';
 import { folderEntries } from './work-actions.ts';
-import { keyOfWork, type WorkPlace } from './work-history.ts';
+import type { WorkPlace } from './work-history.ts';
 
-const PICTURE_WIDTH = 1_280;
-
-/** One film, as a picture of its opening. */
+/** One film, which plays where it stands. */
 export function FilmSheet({ place, item }: { place: WorkPlace; item: WorkFolderEntry }) {
   const workspace = useWorkspace();
-  const { projectId, threadId, directory } = place;
   const [naming, setNaming] = useState<Naming | null>(null);
-  const picture = useAnswer(
-    keyOfWork(place),
-    () => workspace.api.invoke('design:thumbnail', projectId, threadId, directory, null, PICTURE_WIDTH, 'video'),
-    useStudioVersion(projectId),
-  );
   return (
     <>
       <div className="toolbar studio-toolbar">
         <b className="cut">{item.name}</b>
         <span className="push" />
+        <FilmButtons place={place} />
         <Menu
           entries={() => folderEntries(workspace, place, 'video', item, setNaming)}
           trigger={
@@ -36,16 +30,51 @@ export function FilmSheet({ place, item }: { place: WorkPlace; item: WorkFolderE
           }
         />
       </div>
-      {picture?.value?.dataUrl ? (
-        <div className="stage fitted">
-          <img src={picture.value.dataUrl} alt={`The opening of ${item.name}`} />
-        </div>
-      ) : picture ? (
-        <StateLine mark="todo">{picture.failure ?? 'There is no picture of this film yet.'}</StateLine>
-      ) : (
-        <WorkingLine>Taking a picture</WorkingLine>
-      )}
+      <FilmStage place={place} />
       {naming && <NameDialog naming={naming} onClose={() => setNaming(null)} />}
+    </>
+  );
+}
+
+export function FilmStage({ place }: { place: WorkPlace }) {
+  return (
+    <FilmView place={place}>
+      {(tabId, stage) => (
+        <>
+          {stage}
+          <Playback key={tabId} tabId={tabId} />
+        </>
+      )}
+    </FilmView>
+  );
+}
+
+export function FilmButtons({ place }: { place: WorkPlace }) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const { job, refresh } = useExport(place);
+  const [isExporting, setExporting] = useState(false);
+  const { projectId, threadId, directory } = place;
+  const start = async (): Promise<void> => {
+    const started = await notices.attempt(() => api.invoke('video:export', projectId, threadId, directory));
+    refresh();
+    if (started) setExporting(true);
+  };
+  return (
+    <>
+      <button type="button" className="quiet" onClick={() => openFilm(workspace, place)}>
+        Edit
+      </button>
+      <button
+        type="button"
+        className="quiet"
+        onClick={() => (job?.state === 'running' ? setExporting(true) : void start())}
+      >
+        {job?.state === 'running' ? `Exporting, ${Math.round(job.progress * 100)}%` : 'Export'}
+      </button>
+      {isExporting && (
+        <ExportDialog place={place} job={job} onAgain={() => void start()} onClose={() => setExporting(false)} />
+      )}
     </>
   );
 }

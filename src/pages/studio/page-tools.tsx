@@ -39,7 +39,7 @@ export function PageTools({ row, thread }: { row: TabRow | undefined; thread: Th
       >
         <MessageSquarePlus className="i" />
       </button>
-      <CommentCard thread={thread} />
+      <CommentCard thread={thread} tabId={state.tabId} />
     </>
   );
 }

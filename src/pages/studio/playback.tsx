@@ -12,8 +12,11 @@ const PLAYING_MS = 100;
 const RESTING_MS = 1_000;
 const RATES = [0.25, 0.5, 1, 1.5, 2];
 
-/** Plays the film that a tab shows. The page itself keeps the time. */
-export function Playback({ tabId }: { tabId: string }) {
+/** The page that a tab shows keeps the film's time; this follows it. */
+export function usePlayback(tabId: string): {
+  playback: CompositionPlayback | null;
+  run: (command: TransportCommand, value?: number | boolean) => void;
+} {
   const { api, notices } = useWorkspace();
   const [playback, setPlayback] = useState<CompositionPlayback | null>(null);
   const isPlaying = playback?.playing === true;
@@ -35,6 +38,13 @@ export function Playback({ tabId }: { tabId: string }) {
   }, [api, tabId, isPlaying]);
   const run = (command: TransportCommand, value?: number | boolean): void =>
     void notices.attempt(async () => setPlayback(await api.invoke('browser:transport', tabId, command, value)));
+  return { playback, run };
+}
+
+/** Plays the film that a tab shows. */
+export function Playback({ tabId }: { tabId: string }) {
+  const { playback, run } = usePlayback(tabId);
+  const isPlaying = playback?.playing === true;
   const { time = 0, duration = 0, loop = false, rate = 1, error } = playback ?? {};
   const label = isPlaying ? 'Pause' : 'Play';
   return (

@@ -1,6 +1,6 @@
 import { Ellipsis, LayoutGrid } from 'lucide-react';
 import { useState } from 'react';
-import type { Thread } from '../../lib/types/thread.ts';
+import type { AuthoredWorkKind, Thread } from '../../lib/types/thread.ts';
 import { ExpertsSwitch } from '../design-settings/experts-switch.tsx';
 import type { DockProps } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -9,6 +9,7 @@ import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { FilmButtons, FilmStage } from './film-sheet.tsx';
 import { HistorySection } from './history-section.tsx';
 import { NameDialog, type Naming } from './name-dialog.tsx';
 import { Screens, useDesign, useOpenScreen } from './screens.tsx';
@@ -51,6 +52,7 @@ export function StudioPanel({ thread }: DockProps) {
     <div className="studio-panel">
       <Work
         key={chosen.directory}
+        kind={kind}
         thread={thread}
         place={{ projectId, threadId: id, directory: chosen.directory }}
         items={designs}
@@ -61,17 +63,20 @@ export function StudioPanel({ thread }: DockProps) {
   );
 }
 
-const VIEWS = [
-  { value: 'screens', label: 'Screens' },
-  { value: 'history', label: 'History' },
-] as const;
+const viewsOf = (kind: AuthoredWorkKind) =>
+  [
+    { value: 'screens', label: kind === 'video' ? 'Film' : 'Screens' },
+    { value: 'history', label: 'History' },
+  ] as const;
 
 function Work({
+  kind,
   thread,
   place,
   items,
   onPick,
 }: {
+  kind: AuthoredWorkKind;
   thread: Thread;
   place: WorkPlace;
   items: readonly { directory: string; name: string }[];
@@ -88,27 +93,35 @@ function Work({
     <>
       <div className="toolbar">
         <Pick
-          label="Design"
+          label={kind === 'video' ? 'Film' : 'Design'}
           choices={items.map(({ directory, name }) => ({ value: directory, label: name }))}
           value={place.directory}
           onChange={onPick}
         />
         <span className="push" />
-        <Segments label="Show" choices={VIEWS} value={view} onChange={setView} />
-        <button
-          type="button"
-          className="icon"
-          aria-label="Open the canvas"
-          title="Open the canvas"
-          onClick={() => void openScreen()}
-        >
-          <LayoutGrid className="i" />
-        </button>
+        <Segments label="Show" choices={viewsOf(kind)} value={view} onChange={setView} />
+        {kind === 'video' ? (
+          <FilmButtons place={place} />
+        ) : (
+          <button
+            type="button"
+            className="icon"
+            aria-label="Open the canvas"
+            title="Open the canvas"
+            onClick={() => void openScreen()}
+          >
+            <LayoutGrid className="i" />
+          </button>
+        )}
         <Menu
           entries={() => [
-            { label: 'Export', entries: exportEntries(workspace, place) },
-            ...orderEntries(workspace, design.board),
-            ...folderEntries(workspace, place, thread.authoredWorkKind ?? 'design', item, setNaming),
+            ...(kind === 'video'
+              ? []
+              : [
+                  { label: 'Export', entries: exportEntries(workspace, place) },
+                  ...orderEntries(workspace, design.board),
+                ]),
+            ...folderEntries(workspace, place, kind, item, setNaming),
           ]}
           trigger={
             <button type="button" className="icon" aria-label="More" title="More">
@@ -121,6 +134,8 @@ function Work({
         <div className="scroll">
           <HistorySection place={place} entry={entry} />
         </div>
+      ) : kind === 'video' ? (
+        <FilmStage place={place} />
       ) : (
         <Screens
           place={place}

@@ -5,6 +5,7 @@ import type { FieldPicker, LayerMenuEntry, PageDialog, PageDialogAnswer, Rectang
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Entries, type MenuEntry } from '../ui/menu.tsx';
+import { useReturningFocus } from '../ui/use-returning-focus.ts';
 import { layersOf } from './layers.ts';
 
 /** What the pages in the layers ask: the menus, lists, pickers and alerts that their pictures don't hold. */
@@ -25,18 +26,6 @@ export function Questions() {
 }
 
 const styleOf = ({ x, y, width, height }: Rectangle) => ({ left: x, top: y, width, height });
-
-/** Hands the keyboard back to where it was, unless the person has taken it elsewhere. */
-function useReturningFocus(): void {
-  const [before] = useState(() => document.activeElement);
-  useEffect(
-    () => () => {
-      if (before instanceof HTMLElement && document.activeElement === document.body)
-        before.focus({ preventScroll: true });
-    },
-    [before],
-  );
-}
 
 interface PopupMenuProps {
   entries: readonly LayerMenuEntry[];

@@ -1,4 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
+import { relative } from 'node:path';
+import { isMissing } from '../../base/config-files.ts';
 import { isInside } from '../../base/contained-path.ts';
 
 const MAX_FILE_BYTES = 16 * 1024 * 1024;
@@ -17,7 +19,10 @@ export class BoundedFolder {
   }
 
   async read(path: string): Promise<Buffer> {
-    const real = await realpath(path);
+    const real = await realpath(path).catch((error: unknown) => {
+      if (!isMissing(error)) throw error;
+      throw new Error(`The design names a file that is not there: ${relative(this.root, path)}`, { cause: error });
+    });
     if (!isInside(this.root, real)) throw new Error('Export asset escapes the design folder');
     const { size } = await stat(real);
     this.#bytes += size;
