@@ -39,6 +39,7 @@ import { threads } from './threads/feature.tsx';
 import { updates } from './updates/feature.tsx';
 import { usage } from './usage/feature.tsx';
 import { unattended } from './unattended/feature.tsx';
+import { video } from './video/feature.tsx';
 import { views } from './views/feature.tsx';
 import { utilities } from './utilities/feature.tsx';
 import { vantles } from './vantles/feature.tsx';
@@ -63,6 +64,7 @@ export const FEATURES: readonly Feature[] = [
   views,
   planning,
   studio,
+  video,
   devices,
   tasks,
   aside,

@@ -1,6 +1,6 @@
 import { Ellipsis, LayoutGrid } from 'lucide-react';
 import { useState } from 'react';
-import type { AuthoredWorkKind, Thread } from '../../lib/types/thread.ts';
+import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
 import { ExpertsSwitch } from '../design-settings/experts-switch.tsx';
 import type { DockProps } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -53,7 +53,6 @@ export function StudioPanel({ thread }: DockProps) {
       <Work
         key={chosen.directory}
         kind={kind}
-        thread={thread}
         place={{ projectId, threadId: id, directory: chosen.directory }}
         items={designs}
         onPick={setPicked}
@@ -71,13 +70,11 @@ const viewsOf = (kind: AuthoredWorkKind) =>
 
 function Work({
   kind,
-  thread,
   place,
   items,
   onPick,
 }: {
   kind: AuthoredWorkKind;
-  thread: Thread;
   place: WorkPlace;
   items: readonly { directory: string; name: string }[];
   onPick: (directory: string) => void;

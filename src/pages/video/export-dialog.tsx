@@ -1,0 +1,104 @@
+import { Dialog } from '@base-ui/react/dialog';
+import { useEffect, useState } from 'react';
+import type { VideoJobRecord } from '../../lib/types/video.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import type { WorkPlace } from '../studio/work-history.ts';
+import { Operation, type OperationStep } from '../ui/operation.tsx';
+
+const LOOK_MS = 400;
+const STATES = {
+  running: 'running',
+  completed: 'done',
+  cancelled: 'skipped',
+  failed: 'failed',
+} as const satisfies Record<VideoJobRecord['state'], OperationStep['state']>;
+
+/** The conversation's last export, which goes on while nobody looks. */
+export function useExport({ projectId, threadId }: WorkPlace): {
+  job: VideoJobRecord | undefined;
+  refresh: () => void;
+} {
+  const { api } = useWorkspace();
+  const [job, setJob] = useState<VideoJobRecord>();
+  const [looks, setLooks] = useState(0);
+  useEffect(() => {
+    let isShown = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const look = async (): Promise<void> => {
+      const jobs = await api.invoke('video:jobs', projectId, threadId).catch(() => []);
+      if (!isShown) return;
+      const last = jobs.findLast(({ operation }) => operation === 'export');
+      setJob(last);
+      if (last?.state === 'running') timer = setTimeout(() => void look(), LOOK_MS);
+    };
+    void look();
+    return () => {
+      isShown = false;
+      clearTimeout(timer);
+    };
+  }, [api, projectId, threadId, looks]);
+  return { job, refresh: () => setLooks((now) => now + 1) };
+}
+
+export function ExportDialog({
+  place,
+  job,
+  onAgain,
+  onClose,
+}: {
+  place: WorkPlace;
+  job: VideoJobRecord | undefined;
+  onAgain: () => void;
+  onClose: () => void;
+}) {
+  const { api, notices } = useWorkspace();
+  const [startedAt] = useState(Date.now);
+  const { state = 'running', stage = 'Starting', progress = 0, error, files = [], root = '' } = job ?? {};
+  const [file = ''] = files;
+  const stepState = STATES[state];
+  const sentence = state === 'completed' ? file : (error ?? stage);
+  const steps: OperationStep[] = [
+    {
+      id: 'export',
+      name: 'MP4',
+      state: stepState,
+      sentence,
+      progress,
+      startedAt: state === 'running' ? startedAt : undefined,
+    },
+  ];
+  return (
+    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
+      <Dialog.Portal>
+        <Dialog.Backdrop className="backdrop" />
+        <Dialog.Popup className="dialog form-dialog film-export">
+          <Dialog.Title>Export the film</Dialog.Title>
+          <Operation label="Export" steps={steps} onRetry={onAgain} />
+          <div className="answers">
+            {state === 'completed' && (
+              <button
+                type="button"
+                className="primary"
+                onClick={() => void notices.attempt(() => api.invoke('shell:revealPath', `${root}/${file}`))}
+              >
+                Show in folder
+              </button>
+            )}
+            {state === 'running' && job && (
+              <button
+                type="button"
+                className="plain"
+                onClick={() =>
+                  void notices.attempt(() => api.invoke('video:cancel', place.projectId, place.threadId, job.id))
+                }
+              >
+                Stop
+              </button>
+            )}
+            <Dialog.Close className="quiet">{state === 'running' ? 'Go on in the background' : 'Close'}</Dialog.Close>
+          </div>
+        </Dialog.Popup>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

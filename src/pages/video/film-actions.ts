@@ -1,0 +1,107 @@
+import type { VideoEdit, VideoEditAsset } from '../../lib/types/video.ts';
+import { freePlace, moveVideoEditClip, videoTrackFor } from '../../lib/video/arrange-clips.ts';
+import {
+  newVideoEditClip,
+  removeVideoEditClip,
+  snapEditTime,
+  splitVideoEditClip,
+  trimVideoEditClip,
+} from '../../lib/video/edit-model.ts';
+import type { FilmEdit } from './film-edit.ts';
+
+const CAPTION_SECONDS = 2;
+
+/** What the toolbar and the keys do, to what is selected or lies under the playhead. */
+export class FilmActions {
+  readonly #film: FilmEdit;
+  readonly #fps: number;
+
+  constructor(film: FilmEdit, fps: number) {
+    this.#film = film;
+    this.#fps = fps;
+  }
+
+  split(): void {
+    const at = this.#film.playhead.get();
+    this.#film.changeEdit((edit) => {
+      for (const id of this.#clipsAt(edit, at)) splitVideoEditClip(edit, id, at, this.#fps);
+    });
+  }
+
+  /** With `close`, what follows on the track moves up. */
+  remove(close: boolean): void {
+    const selection = this.#film.selection.get();
+    if (!selection || selection.kind === 'brush') return;
+    this.#film.change(({ edit, captions }) => {
+      if (selection.kind === 'caption') captions.splice(selection.index, 1);
+      else if (edit && selection.kind === 'clip') removeVideoEditClip(edit, selection.id, close);
+      else if (edit) edit.regions = edit.regions.filter(({ id }) => id !== selection.id);
+    });
+    this.#film.select(null);
+  }
+
+  trim(edge: 'start' | 'end'): void {
+    const at = this.#film.playhead.get();
+    this.#film.changeEdit((edit) => {
+      for (const id of this.#clipsAt(edit, at)) trimVideoEditClip(edit, id, edge, at, this.#fps);
+    });
+  }
+
+  nudge(frames: number): void {
+    const selection = this.#film.selection.get();
+    if (selection?.kind !== 'clip') return;
+    this.#film.changeEdit((edit) => {
+      const start = edit.clips.find(({ id }) => id === selection.id)?.start ?? 0;
+      moveVideoEditClip(edit, selection.id, Math.max(0, start + frames / this.#fps), this.#fps);
+    }, `nudge ${selection.id}`);
+  }
+
+  addCaption(): void {
+    const start = this.#film.playhead.get();
+    let index = -1;
+    this.#film.change(({ captions, edit }) => {
+      const next = captions.findIndex((caption) => caption.end > start);
+      const at = next === -1 ? captions.length : next;
+      const from = Math.max(start, captions[at - 1]?.end ?? 0);
+      const end = Math.min(from + CAPTION_SECONDS, captions[at]?.start ?? 3_600);
+      if (end - from < 0.05) return;
+      captions.splice(at, 0, {
+        text: 'New caption',
+        start: from,
+        end,
+        ...(edit && { trackId: videoTrackFor(edit, 'caption').id }),
+      });
+      index = at;
+    });
+    if (index !== -1) this.#film.select({ kind: 'caption', index });
+  }
+
+  /** At the playhead, or as near as there is room on the first track that fits. */
+  place(asset: VideoEditAsset, at = this.#film.playhead.get(), trackId?: string): void {
+    let added: string | undefined;
+    this.#film.changeEdit((edit) => {
+      if (!edit.assets.some(({ id }) => id === asset.id)) edit.assets.push(asset);
+      const kind = asset.kind === 'audio' ? 'audio' : 'video';
+      const track = edit.tracks.find(({ id }) => id === trackId) ?? videoTrackFor(edit, kind);
+      const clip = newVideoEditClip(asset, track.id, snapEditTime(at, this.#fps));
+      const start = freePlace(edit, clip, clip.start);
+      if (start === undefined) return;
+      clip.start = start;
+      edit.clips.push(clip);
+      edit.duration = Math.max(edit.duration, start + clip.duration);
+      added = clip.id;
+    });
+    if (added) this.#film.select({ kind: 'clip', id: added });
+  }
+
+  /** The selected clip, if it is there; otherwise all that the playhead crosses on open tracks. */
+  #clipsAt({ clips, tracks }: VideoEdit, at: number): string[] {
+    const locked = new Set(tracks.filter((track) => track.locked).map(({ id }) => id));
+    const there = clips.filter(
+      ({ start, duration, trackId }) => start < at && at < start + duration && !locked.has(trackId),
+    );
+    const selection = this.#film.selection.get();
+    const chosen = there.filter(({ id }) => selection?.kind === 'clip' && selection.id === id);
+    return (chosen.length > 0 ? chosen : there).map(({ id }) => id);
+  }
+}

@@ -1,0 +1,264 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { CompositionManifest } from '../../lib/design/composition-manifest.ts';
+import type {
+  VideoCaptionAppearance,
+  VideoEdit,
+  VideoEditGesture,
+  VideoEditorSelection,
+  VideoStudioDocument,
+  VideoStudioState,
+} from '../../lib/types/video.ts';
+import { videoTrackFor } from '../../lib/video/arrange-clips.ts';
+import { sentenceOf } from '../state/notices.ts';
+import { Store } from '../state/store.ts';
+import type { WorkPlace } from '../studio/work-history.ts';
+
+const SAVE_MS = 600;
+const MAX_STEPS = 200;
+/** Changes of one thing that follow each other this soon are one step back. */
+const ONE_STEP_MS = 1_000;
+
+export interface FilmState {
+  document: VideoStudioDocument;
+  manifest: CompositionManifest | null;
+  savedAt: number | null;
+  /** What has changed here and is refused until the film is read again. */
+  refusal: string | null;
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+/** One film while it is edited: every change shows at once, is saved a moment later and can be taken back. */
+export class FilmEdit {
+  readonly state = new Store<FilmState | null>(null);
+  readonly failure = new Store<string | null>(null);
+  readonly selection = new Store<VideoEditorSelection | null>(null);
+  /** In seconds. */
+  readonly playhead = new Store(0);
+  readonly #api: PageApi;
+  readonly #at: readonly [projectId: string, threadId: string, directory: string];
+  #revision = '';
+  #past: VideoStudioDocument[] = [];
+  #future: VideoStudioDocument[] = [];
+  #lastChange = { key: '', at: 0 };
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #saving: Promise<void> | undefined;
+  #isDirty = false;
+  #isShowing = false;
+  #showAgain = false;
+  #isClosed = false;
+
+  constructor(api: PageApi, { projectId, threadId, directory }: WorkPlace) {
+    this.#api = api;
+    this.#at = [projectId, threadId, directory];
+  }
+
+  /** Follows the film until the answer is called. */
+  open(): () => void {
+    this.#isClosed = false;
+    const isThis = (projectId: string, directory: string): boolean =>
+      projectId === this.#at[0] && directory === this.#at[2];
+    const stops = [
+      this.#api.on('video:gesture', (projectId, threadId, directory, gesture) => {
+        if (threadId === this.#at[1] && isThis(projectId, directory)) this.#takeGesture(gesture);
+      }),
+      this.#api.on('design:historyChanged', (projectId) => {
+        if (projectId === this.#at[0] && !this.#isDirty && !this.#saving) void this.read();
+      }),
+    ];
+    void this.read();
+    return () => {
+      this.#isClosed = true;
+      for (const stop of stops) stop();
+      clearTimeout(this.#timer);
+      void this.#save().finally(() => this.#api.invoke('video:stopEditing', ...this.#at).catch(() => undefined));
+    };
+  }
+
+  /** Takes what is saved, in place of what is not. */
+  async read(): Promise<void> {
+    try {
+      const next = await this.#api.invoke('video:studio', ...this.#at);
+      if (this.#isDirty && this.state.get()?.refusal === null) return;
+      if (next.revision === this.#revision && !this.#isDirty) return;
+      this.#isDirty = false;
+      this.#take(next);
+      this.show();
+    } catch (error) {
+      this.failure.set(sentenceOf(error));
+    }
+  }
+
+  async enable(): Promise<void> {
+    this.#take(await this.#api.invoke('video:editorEnable', ...this.#at));
+    this.show();
+  }
+
+  /** `key` names what is changed, so that a drag is one step. */
+  change(mutate: (document: VideoStudioDocument) => void, key = ''): void {
+    const state = this.state.get();
+    if (!state) return;
+    const next = structuredClone(state.document);
+    mutate(next);
+    if (JSON.stringify(next) === JSON.stringify(state.document)) return;
+    const now = Date.now();
+    const isSameStep = key !== '' && key === this.#lastChange.key && now - this.#lastChange.at < ONE_STEP_MS;
+    this.#lastChange = { key, at: now };
+    if (!isSameStep) this.#past = [...this.#past.slice(1 - MAX_STEPS), state.document];
+    this.#future = [];
+    this.#put(next);
+  }
+
+  changeEdit(mutate: (edit: VideoEdit) => void, key?: string): void {
+    this.change(({ edit }) => edit && mutate(edit), key);
+  }
+
+  undo(): void {
+    this.#step(this.#past, this.#future);
+  }
+
+  redo(): void {
+    this.#step(this.#future, this.#past);
+  }
+
+  select(selection: VideoEditorSelection | null): void {
+    this.selection.set(selection);
+    this.show();
+  }
+
+  /** Shows what is not saved yet on the picture. Only the newest state matters. */
+  show(): void {
+    const state = this.state.get();
+    if (!state?.document.edit || this.#isClosed) return;
+    this.#showAgain = true;
+    if (this.#isShowing) return;
+    this.#isShowing = true;
+    void (async () => {
+      while (this.#showAgain && !this.#isClosed) {
+        this.#showAgain = false;
+        const { document } = this.state.get() ?? state;
+        // What can't be shown can't be saved either, which tells why.
+        await this.#api.invoke('video:preview', ...this.#at, document, this.selection.get()).catch(() => undefined);
+      }
+      this.#isShowing = false;
+    })();
+  }
+
+  #put(document: VideoStudioDocument): void {
+    const state = this.state.get();
+    if (!state) return;
+    this.#isDirty = true;
+    this.state.set({ ...state, document, ...this.#steps() });
+    this.show();
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.#save(), SAVE_MS);
+  }
+
+  #step(from: VideoStudioDocument[], to: VideoStudioDocument[]): void {
+    const state = this.state.get();
+    const wanted = from.pop();
+    if (!state || !wanted) return;
+    to.push(state.document);
+    this.#lastChange = { key: '', at: 0 };
+    // What was changed when, and what was looked at, is no part of the film.
+    const changes = state.document.edit?.changes;
+    this.#put(wanted.edit && changes ? { ...wanted, edit: { ...wanted.edit, changes } } : wanted);
+  }
+
+  #steps(): Pick<FilmState, 'canUndo' | 'canRedo'> {
+    return { canUndo: this.#past.length > 0, canRedo: this.#future.length > 0 };
+  }
+
+  async #save(): Promise<void> {
+    await this.#saving;
+    const state = this.state.get();
+    if (!state || !this.#isDirty || state.refusal !== null) return;
+    const { document } = state;
+    this.#isDirty = false;
+    this.#saving = this.#api
+      .invoke('video:save', ...this.#at, document, this.#revision)
+      .then(
+        (saved) => {
+          this.#revision = saved.revision;
+          const now = this.state.get() ?? state;
+          // The user may have gone on meanwhile; only what the save itself has noted is new.
+          const isCurrent = now.document === document;
+          const changes = saved.document.edit?.changes;
+          const edit = now.document.edit && changes ? { edit: { ...now.document.edit, changes } } : {};
+          this.state.set({
+            ...now,
+            document: isCurrent ? saved.document : { ...now.document, ...edit },
+            manifest: saved.manifest,
+            savedAt: Date.now(),
+          });
+        },
+        (error: unknown) => {
+          this.#isDirty = true;
+          this.state.update((now) => now && { ...now, refusal: sentenceOf(error) });
+        },
+      )
+      .finally(() => {
+        this.#saving = undefined;
+      });
+    await this.#saving;
+  }
+
+  #take({ document, manifest, revision }: VideoStudioState): void {
+    this.#revision = revision;
+    this.#past = [];
+    this.#future = [];
+    this.failure.set(null);
+    this.state.set({ document, manifest, savedAt: null, refusal: null, ...this.#steps() });
+  }
+
+  #takeGesture({ selection, rect, kind, captionAppearance, stroke, brushSize }: VideoEditGesture): void {
+    if (kind === 'paint' && selection.kind === 'region' && stroke && brushSize !== undefined) {
+      this.selection.set(selection);
+      this.#cover({ id: selection.id, ...rect, stroke, brushSize });
+      return;
+    }
+    this.selection.set(selection);
+    if (kind !== undefined) return;
+    this.change((document) => {
+      const { edit, captions } = document;
+      if (selection.kind === 'caption') {
+        const caption = captions[selection.index];
+        if (caption && captionAppearance) caption.appearance = captionAppearance;
+      } else if (selection.kind === 'clip') {
+        const clip = edit?.clips.find(({ id }) => id === selection.id);
+        if (clip) clip.rect = rect;
+      } else Object.assign(edit?.regions.find(({ id }) => id === selection.id) ?? {}, rect);
+    });
+  }
+
+  #cover(
+    region: Pick<VideoEdit['regions'][number], 'id' | 'x' | 'y' | 'width' | 'height'> &
+      Partial<VideoEdit['regions'][number]>,
+  ): void {
+    this.changeEdit((edit) => {
+      const start = Math.min(this.playhead.get(), Math.max(0, edit.duration - 0.1));
+      edit.regions.push({
+        kind: 'cover',
+        amount: 100,
+        color: '#000000',
+        start,
+        duration: Math.min(3, edit.duration - start),
+        trackId: videoTrackFor(edit, 'overlay').id,
+        ...region,
+      });
+    });
+  }
+
+  /** Hides the middle of the picture from the playhead on; the user then moves it. */
+  coverArea(): void {
+    const id = crypto.randomUUID();
+    this.#cover({ id, x: 0.35, y: 0.35, width: 0.3, height: 0.3 });
+    this.select({ kind: 'region', id });
+  }
+
+  setCaptionAppearance(appearance: Partial<VideoCaptionAppearance>, all: VideoCaptionAppearance): void {
+    this.change((document) => {
+      document.captionAppearance = { ...all, ...appearance };
+    }, 'caption look');
+  }
+}

@@ -1,0 +1,334 @@
+import { Pause, Play, Redo2, SkipBack, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { SubjectProps } from '../feature.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { openStudio } from '../studio/open-studio.ts';
+import { usePlayback } from '../studio/playback.tsx';
+import { keyOfWork, type WorkPlace } from '../studio/work-history.ts';
+import { Decide, Frame, Page } from '../ui/frame.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { atTime } from '../ui/times.ts';
+import { useAnswer } from '../ui/use-answer.ts';
+import { ExportDialog, useExport } from './export-dialog.tsx';
+import { FilmActions } from './film-actions.ts';
+import { FilmEdit, type FilmState } from './film-edit.ts';
+import { FilmPane } from './film-pane.tsx';
+import { FilmSide } from './film-side.tsx';
+import { filmTime } from './film-time.ts';
+import { FilmView } from './film-view.tsx';
+import { readFilmPlace } from './open-film.ts';
+import { Timeline } from './timeline.tsx';
+import './video.css';
+
+const MIN_SCALE = 2;
+const MAX_SCALE = 400;
+
+/** Where the user cuts a film that an agent has written, and sees what the agent changed. */
+export function FilmPage({ subject }: SubjectProps) {
+  const place = readFilmPlace(subject);
+  return <FilmEditor key={keyOfWork(place)} place={place} />;
+}
+
+function FilmEditor({ place }: { place: WorkPlace }) {
+  const { api } = useWorkspace();
+  const [film] = useState(() => new FilmEdit(api, place));
+  const state = useStore(film.state);
+  const failure = useStore(film.failure);
+  useEffect(() => film.open(), [film]);
+  const name = place.directory.split('/').at(-1) ?? 'Film';
+  const { manifest } = state ?? {};
+  const about = manifest ? `${manifest.width} × ${manifest.height}, ${manifest.fps} frames a second` : undefined;
+  return (
+    <Page title={name} back about={about}>
+      {state ? (
+        <Opened place={place} film={film} state={state} />
+      ) : (
+        <Frame>
+          {failure ? <StateLine mark="fail">{failure}</StateLine> : <WorkingLine>Reading the film</WorkingLine>}
+        </Frame>
+      )}
+    </Page>
+  );
+}
+
+function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; state: FilmState }) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const { document, manifest, savedAt, refusal } = state;
+  const fps = manifest?.fps ?? 30;
+  const actions = useMemo(() => new FilmActions(film, fps), [film, fps]);
+  const { job, refresh } = useExport(place);
+  const [isExporting, setExporting] = useState(false);
+  const { projectId, threadId, directory } = place;
+  const latest = useAnswer(
+    keyOfWork(place),
+    () => api.invoke('video:latestExport', projectId, threadId, directory),
+    job?.state,
+  )?.value;
+  const startExport = async (): Promise<void> => {
+    const started = await notices.attempt(() => api.invoke('video:export', projectId, threadId, directory));
+    refresh();
+    if (started) setExporting(true);
+  };
+  const enable = (): void => void notices.attempt(() => film.enable());
+  const show = useCallback(() => film.show(), [film]);
+  const facts = [
+    savedAt !== null && `Saved ${atTime(savedAt)}`,
+    job?.state === 'running' ? `exporting, ${Math.round(job.progress * 100)}%` : latest && 'exported',
+  ].filter(Boolean);
+  return (
+    <FilmView place={place} onShown={show}>
+      {(tabId, stage) => (
+        <Frame
+          actions={
+            <>
+              <span className="fact">{facts.join(', ')}</span>
+              <button
+                type="button"
+                className="quiet"
+                onClick={() => openStudio(workspace, projectId, { kind: 'video', directory })}
+              >
+                History
+              </button>
+              <button
+                type="button"
+                className="primary"
+                onClick={() => (job?.state === 'running' ? setExporting(true) : void startExport())}
+              >
+                Export
+              </button>
+            </>
+          }
+          pane={<FilmPane place={place} film={film} document={document} actions={actions} />}
+          paneLabel="Parts of the film"
+          side={document.edit && <FilmSide film={film} document={document} fps={fps} />}
+          bar={
+            refusal === null ? (
+              <Player
+                place={place}
+                film={film}
+                state={state}
+                tabId={tabId}
+                fps={fps}
+                actions={actions}
+                onEnable={enable}
+              />
+            ) : (
+              <Decide question="Your last change is not saved." note={refusal}>
+                <button type="button" className="primary" onClick={() => void film.read()}>
+                  Reload
+                </button>
+              </Decide>
+            )
+          }
+        >
+          <div className="film-stage">{stage}</div>
+          {isExporting && (
+            <ExportDialog
+              place={place}
+              job={job}
+              onAgain={() => void startExport()}
+              onClose={() => setExporting(false)}
+            />
+          )}
+        </Frame>
+      )}
+    </FilmView>
+  );
+}
+
+interface PlayerProps {
+  place: WorkPlace;
+  film: FilmEdit;
+  state: FilmState;
+  tabId: string;
+  fps: number;
+  actions: FilmActions;
+  onEnable: () => void;
+}
+
+/** Plays the film, and holds its timeline once it is edited. */
+function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerProps) {
+  const { document, manifest, canUndo, canRedo } = state;
+  const { edit } = document;
+  const { playback, run } = usePlayback(tabId);
+  const duration = edit?.duration ?? manifest?.duration ?? 0;
+  const playhead = useStore(film.playhead);
+  useEffect(() => {
+    if (playback) film.playhead.set(Math.min(playback.time, duration));
+  }, [film, playback, duration]);
+  const seek = (seconds: number): void => {
+    const target = Math.min(duration, Math.max(0, seconds));
+    film.playhead.set(target);
+    run('seek', target);
+  };
+  const room = useRef<HTMLDivElement>(null);
+  const [chosenScale, setScale] = useState<number | null>(null);
+  const [width, setWidth] = useState(900);
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => entry && setWidth(entry.contentRect.width));
+    if (room.current) observer.observe(room.current);
+    return () => observer.disconnect();
+  }, []);
+  // At first all of the film is in view.
+  const scale = chosenScale ?? Math.min(MAX_SCALE, Math.max(MIN_SCALE, (width - 260) / Math.max(1, duration)));
+  const zoom = (by: number): void => setScale(Math.min(MAX_SCALE, Math.max(MIN_SCALE, scale * by)));
+
+  const onKey = useEffectEvent((event: KeyboardEvent): void => {
+    const target = event.target instanceof HTMLElement ? event.target : null;
+    if (event.defaultPrevented || target?.closest('input:not([type=range]), textarea, [role=dialog], [role=menu]'))
+      return;
+    const isCommand = event.ctrlKey || event.metaKey;
+    const isClip = target?.closest('.film-clip') !== null;
+    const keys: Record<string, (() => void) | false> = isCommand
+      ? { z: () => (event.shiftKey ? film.redo() : film.undo()), y: () => film.redo() }
+      : {
+          ' ': () => run('toggle'),
+          s: () => actions.split(),
+          delete: () => actions.remove(event.shiftKey),
+          backspace: () => actions.remove(event.shiftKey),
+          '[': () => actions.trim('start'),
+          ']': () => actions.trim('end'),
+          home: () => seek(0),
+          end: () => seek(duration),
+          arrowleft: () => arrow(-1),
+          arrowright: () => arrow(1),
+        };
+    // On a clip they move it, and elsewhere the playhead.
+    const arrow = (direction: number): void => {
+      const frames = direction * (event.shiftKey ? 10 : 1);
+      if (isClip) actions.nudge(frames);
+      else seek((Math.round(playhead * fps) + frames) / fps);
+    };
+    const action = keys[event.key.toLowerCase()];
+    if (!action) return;
+    event.preventDefault();
+    action();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent): void => onKey(event);
+    addEventListener('keydown', listen);
+    return () => removeEventListener('keydown', listen);
+  }, []);
+
+  const label = playback?.playing ? 'Pause' : 'Play';
+  const selection = useStore(film.selection);
+  return (
+    <div className="film-player" ref={room}>
+      <div className="toolbar">
+        <button type="button" className="icon" aria-label="To the start" title="To the start" onClick={() => seek(0)}>
+          <SkipBack className="i" />
+        </button>
+        <button type="button" className="icon" aria-label={label} title={label} onClick={() => run('toggle')}>
+          {playback?.playing ? <Pause className="i" /> : <Play className="i" />}
+        </button>
+        <span className="film-clock" title={playback?.error ?? undefined}>
+          <b>{filmTime(playhead)}</b> of {filmTime(duration)}
+          {playback?.error && ` · ${playback.error}`}
+        </span>
+        {edit ? (
+          <>
+            <i className="rule" />
+            <button type="button" className="quiet" onClick={() => actions.split()}>
+              Split
+            </button>
+            <button type="button" className="quiet" disabled={!selection} onClick={() => actions.remove(false)}>
+              Remove
+            </button>
+            <button
+              type="button"
+              className="quiet"
+              disabled={selection?.kind !== 'clip'}
+              onClick={() => actions.remove(true)}
+            >
+              Remove and close the gap
+            </button>
+            <i className="rule" />
+            <button type="button" className="quiet" onClick={() => actions.addCaption()}>
+              Caption
+            </button>
+            <button type="button" className="quiet" onClick={() => film.coverArea()}>
+              Cover an area
+            </button>
+            <button
+              type="button"
+              className="quiet"
+              aria-pressed={selection?.kind === 'brush'}
+              onClick={() => film.select(selection?.kind === 'brush' ? null : { kind: 'brush', size: 0.04 })}
+            >
+              Paint over
+            </button>
+            <span className="push" />
+            <button
+              type="button"
+              className="icon"
+              aria-label="Undo"
+              title="Undo"
+              disabled={!canUndo}
+              onClick={() => film.undo()}
+            >
+              <Undo2 className="i" />
+            </button>
+            <button
+              type="button"
+              className="icon"
+              aria-label="Redo"
+              title="Redo"
+              disabled={!canRedo}
+              onClick={() => film.redo()}
+            >
+              <Redo2 className="i" />
+            </button>
+            <button
+              type="button"
+              className="icon"
+              aria-label="Show more of the film"
+              title="Show more of the film"
+              onClick={() => zoom(1 / 1.5)}
+            >
+              <ZoomOut className="i" />
+            </button>
+            <button
+              type="button"
+              className="icon"
+              aria-label="Show less of the film"
+              title="Show less of the film"
+              onClick={() => zoom(1.5)}
+            >
+              <ZoomIn className="i" />
+            </button>
+          </>
+        ) : (
+          <>
+            <input
+              type="range"
+              aria-label="Time"
+              min={0}
+              max={duration}
+              step="any"
+              value={playhead}
+              onChange={({ target }) => seek(target.valueAsNumber)}
+            />
+            <button type="button" className="plain" onClick={onEnable}>
+              Edit the film
+            </button>
+          </>
+        )}
+      </div>
+      {edit && (
+        <Timeline
+          place={place}
+          film={film}
+          document={document}
+          edit={edit}
+          fps={fps}
+          actions={actions}
+          scale={scale}
+          playhead={playhead}
+          onSeek={seek}
+        />
+      )}
+    </div>
+  );
+}
