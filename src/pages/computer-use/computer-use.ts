@@ -4,7 +4,7 @@ import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** The computer-use driver, as the settings show it. */
-export class ComputerUse {
+class ComputerUse {
   /** Null until it was looked for. */
   readonly status = new Store<CuaBridgeStatus | null>(null);
   readonly isLooking = new Store(false);

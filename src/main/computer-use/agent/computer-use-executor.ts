@@ -28,7 +28,7 @@ const LOOK = 'get_window_state';
 const TREE_TIMEOUT_MS = 5_000;
 
 /** Shows the user what an agent operates. */
-export interface ComputerUseAudience {
+interface ComputerUseAudience {
   acted(pid: number, turn: UtilityTurnState, cursor: ScreenPoint | undefined): void;
   turnEnded(threadId: string): void;
 }

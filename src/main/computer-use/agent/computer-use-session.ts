@@ -142,7 +142,7 @@ export class ComputerUseSession implements ConnectionCare {
   }
 }
 
-export function agentCursorPoint(result: unknown): ScreenPoint | undefined {
+function agentCursorPoint(result: unknown): ScreenPoint | undefined {
   const position = recordOf(structuredOf(result) ?? {}, 'position') ?? {};
   const [x, y] = [numberOf(position, 'x'), numberOf(position, 'y')];
   return x === undefined || y === undefined ? undefined : { x, y };

@@ -81,7 +81,7 @@ export async function readDaemonSessions(binary: string): Promise<CuaDaemonSessi
   return code === 0 ? parseDaemonSessions(text) : undefined;
 }
 
-export function parseDaemonSessions(text: string): CuaDaemonSessions | undefined {
+function parseDaemonSessions(text: string): CuaDaemonSessions | undefined {
   const sessions = firstJsonObject(text)?.['sessions'];
   if (!Array.isArray(sessions)) return undefined;
   const active = sessions.filter(isRecord).filter(({ state }) => state === 'active');

@@ -146,7 +146,7 @@ async function runCuaUpdater(binary: string, publish: Publish): Promise<UpdaterO
 }
 
 /** Undefined for an empty line and for a download's scale. */
-export function installerMilestone(line: string): string | undefined {
+function installerMilestone(line: string): string | undefined {
   const text = stripVTControlCharacters(line).trim();
   if (!/[A-Za-z]{2}/.test(text) || /^[\s\d.%#=>|[\]-]*\d%/.test(text)) return undefined;
   return text.slice(0, MAX_MILESTONE_LENGTH);

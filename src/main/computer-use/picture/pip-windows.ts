@@ -56,7 +56,7 @@ export function rankWindows(windows: readonly PipWindow[]): PipWindow[] {
   );
 }
 
-export function extractBounds(value: unknown): CuaRect | undefined {
+function extractBounds(value: unknown): CuaRect | undefined {
   const rect = rectValue(value);
   return rect && rect.width > 0 && rect.height > 0 ? rect : undefined;
 }
