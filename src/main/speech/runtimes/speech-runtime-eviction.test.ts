@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SpeechCapability, SpeechRuntime } from '../../../lib/types/speech.ts';
+import { SpeechJobQueue } from './speech-job-queue.ts';
 import { SpeechRuntimeEviction } from './speech-runtime-eviction.ts';
 
 const MINUTE = 60_000;
@@ -45,6 +46,21 @@ test('a model goes once nobody has used it for the chosen time', async () => {
   expect(vi.getTimerCount()).toBeLessThanOrEqual(1);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a job that has just ended, and still counts as work, does not keep its model for good', async () => {
+  const queue = new SpeechJobQueue();
+  const resident = new Set<SpeechRuntime>(['sherpa-onnx']);
+  const eviction = new SpeechRuntimeEviction({
+    isCapabilityBusy: (capability) => queue.isBusy(capability),
+    isRuntimeIdle: (runtime) => queue.isIdle(runtime),
+    residentRuntimes: () => [...resident],
+    disposeRuntime: async (runtime) => void resident.delete(runtime),
+  });
+  const job = queue.enqueue({ capability: 'asr', runtime: 'sherpa-onnx', run: async () => 'heard' });
+  await job.result.finally(() => eviction.touch('asr', 'sherpa-onnx'));
+  await vi.advanceTimersByTimeAsync(31 * MINUTE);
+  expect(resident.size).toBe(0);
 });
 
 test('an engine that hears and speaks stays for whichever is used', async () => {

@@ -50,8 +50,8 @@ export class SpeechRuntimeEviction {
     this.#lastUsed.set(capability, Date.now());
     if (runtime) this.#runtimeLastUsed.set(runtime, Date.now());
     this.#pressureTimer ??= setInterval(() => void this.relieveMemoryPressure(), PRESSURE_CHECK_MS).unref();
-    this.clearEvict(capability);
-    if (!this.#host.isCapabilityBusy(capability)) this.#schedule(capability);
+    // Whoever waits for a job hears of its end while it still counts as work.
+    this.#schedule(capability);
     void this.#enforceResidentCap();
   }
 

@@ -4,6 +4,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { decodedPathOf } from '../engine/decode-to-wav.ts';
 import { SpeechStorage } from './speech-storage.ts';
 
 let folder: string;
@@ -109,10 +110,12 @@ test('the oldest go beyond the user’s limit, with their sound', async () => {
     const { sessionId, attempt } = await storage.beginCapture(scope, 'audio/webm');
     await storage.appendCapture(sessionId, webm);
     await storage.finalizeCapture(sessionId, 10);
+    // As an engine leaves it that was killed while it listened.
+    await writeFile(decodedPathOf(await storage.getAudioPath(attempt.id)), webm);
     ids.push(attempt.id);
     await new Promise((resolve) => setTimeout(resolve, 2));
   }
-  expect(await readdir(join(folder, 'recordings'))).toHaveLength(2);
+  expect(await readdir(join(folder, 'recordings'))).toHaveLength(4);
   const page = await storage.listHistory(undefined, 1);
   expect(page).toMatchObject({ total: 2, nextCursor: '1', items: [{ id: ids[2] }] });
   expect(await storage.listHistory(page.nextCursor, 1)).toEqual({ total: 2, items: [storage.getAttempt(ids[1]!)] });

@@ -15,6 +15,7 @@ import { Logger } from '../../base/logger.ts';
 import { CAF_HEADER_BYTES, CAPTURE_SAMPLE_RATE, SAMPLE_BYTES } from '../capture/caf-file.ts';
 import type { NativeCaptureReport } from '../capture/native-speech-capture.ts';
 import { mergeCaptureSegments } from '../capture/merge-segments.ts';
+import { decodedPathOf } from '../engine/decode-to-wav.ts';
 import {
   CAPTURE_OWNER_SUFFIX,
   captureSegmentOf,
@@ -350,8 +351,10 @@ export class SpeechStorage {
     const removed = await this.#history.remove(new Set(ids));
     for (const { audioId } of removed) {
       if (!audioId) continue;
-      await rm(join(this.#recordings, audioId), { force: true });
-      await rm(join(this.#root, 'playback', `${audioId}.wav`), { force: true });
+      const recording = join(this.#recordings, audioId);
+      // An engine that was killed leaves the copy that it listened to.
+      for (const path of [recording, decodedPathOf(recording), join(this.#root, 'playback', `${audioId}.wav`)])
+        await rm(path, { force: true });
     }
     return removed.length > 0;
   }
