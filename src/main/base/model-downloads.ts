@@ -1,4 +1,6 @@
 import { mkdir, readdir, rename, rm, statfs } from 'node:fs/promises';
+import { errorCode } from './config-files.ts';
+import { isNetworkError } from './network-error.ts';
 import { downloadStagedArtifact, stagedArtifactBytes, type StagedFile } from './staged-download.ts';
 
 const MIB = 1024 * 1024;
@@ -98,6 +100,8 @@ export class ModelDownloads<Model extends DownloadableModel> {
           reportedAt = Date.now();
           emit({ state: 'downloading', bytesReceived: received, totalBytes, ...resumed });
         },
+      }).catch((error: unknown) => {
+        throw signal.aborted ? error : withNextStep(error);
       });
       emit({ state: 'verifying', bytesReceived, totalBytes });
       await replaceFolder(staging, this.#storage.modelDirectory(id));
@@ -129,6 +133,15 @@ export class ModelDownloads<Model extends DownloadableModel> {
       if (isOlder) await rm(this.#storage.stagingFile(name), { recursive: true, force: true });
     }
   }
+}
+
+/** What to do about a download that broke off; what has arrived is kept. */
+export function withNextStep(error: unknown): unknown {
+  if (errorCode(error) === 'ENOSPC')
+    return new Error('There is no disk space left for this model. Free up space and try again.', { cause: error });
+  return isNetworkError(error)
+    ? new Error('The download broke off. Check the connection and try again.', { cause: error })
+    : error;
 }
 
 /** The former folder stands until the new one is in its place. */

@@ -11,7 +11,7 @@ interface SearchHandlerContext {
   shell: Pick<Shell, 'dialogs' | 'windows'>;
   service: SearchService;
   /** Looks again which llama.cpp server the machine has. */
-  refreshRuntime(): Promise<void>;
+  refreshRuntime(): Promise<unknown>;
 }
 
 /** The channels by which pages watch and steer the search by meaning. */

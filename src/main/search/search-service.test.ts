@@ -26,6 +26,7 @@ async function fixture({ catalog = [] as SearchModelArtifact[] } = {}) {
   const conversations = await testConversations();
   const folder = await mkdtemp(join(tmpdir(), 'search-'));
   const program = await writeLlamaServer(folder);
+  const machine = { hasRuntime: true };
   const pids: number[] = [];
   const errors: unknown[] = [];
   const summarizeThread = vi.fn<() => Promise<string>>();
@@ -39,7 +40,7 @@ async function fixture({ catalog = [] as SearchModelArtifact[] } = {}) {
       records: new SearchRecords(new StorageEngine({ root: folder })),
       catalog,
       host: {
-        llamaServerPath: () => program,
+        llamaServerPath: () => (machine.hasRuntime ? program : null),
         runtimeBuild: () => 99_999,
         servers: new LocalAiRuntimeRegistry(
           SpawnedLlamaServer.launch,
@@ -72,6 +73,7 @@ async function fixture({ catalog = [] as SearchModelArtifact[] } = {}) {
   return {
     ...conversations,
     folder,
+    machine,
     pids,
     errors,
     summarizeThread,
@@ -108,12 +110,17 @@ test('a first model switches the search on, which survives a restart and forgets
   expect(it.pids.length).toBeGreaterThan(0);
   expect(it.pids.filter(processExists)).toEqual([]);
 
+  it.machine.hasRuntime = false;
+  it.addThread('cellar', 'Apples and potatoes');
   const again = await it.open();
-  expect(again.status()).toMatchObject({ active: true, indexedThreads: 2, pendingThreads: 0 });
+  expect(again.status()).toMatchObject({ active: false, indexedThreads: 2, pendingThreads: 1, indexing: false });
+  it.machine.hasRuntime = true;
+  again.runtimeChanged();
+  await it.indexed(again, 3);
   const second = await again.importModel(await it.model('second.gguf'));
   expect(again.status().activeModelId).toBe(model.id);
   await again.setActiveModel(second.id);
-  await it.indexed(again, 2);
+  await it.indexed(again, 3);
   expect(await found(again, 'garden compost')).toEqual(['beds']);
   await again.deleteModel(second.id);
   expect(again.state()).toMatchObject({

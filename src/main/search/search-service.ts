@@ -62,6 +62,7 @@ export interface SearchServices {
 type SweepReason =
   | 'startup'
   | 'thread-created'
+  | 'runtime-changed'
   | 'enabled'
   | 'model-changed'
   | 'context-changed'
@@ -280,6 +281,12 @@ export class SearchService {
 
   rebuildIndex(): Promise<void> {
     return this.#startOver({}, 'rebuild');
+  }
+
+  /** The machine has another llama.cpp server now, perhaps its first. */
+  runtimeChanged(): void {
+    this.#startSweep('runtime-changed');
+    this.#publish();
   }
 
   async refreshArchiveVisibility(): Promise<void> {

@@ -14,7 +14,7 @@ const DEFAULT_LIMIT = 20;
 
 export async function startSearch(core: Core, { llama, runtimes }: LocalAi): Promise<SearchService> {
   const { chatEngine, threadBroadcast, hooks } = core;
-  let runtime = await llama.status();
+  await llama.status();
   const service = new SearchService({
     database: core.database,
     io: core.backgroundIo,
@@ -22,8 +22,8 @@ export async function startSearch(core: Core, { llama, runtimes }: LocalAi): Pro
     records: new SearchRecords(core.storage),
     catalog: searchModelsForRuntime(),
     host: {
-      llamaServerPath: () => runtime.selectedPath ?? null,
-      runtimeBuild: () => runtime.selectedBuild ?? null,
+      llamaServerPath: () => llama.selectedPath(),
+      runtimeBuild: () => llama.selectedBuild(),
       servers: runtimes,
       serverStarted: (pid) => core.agentProcesses.watchProcess(undefined, pid, 'llama-server', core.configRoot),
       subscribeCorpus: (listener) => threadBroadcast.subscribeThreadCorpus(listener),
@@ -44,9 +44,7 @@ export async function startSearch(core: Core, { llama, runtimes }: LocalAi): Pro
   core.threadSearch.setIntentProvider((query, options) =>
     service.searchIntent(query, options.limit ?? DEFAULT_LIMIT, options),
   );
-  const refreshRuntime = async (): Promise<void> => {
-    runtime = await llama.status(true);
-  };
-  registerSearchHandlers({ ipc: core.ipc, shell: core.shell, service, refreshRuntime });
+  llama.onSelected(() => service.runtimeChanged());
+  registerSearchHandlers({ ipc: core.ipc, shell: core.shell, service, refreshRuntime: () => llama.status(true) });
   return service;
 }

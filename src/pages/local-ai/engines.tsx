@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import type { LocalAiRuntimeInfo } from '../../lib/types/local-ai.ts';
 import { size } from '../../lib/sizes.ts';
 import { Setting } from '../settings/setting.tsx';
@@ -43,7 +44,16 @@ export function Engines() {
   );
 }
 
-export function Engine({ engine }: { engine: LocalAiRuntimeInfo }) {
+/** llama.cpp, for pages whose models need it. */
+export function LlamaEngine({ isTooOld = false }: { isTooOld?: boolean }) {
+  const workspace = useWorkspace();
+  const servers = localServersOf(workspace);
+  const engine = useStore(servers.engines)?.find(({ runtime }) => runtime === 'llama.cpp');
+  useEffect(() => void workspace.notices.attempt(() => servers.findEngines()), [workspace, servers]);
+  return engine ? <Engine engine={engine} isTooOld={isTooOld} /> : <WorkingLine>Looking for llama.cpp</WorkingLine>;
+}
+
+function Engine({ engine, isTooOld = false }: { engine: LocalAiRuntimeInfo; isTooOld?: boolean }) {
   const { runtime, version, detail, updateAvailable, latestVersion } = engine;
   const update = updateAvailable ? ` Version ${latestVersion} is out.` : '';
   return (
@@ -51,7 +61,7 @@ export function Engine({ engine }: { engine: LocalAiRuntimeInfo }) {
       {engine.installer && (!engine.installed || updateAvailable) ? (
         <ByHomebrew engine={engine} />
       ) : (
-        runtime === 'llama.cpp' && !engine.installed && <OwnCopy />
+        runtime === 'llama.cpp' && (isTooOld || !engine.installed) && <OwnCopy />
       )}
     </Setting>
   );

@@ -7,6 +7,7 @@ import type {
   SearchState,
   SearchStatus,
 } from '../../lib/types/search-model.ts';
+import { LlamaEngine } from '../local-ai/engines.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent } from '../ui/amounts.ts';
@@ -33,6 +34,7 @@ export function SearchSettings() {
     <div className="sheet-of-settings">
       <h2>Search by meaning</h2>
       <Switch state={state} />
+      {!canRun(state.status) && <LlamaEngine isTooOld={state.status.runtimeAvailable} />}
       <Index status={state.status} />
       <ReadingSize state={state} />
       <h2>Models</h2>
@@ -89,11 +91,12 @@ function Switch({ state: { settings, status, models } }: { state: SearchState })
   );
 }
 
+const canRun = ({ runtimeAvailable, runtimeSupported }: SearchStatus): boolean => runtimeAvailable && runtimeSupported;
+
 function standing(status: SearchStatus, hasModels: boolean): string {
-  if (!status.runtimeAvailable)
-    return 'It needs a llama.cpp server. Install the program llama-server and open this page again.';
+  if (!status.runtimeAvailable) return 'It needs llama.cpp, which runs its model.';
   if (!status.runtimeSupported)
-    return `The llama.cpp server of this machine is too old (build ${status.runtimeBuild}). Install a newer one.`;
+    return `The llama.cpp of this computer is too old for it (build ${status.runtimeBuild}).`;
   if (!hasModels) return 'Get a model below. It runs on this machine.';
   return 'The model runs on this machine. Long threads are summed up for it by their own provider.';
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { size } from '../../lib/sizes.ts';
 import type {
   InstalledSpeechArtifact,
@@ -6,14 +6,12 @@ import type {
   SpeechDownloadProgress,
   SpeechModelArtifact,
 } from '../../lib/types/speech.ts';
-import { Engine } from '../local-ai/engines.tsx';
-import { localServersOf } from '../local-ai/local-servers.ts';
+import { LlamaEngine } from '../local-ai/engines.tsx';
 import { UnloadTime } from '../local-ai/unload-time.tsx';
 import { SectionHead, Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { DownloadScale } from '../ui/download-scale.tsx';
-import { WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { ImportDialog } from './import-dialog.tsx';
 import { capabilityOf, isOnlyListed, nameOfImport, speechModelsOf } from './speech-models.ts';
@@ -157,17 +155,13 @@ function aboutInstalled(model: InstalledSpeechArtifact, note: string): string {
 
 /** What runs the models, and how long they stay in memory. */
 function Engines() {
-  const workspace = useWorkspace();
-  const servers = localServersOf(workspace);
-  const llama = useStore(servers.engines)?.find(({ runtime }) => runtime === 'llama.cpp');
   const [sound, change] = useSoundSettings();
-  useEffect(() => void workspace.notices.attempt(() => servers.findEngines()), [workspace, servers]);
   return (
     <>
       <SectionHead title="Engines">{null}</SectionHead>
       <SpeechEngine />
       <MetalEngine />
-      {llama ? <Engine engine={llama} /> : <WorkingLine>Looking for llama.cpp</WorkingLine>}
+      <LlamaEngine />
       {sound && (
         <>
           <Setting name="Unload what understands speech" note="When nobody has used it for so long.">

@@ -49,6 +49,7 @@ export class LlamaRuntimeService {
   readonly #downloads = new SingleFlight<LlamaRuntimeStatus>();
   readonly #builds = new Map<string, Promise<number | null>>();
   #status: LlamaRuntimeStatus | undefined;
+  #selected: () => void = () => undefined;
 
   constructor({
     configRoot,
@@ -73,12 +74,26 @@ export class LlamaRuntimeService {
 
   /** `force` looks again: people install one meanwhile. */
   async status(force = false): Promise<LlamaRuntimeStatus> {
-    return force || !this.#status ? (this.#status = await this.#look()) : this.#status;
+    if (this.#status && !force) return this.#status;
+    const [path, build] = [this.selectedPath(), this.selectedBuild()];
+    this.#status = await this.#look();
+    if (path !== this.selectedPath() || build !== this.selectedBuild()) this.#selected();
+    return this.#status;
   }
 
-  /** The llama.cpp build of the server in use, as far as it tells: an old one refuses newer models. */
+  /** The server in use, as the last look found it. */
+  selectedPath(): string | null {
+    return this.#status?.selectedPath ?? null;
+  }
+
+  /** Its llama.cpp build, as far as it tells: an old one refuses newer models. */
   selectedBuild(): number | null {
     return this.#status?.selectedBuild ?? null;
+  }
+
+  /** `listener` hears when a look finds another server to use, or none any more. */
+  onSelected(listener: () => void): void {
+    this.#selected = listener;
   }
 
   managedDirectory(): string {

@@ -5,13 +5,14 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { speechError } from '../../../lib/speech/speech-error.ts';
 import type {
   SpeechDownloadProgress,
   SpeechModelArtifact,
   SpeechModelQualification,
   SpeechRuntime,
 } from '../../../lib/types/speech.ts';
-import { assertDiskSpace } from '../../base/model-downloads.ts';
+import { assertDiskSpace, withNextStep } from '../../base/model-downloads.ts';
 import { SpeechArtifactDownloader } from './speech-artifact-downloader.ts';
 
 const CONTENT = Buffer.from('a voice');
@@ -96,6 +97,13 @@ test('a model comes with its engine, and without one it is not installed', async
   expect(progress.slice(-2)).toMatchObject([{ state: 'verifying' }, { state: 'installed' }]);
   expect(recordInstalled).toHaveBeenCalledOnce();
   expect(downloads.active).toEqual([]);
+});
+
+test.each([
+  [Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' }), 'insufficient-disk'],
+  [new TypeError('fetch failed', { cause: new Error('connect ECONNREFUSED') }), 'download-failed'],
+])('a download that breaks off says what to do: %s', (error, code) => {
+  expect(speechError(withNextStep(error))).toMatchObject({ code, message: expect.stringContaining('try again') });
 });
 
 test.each([
