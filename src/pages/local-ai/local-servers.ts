@@ -160,7 +160,9 @@ export class LocalServers {
 
   async #standingOf(row: LocalAiServerEntry): Promise<ServerStanding> {
     const { ready, models, error } = await this.#workspace.api.invoke('localAi:probe', row.host, row.port, row.runtime);
-    if (ready && !this.#settled.has(row.id)) {
+    // Another program may answer at that port, and would name its own model.
+    const isOwn = row.modelReference === '' || this.#running.has(row.id);
+    if (ready && isOwn && !this.#settled.has(row.id)) {
       this.#settled.add(row.id);
       void this.#keepModel(row).catch(() => undefined);
     }
