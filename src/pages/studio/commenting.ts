@@ -120,7 +120,7 @@ export class Commenting {
       const file = fileOf(browserNewsOf(this.#workspace).states.get().get(tabId), target.url);
       const open = this.open.get();
       // Another element for the same words, unless they stand in the message already.
-      const begun = open && !this.#saved(open.comment.id) ? open : undefined;
+      const begun = open?.tabId === tabId && !this.#saved(open.comment.id) ? open : undefined;
       const id = begun?.comment.id ?? crypto.randomUUID();
       const comment = { id, words: '', target, ...(file && { file }) };
       return this.open.set({ tabId, comment, anchor, words: begun?.words ?? '' });
