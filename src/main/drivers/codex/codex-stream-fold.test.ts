@@ -100,7 +100,8 @@ test('the last text of a run is its answer, and its figures belong to it', () =>
   expect(parse({ type: 'turn.failed', error: { message: '{"error":{"message":"Too much"}}' } })?.events).toEqual([
     { type: 'session.error', sessionId: 's', error: 'Too much' },
   ]);
-  expect(parse({ type: 'error', message: 'Reconnecting... 1/5 (Too much)' })).toEqual({ events: [] });
+  for (const reason of ['1/5 (Too much)', 'waiting for network (Connection failed: error sending request)'])
+    expect(parse({ type: 'error', message: `Reconnecting... ${reason}` })).toEqual({ events: [] });
   expect([parse({ type: 'item.updated' }), parse({ type: 'event_msg', payload: { type: 'x' } })]).toEqual([
     undefined,
     undefined,

@@ -21,8 +21,8 @@ import { type CodexUsage, mapCodexUsage } from './codex-usage.ts';
 /** What one tool result may fill of the model's memory; every launch sets it. */
 export const CODEX_TOOL_OUTPUT_TOKEN_LIMIT = 3000;
 
-/** How a one-shot run tells of a request that it tries again. */
-const RETRY_NOTICE = /^Reconnecting\.\.\. \d+\/\d+/;
+/** How a one-shot run tells of a request that it tries again, after a count or once there is a network. */
+const RETRY_NOTICE = /^Reconnecting\.\.\./;
 
 export interface CodexParseContext {
   session: CliSessionRecord;
