@@ -208,11 +208,11 @@ export class UtilityOrchestrationService {
 
   /** The turn that a token names, as the utility host of another machine is told of it. */
   async describeRemoteTurn(token: string): Promise<VantleUtilityTurn> {
-    const turn = this.#turns.get(this.#turnIdsByToken.get(token) ?? '');
+    const turn = this.#turns.get(this.#turnIdsByToken.get(token) ?? '')?.state;
     if (!turn) throw new Error(TURN_ENDED);
     const { vault, oauth } = this.#connections;
-    const isServedByApp = (utility: Utility) => this.serves(utility);
-    return describeVantleTurn(turn.state, token, { vault, oauth, log: this.#log, isServedByApp });
+    const isServedByApp = (utility: Utility) => this.#eligibility.executorOf(turn.request, utility) !== undefined;
+    return describeVantleTurn(turn, token, { vault, oauth, log: this.#log, isServedByApp });
   }
 
   /** Without it a utility that was switched off would stay callable in the turns that had activated it. */
