@@ -77,10 +77,25 @@ test('A host on the way to a known one is asked about, too', async () => {
   await machine.hideBehindItself('behind');
   vantles.add('behind', { host: 'behind', port: machine.innerPort });
   const ssh = new VantleSsh(vantles, { trust });
-  await expect(ssh.execute('behind', 'echo in')).rejects.toThrow('try again');
-  const again = ssh.execute('behind', 'echo in');
+  const answer = ssh.execute('behind', 'echo in');
   await window.contents.page.invoke('vantle:hostTrust:respond', (await question()).requestId, true);
-  expect(await again).toBe('in\n');
+  expect(await answer).toBe('in\n');
+  await ssh.closeAllShared();
+});
+
+test('A host that was too slow to be asked about is asked about again', async () => {
+  await machine.forgetHostKey();
+  vantles.add('slow');
+  let asked = 0;
+  const impatient = {
+    verifyVantleHost: async (...launch: Parameters<VantleHostTrust['verifyVantleHost']>) => {
+      if ((asked += 1) > 1) await trust.verifyVantleHost(...launch);
+    },
+  };
+  const ssh = new VantleSsh(vantles, { trust: impatient });
+  const answer = ssh.execute('slow', 'echo in');
+  await window.contents.page.invoke('vantle:hostTrust:respond', (await question()).requestId, true);
+  expect(await answer).toBe('in\n');
   await ssh.closeAllShared();
 });
 

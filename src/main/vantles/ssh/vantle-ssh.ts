@@ -260,8 +260,10 @@ export class VantleSsh {
     vantleId: string,
     command: string,
     input: string,
-    { timeoutMs = DEFAULT_TIMEOUT_MS, maxBytes, forwardAgent = false, onOutput }: ExecuteOptions & { maxBytes: number },
+    options: ExecuteOptions & { maxBytes: number },
+    isSecondTry = false,
   ): Promise<string> {
+    const { timeoutMs = DEFAULT_TIMEOUT_MS, maxBytes, forwardAgent = false, onOutput } = options;
     const { signal } = this.#options;
     const launch = await this.prepare(vantleId, { command, forwardAgent });
     const decoder = new TextDecoder();
@@ -288,7 +290,11 @@ export class VantleSsh {
     }
     if (result.code === 0) return result.stdout.toString();
     if (result.code === CLIENT_FAILED) {
-      if (mayLackTrust(stderr)) this.#trusted.set(vantleId, false);
+      if (mayLackTrust(stderr)) {
+        this.#trusted.set(vantleId, false);
+        // A host that was too slow to be asked about, or stands on the way to the known one. Nothing has run there yet.
+        if (!isSecondTry) return this.#run(vantleId, command, input, options, true);
+      }
       const { connection } = await this.#source.require(vantleId);
       throw VantleConnectionError.of(stderr, process.platform, connection.host);
     }
