@@ -180,7 +180,7 @@ export class ExtensionInstallation {
   }
 
   async #install(job: InstallJob): Promise<BrowserExtensionView> {
-    const { environment, registry, ready } = this.#extensions;
+    const { environment, ready } = this.#extensions;
     const { input, context } = job;
     const report: Report = (...line) => this.#report(job, ...line);
     report('resolving', 'Finding the extension');
