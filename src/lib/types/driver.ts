@@ -18,6 +18,8 @@ import type {
 /** What a driver declares; an absent field means no. */
 export interface DriverCapabilities {
   attachments?: boolean;
+  /** Attached sound reaches a model that can hear. */
+  audio?: boolean;
   /** The harness keeps a conversation across turns. Only an explicit false counts as no. */
   nativeResume?: boolean;
   /** Kinds the harness supplies itself, so the app's own are not offered. */

@@ -5,8 +5,8 @@ import { ChatEngineSpeech } from './chat-engine-speech.ts';
 
 const scope = { kind: 'project', projectId: TEST_PROJECT, threadId: 'basket' } as const;
 
-async function fixture() {
-  const driver = new ScriptedDriver();
+async function fixture(capabilities = { attachments: true, audio: true }) {
+  const driver = new ScriptedDriver({ capabilities });
   const { engine, createThread, ...rest } = await testEngine([driver]);
   onTestFinished(() => rest[Symbol.asyncDispose]());
   await createThread('basket');
@@ -42,6 +42,16 @@ test('a recording goes along as sound, and only that', async () => {
   expect(driver.prompts[0]?.attachments).toEqual([
     { mime: 'audio/wav', filename: 'recording.wav', url: 'data:audio/wav;base64,AQID' },
   ]);
+});
+
+test('an agent that can’t hear is not taken at its word', async () => {
+  const { driver, speech } = await fixture();
+  const request = { audio: Uint8Array.of(1), language: 'auto', scope };
+  driver.play(answer('NO_AUDIO'));
+  await expect(speech.transcribeSpeechAudio(request)).rejects.toThrow('can’t hear');
+  const deaf = await fixture({ attachments: true, audio: false });
+  await expect(deaf.speech.transcribeSpeechAudio(request)).rejects.toThrow('Scripted agent can’t hear');
+  expect(deaf.driver.prompts).toEqual([]);
 });
 
 test('lessons come from the cheapest model, and what they cost is counted', async () => {

@@ -125,7 +125,13 @@ export class AcpDriver extends PersistentCliDriver {
       storage,
       ...(estimateCost && { estimateCost }),
       ...(log && { log }),
-      capabilities: { attachments: true, nativeResume: true, commands: true, interactivePermissions: true },
+      capabilities: {
+        attachments: true,
+        audio: true,
+        nativeResume: true,
+        commands: true,
+        interactivePermissions: true,
+      },
     });
     this.program = agent.command;
     this.#agents = agents;

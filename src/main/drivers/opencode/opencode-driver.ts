@@ -68,6 +68,7 @@ export class OpenCodeDriver implements AgentDriver {
   readonly name = 'OpenCode';
   readonly capabilities = {
     attachments: true,
+    audio: true,
     nativeResume: true,
     compaction: true,
     commands: true,
