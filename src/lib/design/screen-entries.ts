@@ -1,5 +1,7 @@
 import { webOrigin } from '../browser/addresses.ts';
 
+/** Boards and exports take no more pages of a design. */
+export const MAX_DESIGN_SCREENS = 24;
 /** The generated page that shows all screens of a design; no file of a design is served in its place. */
 export const CANVAS_ENTRY = 'canvas.html';
 export const CANVAS_PATH = '__tdl/canvas.html';

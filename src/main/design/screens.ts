@@ -1,12 +1,11 @@
 import { lstat, readdir } from 'node:fs/promises';
 import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
-import { designScreenName, isCanvasEntry } from '../../lib/design/screen-entries.ts';
+import { designScreenName, isCanvasEntry, MAX_DESIGN_SCREENS } from '../../lib/design/screen-entries.ts';
 import type { DesignScreen } from '../../lib/types/design.ts';
 import { SERVED_FOLDER_ENTRY_FILE } from './roots/served-folder.ts';
 
 const SCREEN_EXTENSION = '.html';
-const MAX_DESIGN_SCREENS = 24;
 
 type Page = Omit<DesignScreen, 'name'>;
 

@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
-import { CANVAS_PATH, isCanvasEntry } from '../../lib/design/screen-entries.ts';
+import { CANVAS_PATH, isCanvasEntry, MAX_DESIGN_SCREENS } from '../../lib/design/screen-entries.ts';
 import type { DesignScreen, ScreenBoard, ScreenCanvasState } from '../../lib/types/design.ts';
 import { isAbsolutePath } from '../../lib/path-text.ts';
 import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
@@ -158,6 +158,9 @@ export function Screens({ place: work, design, chosen, onChoose }: Props) {
       {metadataError && <StateLine mark="fail">canvas.json can’t be read: {metadataError}</StateLine>}
       {orphanFrames.length > 0 && (
         <StateLine mark="fail">canvas.json names pages that are gone: {orphanFrames.join(', ')}</StateLine>
+      )}
+      {screens.length === MAX_DESIGN_SCREENS && (
+        <StateLine mark="todo">A board shows the first {MAX_DESIGN_SCREENS} pages of a design.</StateLine>
       )}
       <Tiles
         label="Screens"
