@@ -68,7 +68,9 @@ it('unloads an idle server, and starts a new one when it is needed again', async
   expect(registry.isAlive(handle)).toBe(true);
   vi.advanceTimersByTime(4 * 60_000);
   expect(registry.isAlive(handle)).toBe(true);
-  vi.advanceTimersByTime(5 * 60_000);
+  vi.advanceTimersByTime(4 * 60_000);
+  expect(registry.isLoaded(handle)).toBe(true);
+  vi.advanceTimersByTime(60_000);
   expect(registry.isAlive(handle)).toBe(false);
   vi.useRealTimers();
   await vi.waitFor(() => expect(processExists(pid)).toBe(false), 10_000);

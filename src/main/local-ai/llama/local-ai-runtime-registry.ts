@@ -62,6 +62,11 @@ export class LocalAiRuntimeRegistry {
     return true;
   }
 
+  /** Whether its model is in memory. Asking does not keep it there. */
+  isLoaded(handle: LocalAiServerHandle): boolean {
+    return this.#find(handle)?.[1].server.isRunning === true;
+  }
+
   /** The last user's release ends the server: its model fills much memory. */
   async release(handle: LocalAiServerHandle): Promise<void> {
     const [key, running] = this.#find(handle) ?? [];

@@ -18,7 +18,7 @@ const NORMALIZER_SYSTEM_PROMPT = 'Normalize the transcript. Return the normalize
 const NORMALIZER_CONTROL_LINE = 'Transcript:';
 
 interface ServerRequest {
-  runtimes: Pick<LocalAiRuntimeRegistry, 'ensureServer' | 'isAlive' | 'release'>;
+  runtimes: Pick<LocalAiRuntimeRegistry, 'ensureServer' | 'isAlive' | 'isLoaded' | 'release'>;
   /** The llama.cpp server of this machine. */
   program(): Promise<string | undefined>;
   /** Hears of each server that starts. */
@@ -93,7 +93,7 @@ export class LlamaServerSpeechBackend implements SpeechBackend {
   }
 
   isResident(): boolean {
-    return this.#handle !== undefined && this.#options.runtimes.isAlive(this.#handle);
+    return this.#handle !== undefined && this.#options.runtimes.isLoaded(this.#handle);
   }
 
   async dispose(): Promise<void> {
