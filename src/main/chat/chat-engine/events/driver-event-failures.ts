@@ -48,7 +48,8 @@ export function surfaceFailure(source: RootSource, { error, rawError, issue }: R
     'runtime-connectivity': connectivity,
     'turns-sessions': sessions,
   } = host.units;
-  const shown = connectivity.asConnectionWaitIssue(issue ?? accounts.fallbackProviderIssue(driverId, error, rawError));
+  const told = issue ?? accounts.fallbackProviderIssue(driverId, error, rawError);
+  const shown = connectivity.asConnectionWaitIssue(sessionId, told);
   // The wait settles the thread too.
   if (shown.kind === 'network' || isUsageResetWaitIssue(shown))
     return connectivity.enterRetryWait(sessionId, shown, error);

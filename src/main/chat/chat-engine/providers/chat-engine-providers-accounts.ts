@@ -53,7 +53,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   async handleProviderFailure(sessionId: string, issue: ProviderIssue, error?: string): Promise<void> {
     const { units, sessionRegistry, threadManager } = this.host;
     const connectivity = units['runtime-connectivity'];
-    const explained = connectivity.asConnectionWaitIssue(issue);
+    const explained = connectivity.asConnectionWaitIssue(sessionId, issue);
     // The wait shows itself and comes back here with the issue it waits for.
     if (explained !== issue) return connectivity.enterRetryWait(sessionId, explained, error || explained.message);
 

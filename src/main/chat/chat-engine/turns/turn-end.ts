@@ -202,6 +202,7 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
   const { units } = host;
   if (units['capacity-continue'].owed(sessionId)) return false;
   const issue = units['runtime-connectivity'].asConnectionWaitIssue(
+    sessionId,
     units['providers-accounts'].fallbackProviderIssue(driverId, error),
   );
   const waits = issue.kind === 'network' || isUsageResetWaitIssue(issue);

@@ -58,6 +58,15 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
   await expect(
     engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'x', { promptContext: 'x'.repeat(100_001) }),
   ).rejects.toThrow('Prompt context');
+
+  // An agent there does not need this computer's network.
+  Object.assign(engine.state, { connectivity: { isOffline: () => true, invalidate: () => {} } });
+  const { sessionId = '' } = (await engine.threadManager.getThread(TEST_PROJECT, fork.id)) ?? {};
+  engine.handleDriverEvent('codex', { type: 'session.error', sessionId, error: 'Vantle harness exited with code 1.' });
+  expect(engine.sessionStatuses.get(sessionId)).toMatchObject({
+    state: 'error',
+    issue: { message: 'Vantle harness exited with code 1.' },
+  });
 });
 
 test('Pi is driven from here while it works in the checkout on the Vantle', async () => {

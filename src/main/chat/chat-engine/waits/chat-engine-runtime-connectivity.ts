@@ -47,8 +47,8 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
   }
 
   /** The same issue, or a copy that waits for the connection. */
-  asConnectionWaitIssue(issue: ProviderIssue): ProviderIssue {
-    return asConnectionWaitIssue(this.host, issue);
+  asConnectionWaitIssue(sessionId: string, issue: ProviderIssue): ProviderIssue {
+    return asConnectionWaitIssue(this.host, sessionId, issue);
   }
 
   enterRetryWait(sessionId: string, issue: ProviderIssue, error?: string): void {

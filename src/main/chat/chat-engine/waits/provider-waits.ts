@@ -8,6 +8,7 @@ import {
 import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until it is back.';
@@ -20,8 +21,10 @@ const USAGE_RESET_FALLBACK_MS = 60 * 60_000;
 const USAGE_RESET_GRACE_MS = 30_000;
 
 /** Harnesses word a lost connection in their own ways. A provider that gave a verdict keeps it. */
-export function asConnectionWaitIssue({ state }: ChatEngine, issue: ProviderIssue): ProviderIssue {
+export function asConnectionWaitIssue({ state }: ChatEngine, sessionId: string, issue: ProviderIssue): ProviderIssue {
   const { connectivity } = state;
+  // An agent that works on another machine does not need this one's network.
+  if (isVantleSessionId(sessionId)) return issue;
   if (!connectivity || issue.kind !== 'unknown') return issue;
   if (!connectivity.isOffline() && !connectivity.wasOfflineWithin(CONNECTION_BLAME_MS)) return issue;
   return connectionWait(issue, issue.rawError ?? issue.message);
