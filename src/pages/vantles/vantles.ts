@@ -74,12 +74,17 @@ export class Vantles {
     }
     // The health on the list comes from the check.
     await this.load();
-    await this.#awaitPackages(vantleId);
+    void this.#awaitPackages(vantleId);
   }
 
-  /** The look at the machine's packages ends after the check that began it. */
+  /** The look at the machine's packages ends after the check that began it, which tells of those known before. */
   async #awaitPackages(vantleId: string): Promise<void> {
-    for (let asked = 0; asked < PACKAGE_LOOKS && !this.peeks.get().get(vantleId)?.preflight; asked += 1) {
+    const { checkedAt = 0, durationMs = 0 } = this.peeks.get().get(vantleId) ?? {};
+    const isCurrent = (): boolean => {
+      const report = this.peeks.get().get(vantleId)?.preflight?.report;
+      return report !== undefined && report.checkedAt >= checkedAt - durationMs;
+    };
+    for (let asked = 0; asked < PACKAGE_LOOKS && !isCurrent(); asked += 1) {
       await pause(PACKAGES_MS);
       const known = await this.api.invoke('vantle:cached', vantleId).catch(() => null);
       if (known?.preflight) this.#keep(known);

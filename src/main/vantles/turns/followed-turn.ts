@@ -28,6 +28,7 @@ import { TurnCards } from './turn-cards.ts';
 
 const POLL_MS = 1_000;
 const RECONNECT_MS = 5_000;
+const LAST_WORDS_MS = 250;
 /** The service ends a page at either of these. */
 const FULL_PAGE_EVENTS = 128;
 const FULL_PAGE_LENGTH = 200_000;
@@ -133,9 +134,15 @@ export class FollowedTurn {
     }
   }
 
-  /** For a run that is over. Fails when the Vantle cannot be reached. */
+  /** For a run that is over, or is about to be. Fails when the Vantle cannot be reached. */
   async readToEnd(): Promise<void> {
-    while (!this.#isOver && !this.#released.signal.aborted) await this.#read();
+    const { signal } = this.#released;
+    while (!this.#isOver && !signal.aborted) {
+      const before = this.#after;
+      await this.#read();
+      if (this.#after === before && !this.#isOver)
+        await sleep(LAST_WORDS_MS, undefined, { signal }).catch(() => undefined);
+    }
   }
 
   /** Ends a turn whose question is answered by another one. */

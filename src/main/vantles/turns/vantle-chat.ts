@@ -227,6 +227,7 @@ export class VantleChat {
     if (settings.harnessId === 'claude-code') return turn.cards.settleQuestion(requestId, answers);
     // Its run cannot take the answer, so a new one goes on with it. A Vantle out of reach leaves the card as it is.
     await this.#parts.service.stop(turn.binding.vantleId, turn.binding.runId).catch(unlessMissing);
+    if (!turn.cards.questions().includes(request)) throw new Error('This Vantle question is no longer pending.');
     await turn.cards.resolveQuestion(requestId, answers, async () => {});
     await this.#conclude(thread);
     const continuation = answers
