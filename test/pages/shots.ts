@@ -35,6 +35,23 @@ const shots: Shot[] = [
     },
   })),
   {
+    name: 'display-sources',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await openFifth(page, 'Display');
+    },
+  },
+  {
+    name: 'display',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await openFifth(page, 'Display');
+      await page.getByRole('button', { name: 'Pixel 9' }).click();
+    },
+  },
+  {
     name: 'computer-use',
     scenario: 'busy',
     steps: async (page) => {
