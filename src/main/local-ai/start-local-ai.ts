@@ -1,8 +1,9 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
+import { appServiceRegistry } from '../system/app-service-registry.ts';
 import { LlamaRuntimeService } from './llama/llama-runtime-service.ts';
-import { LocalAiRuntimeRegistry } from './llama/local-ai-runtime-registry.ts';
+import { type ListedServer, LocalAiRuntimeRegistry } from './llama/local-ai-runtime-registry.ts';
 import { RuntimeInstall } from './llama/runtime-install.ts';
 import { SpawnedLlamaServer } from './llama/spawned-llama-server.ts';
 import { registerLocalAiIpc } from './local-ai-handlers.ts';
@@ -26,6 +27,11 @@ export async function startLocalAi(core: Core, hasPtySession: (id: string) => bo
   const hooks = {
     registerProcess: (pid: number, command: string, cwd: string) => llama.registerServerProcess(pid, command, cwd),
     unregisterProcess: (pid: number) => llama.unregisterServerProcess(pid),
+    listServer: ({ label, modelFile, ...server }: ListedServer) => {
+      const name = label === 'search' ? 'Model for search' : 'Model for dictation';
+      const id = appServiceRegistry.register({ kind: 'server', name, detail: basename(modelFile), ...server });
+      return () => appServiceRegistry.unregister(id);
+    },
   };
   const { llamaCppUnload } = await core.storage.getConfig();
   const runtimes = new LocalAiRuntimeRegistry(SpawnedLlamaServer.launch, hooks, llamaCppUnload);

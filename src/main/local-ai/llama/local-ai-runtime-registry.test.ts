@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { writeLlamaServer } from '../../../../test/support/llama-server.ts';
 import { processExists } from '../../base/process-exists.ts';
-import { LocalAiRuntimeRegistry } from './local-ai-runtime-registry.ts';
+import { type ListedServer, LocalAiRuntimeRegistry } from './local-ai-runtime-registry.ts';
 import { type LocalAiServerRequest, SpawnedLlamaServer } from './spawned-llama-server.ts';
 
 let folder: string;
@@ -13,14 +13,24 @@ let executable: string;
 let registry: LocalAiRuntimeRegistry;
 /** The processes that a later launch would look for. */
 let journal: Set<number>;
+/** What the user sees running. */
+let listed: Set<ListedServer>;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'local-ai-'));
   executable = await writeLlamaServer(folder);
   journal = new Set();
+  listed = new Set();
   registry = new LocalAiRuntimeRegistry(
     SpawnedLlamaServer.launch,
-    { registerProcess: (pid) => journal.add(pid), unregisterProcess: (pid) => journal.delete(pid) },
+    {
+      registerProcess: (pid) => journal.add(pid),
+      unregisterProcess: (pid) => journal.delete(pid),
+      listServer: (server) => {
+        listed.add(server);
+        return () => listed.delete(server);
+      },
+    },
     'keep',
   );
 });
@@ -74,7 +84,10 @@ it('unloads an idle server, and starts a new one when it is needed again', async
   expect(registry.isAlive(handle)).toBe(false);
   vi.useRealTimers();
   await vi.waitFor(() => expect(processExists(pid)).toBe(false), 10_000);
-  expect(registry.isAlive(await registry.ensureServer(request('cleanup')))).toBe(true);
+  const again = await registry.ensureServer(request('cleanup'));
+  expect([...listed]).toMatchObject([{ label: 'cleanup', port: again.port }]);
+  for (const { stop } of listed) await stop();
+  expect([registry.isAlive(again), listed.size]).toEqual([false, 0]);
 });
 
 it('says why a server did not start, and leaves nothing behind', async () => {

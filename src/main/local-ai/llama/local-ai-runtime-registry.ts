@@ -14,6 +14,16 @@ export interface LocalAiServerHooks {
   /** Keeps the process in mind beyond a crash. */
   registerProcess(pid: number, command: string, cwd: string): void;
   unregisterProcess(pid: number): void;
+  /** Lets the user see a server and stop it; answers what takes it off the list. */
+  listServer?(server: ListedServer): () => void;
+}
+
+export interface ListedServer {
+  label: string;
+  modelFile: string;
+  pid: number;
+  port: number;
+  stop(): Promise<void>;
 }
 
 interface RunningServer {
@@ -95,7 +105,13 @@ export class LocalAiRuntimeRegistry {
     this.#loading.delete(server.pid);
     const running: RunningServer = { server, handles: new Map() };
     this.#servers.set(key, running);
-    void server.exited.then(() => this.#forget(key, running));
+    const { label, modelFile } = request;
+    const { pid, port } = server;
+    const unlist = this.#hooks.listServer?.({ label, modelFile, pid, port, stop: () => this.#retire(key, running) });
+    void server.exited.then(() => {
+      this.#forget(key, running);
+      unlist?.();
+    });
     return running;
   }
 
