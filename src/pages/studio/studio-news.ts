@@ -18,7 +18,7 @@ class StudioNews {
     api.on('design:workRelocated', (projectId) => this.#count(projectId));
     api.on('design:historyChanged', (projectId) => this.#count(projectId));
     api.on('design:threadKindChanged', (projectId) => this.#count(projectId));
-    api.on('design:filesChanged', () => {
+    const lookAgain = (): void => {
       this.files.update((count) => count + 1);
       // What an agent is in the middle of is no step of a history yet.
       const busy = new Set(this.#busy.values());
@@ -29,7 +29,10 @@ class StudioNews {
           .map(({ projectId }) => projectId),
       );
       for (const projectId of projects) if (!busy.has(projectId)) this.#count(projectId);
-    });
+    };
+    api.on('design:filesChanged', lookAgain);
+    // Whoever comes back may have moved a folder that nobody watches.
+    addEventListener('focus', lookAgain);
     const follow = (): void => this.#followTurns(threads.all.get().values());
     threads.all.subscribe(follow);
     follow();
