@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { AttachedService } from './attached-service.ts';
+import { decodeAnswer } from './service-answers.ts';
 
 /** Does what each line asks for, one after the other. */
 const PROGRAM = `
@@ -61,4 +62,9 @@ test('Whoever waits learns why it ended', async () => {
   await expect(waiting).rejects.toThrow('The app is closing.');
   await service.ended;
   expect(dispose).toHaveBeenCalledOnce();
+});
+
+test('A full disk says what to do', () => {
+  const refusal = JSON.stringify({ ok: false, error: 'ENOSPC: no space left on device, write' });
+  expect(() => decodeAnswer(refusal)).toThrow('The disk of the Vantle is full. Free some space there');
 });

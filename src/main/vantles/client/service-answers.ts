@@ -12,6 +12,9 @@ import {
 
 const UNREADABLE = 'The Vantle gave an answer that the app does not understand.';
 
+const FULL_DISK = 'The disk of the Vantle is full. Free some space there, then try again.';
+const DISK_FULL = /ENOSPC|no space left on device/i;
+
 export function requestLine(call: VantleCall): string {
   const request: VantleServiceRequest = { protocolVersion: VANTLE_PROTOCOL_VERSION, ...call };
   return JSON.stringify(request);
@@ -23,7 +26,8 @@ export function decodeAnswer(line: string, withoutWords = UNREADABLE): unknown {
   const answer = parseJson(line.replace(/^\uFEFF/, ''));
   if (isRecord(answer) && answer['ok'] === true) return answer['value'];
   const error = isRecord(answer) ? answer['error'] : undefined;
-  throw new Error(typeof error === 'string' && error !== '' ? error : withoutWords);
+  if (typeof error !== 'string' || error === '') throw new Error(withoutWords);
+  throw new Error(DISK_FULL.test(error) ? FULL_DISK : error);
 }
 
 export function serviceRevisionOf(probe: unknown): string | undefined {
