@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
+import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { keyOf } from '../state/quotas.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -26,7 +27,7 @@ export function AccountPick({
   const now = useNow(60_000);
   useStore(accounts.list);
   const known = useStore(quotas.known);
-  const { harnessId, providerId, modelId } = settings;
+  const { harnessId, providerId, modelId, vantleId = LOCAL_VANTLE_ID } = settings;
   const own = accounts.of(harnessId, providerId, settings.accountId);
   const taken = accounts.takenBy(settings);
   const accountId = taken?.id;
@@ -36,11 +37,11 @@ export function AccountPick({
   useEffect(() => {
     if (!harnessId || !providerId) return;
     const timer = setTimeout(
-      () => void quotas.refresh({ harnessId, providerId, ...(accountId && { accountId }) }),
+      () => void quotas.refresh({ harnessId, providerId, vantleId, ...(accountId && { accountId }) }),
       ASK_AFTER_MS,
     );
     return () => clearTimeout(timer);
-  }, [quotas, harnessId, providerId, accountId]);
+  }, [quotas, harnessId, providerId, accountId, vantleId]);
 
   if (!harnessId || !providerId) return null;
   const limitOf = (id: string | undefined) =>
@@ -63,7 +64,7 @@ export function AccountPick({
       label="Account"
       value={taken.id}
       onChange={(id) => void accounts.activate(id).then((isInUse) => isInUse && onChange(id))}
-      onOpen={() => own.forEach((account) => void quotas.refresh({ ...account, accountId: account.id }))}
+      onOpen={() => own.forEach((account) => void quotas.refresh({ ...account, accountId: account.id, vantleId }))}
       choices={choices}
     >
       <span>{taken.label}</span>

@@ -1,5 +1,9 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
+import type {
+  AccountUsageQuery,
+  AccountUsageReading,
+  RateLimitWindow,
+} from '../../lib/types/providers/account-usage.ts';
 import { isEngineEvent } from './cards.ts';
 import { Store } from './store.ts';
 
@@ -39,13 +43,16 @@ export class Quotas {
   }
 
   /** One account after the other. Most have no limit that anybody can read, so silence is an answer. */
-  refresh({ harnessId, providerId, accountId }: QuotaOwner, force = false): Promise<void> {
+  refresh(
+    { harnessId, providerId, accountId, vantleId }: QuotaOwner & Pick<AccountUsageQuery, 'vantleId'>,
+    force = false,
+  ): Promise<void> {
     const owner = { harnessId, providerId, ...(accountId && { accountId }) };
     const key = keyOf(owner);
     if (!force && Date.now() - (this.#askedAt.get(key) ?? -Infinity) < FRESH_MS) return this.#asking;
     this.#askedAt.set(key, Date.now());
     this.#asking = this.#asking
-      .then(() => this.#api.invoke('agent:refreshAccountUsage', owner))
+      .then(() => this.#api.invoke('agent:refreshAccountUsage', { ...owner, ...(vantleId && { vantleId }) }))
       .then(
         ([reading]) => {
           // The app has a name of its own for a default account; the page goes by whom it asked for.
