@@ -79,6 +79,7 @@ export class VantleSetupService {
     // Somebody else may have started one while the machine was looked at.
     const { operation: former } = setup;
     if (former && isActive(former)) return structuredClone(former);
+    if (setup.isExecuting) throw new Error(STILL_ENDING);
     const now = Date.now();
     const operation: VantleSetupOperation = {
       id: randomUUID(),
