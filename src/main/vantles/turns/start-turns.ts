@@ -56,10 +56,17 @@ export function startTurns(
     ensureHost: (vantleId, note) => service.utilityHost(vantleId, note),
   });
   core.onQuit('sessions', 'tools of agents on Vantles', () => relays.retireAll());
+  const pi = new VantlePiRuntime({ engine, service, preparation, relays, gateway });
   return {
     preparation,
-    pi: new VantlePiRuntime({ engine, service, preparation, relays, gateway }),
-    chat: new VantleChat({ engine, registry, service, preparation }),
+    pi,
+    chat: new VantleChat({
+      engine,
+      registry,
+      service,
+      preparation,
+      releaseIdleSessions: (vantleId) => pi.releaseIdleSessions(vantleId),
+    }),
     usage: new VantleAccountUsage({
       service,
       registry,

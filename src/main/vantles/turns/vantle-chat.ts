@@ -18,6 +18,7 @@ import type { VantleService } from '../client/vantle-service.ts';
 import type { VantleRegistry } from '../registry/vantle-registry.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { harnessCommand } from './harness-command.ts';
+import { startRun } from './start-run.ts';
 import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import type { VantlePreparation } from './vantle-preparation.ts';
 
@@ -35,6 +36,8 @@ export interface VantleChatParts {
   registry: Pick<VantleRegistry, 'state'>;
   service: VantleService;
   preparation: VantlePreparation;
+  /** Answers whether there is room for another run now. */
+  releaseIdleSessions(vantleId: string): Promise<boolean>;
 }
 
 /** Threads whose turns run on a Vantle. A run needs nobody here: it goes on while the app is closed. */
@@ -120,12 +123,14 @@ export class VantleChat {
         root,
       });
       await this.#bindings.write(binding);
-      await service
-        .start(vantleId, { id: binding.runId, cwd: root, environment: prepared.environment, ...invocation })
-        .catch(async (error: unknown) => {
-          await this.#dropUnstarted(binding);
-          throw error;
-        });
+      const run = { id: binding.runId, cwd: root, environment: prepared.environment, ...invocation };
+      await startRun(
+        () => service.start(vantleId, run),
+        () => this.#parts.releaseIdleSessions(vantleId),
+      ).catch(async (error: unknown) => {
+        await this.#dropUnstarted(binding);
+        throw error;
+      });
       this.#follow(binding);
       return message;
     } finally {

@@ -1,8 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { lazy } from '../../../../lib/async/lazy.ts';
-import { errorText } from '../../../../lib/error-text.ts';
 import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
-import { VANTLE_ACTIVE_LIMIT } from '../../../../lib/vantles/service-refusals.ts';
 import type { VantleRun, VantleRunStart } from '../../../../lib/vantles/service-protocol.ts';
 import type { ChatEngine } from '../../../chat/chat-engine/chat-engine.ts';
 import type { PreparedVantle } from '../../../chat/chat-engine/engine-services.ts';
@@ -13,6 +11,7 @@ import { piSessionFolderName } from '../../../drivers/pi/transcripts/transcript-
 import type { UtilityOrchestrationService } from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
 import type { VantleGatewayEndpoint, VantleUtilityRelays } from '../../utility-host/vantle-utility-relays.ts';
+import { startRun } from '../start-run.ts';
 import type { VantlePreparation } from '../vantle-preparation.ts';
 import { piExtensionBundle } from './pi-extension-bundle.ts';
 import { handOffRoot, VantlePiDriver } from './vantle-pi-driver.ts';
@@ -130,10 +129,7 @@ export class VantlePiRuntime implements PiElsewhere {
       };
       return service.start(vantleId, run);
     };
-    const run = await start().catch(async (error: unknown) => {
-      if (errorText(error) === VANTLE_ACTIVE_LIMIT && (await this.releaseIdleSessions(vantleId))) return start();
-      throw error;
-    });
+    const run = await startRun(start, () => this.releaseIdleSessions(vantleId));
     return vantleRpcTransport(service, vantleId, run.id);
   }
 
