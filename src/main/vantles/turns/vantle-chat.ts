@@ -180,14 +180,6 @@ export class VantleChat {
     else await this.#bindings.write({ ...binding, finished: true });
   }
 
-  /** Refuses to take the thread to another machine while it works on this one. */
-  async assertIdle(thread: Thread): Promise<void> {
-    if (this.#starting.has(thread.id)) throw new Error('Wait for the Vantle turn to start before switching.');
-    const binding = await this.#unfinished(thread);
-    if (binding && (await this.#runOf(binding))?.status === 'running')
-      throw new Error('Stop or finish the active turn before changing Vantles.');
-  }
-
   /** The stored conversation with what the running turn has said since. */
   async messages({ projectId, id }: Thread): Promise<AgentMessage[]> {
     const stored = await this.#parts.engine.threadManager.loadMessages(projectId, id);
