@@ -97,8 +97,8 @@ function standing(status: SearchStatus, hasModels: boolean): string {
   if (!status.runtimeAvailable) return 'It needs llama.cpp, which runs its model.';
   if (!status.runtimeSupported)
     return `The llama.cpp of this computer is too old for it (build ${status.runtimeBuild}).`;
-  if (!hasModels) return 'Get a model below. It runs on this machine.';
-  return 'The model runs on this machine. Long threads are summed up for it by their own provider.';
+  const where = 'The model runs on this machine. Long threads are summed up for it by their own provider.';
+  return hasModels ? where : `Get a model below. ${where}`;
 }
 
 function Index({ status }: { status: SearchStatus }) {
@@ -196,18 +196,28 @@ function Artifact({
 }
 
 function InstalledActs({ model: { id, label }, active }: { model: InstalledSearchModel; active: string | null }) {
-  const { api, notices } = useWorkspace();
+  const { api, asked, notices } = useWorkspace();
+  const isActive = active === id;
   return (
     <span className="do">
       <button
         type="button"
         className="quiet"
         aria-label={`Delete ${label}`}
-        onClick={() => void notices.attempt(() => api.invoke('search:deleteModel', id))}
+        onClick={() =>
+          asked.set({
+            title: `Delete ${label}?`,
+            text: isActive
+              ? 'What it knows of your threads is gone then, and they are found by their words only.'
+              : 'You can get it again.',
+            confirm: 'Delete',
+            run: () => void notices.attempt(() => api.invoke('search:deleteModel', id)),
+          })
+        }
       >
         Delete
       </button>
-      {active !== id && (
+      {!isActive && (
         <button
           type="button"
           className="plain"
