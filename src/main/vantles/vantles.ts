@@ -81,6 +81,7 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
     warm: (vantleId) => service.warm(vantleId),
     disposeChannel: (vantleId) => {
       service.disposeChannel(vantleId);
+      turns.relays.retire(vantleId);
       gitIdentity.forget(vantleId);
       setup.peeks.invalidate(vantleId);
     },

@@ -25,6 +25,8 @@ export interface VantleTurns {
   preparation: VantlePreparation;
   usage: VantleAccountUsage;
   pi: VantlePiRuntime;
+  /** Through which agents there reach the tools of the app. */
+  relays: VantleUtilityRelays;
 }
 
 export function startTurns(
@@ -60,6 +62,7 @@ export function startTurns(
   return {
     preparation,
     pi,
+    relays,
     chat: new VantleChat({
       engine,
       registry,

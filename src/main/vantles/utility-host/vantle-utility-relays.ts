@@ -69,7 +69,7 @@ export class VantleUtilityRelays {
     const { ssh, gateway, ensureHost } = this.#services;
     const { turnId } = turn;
     const open = async (): Promise<DuplexChannel> => {
-      note?.('Starting the Vantle’s capability host…');
+      note?.("Starting the Vantle's capability host…");
       await ensureHost(vantleId, note);
       return ssh.duplex(vantleId, ['utility-relay']);
     };
