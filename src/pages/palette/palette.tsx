@@ -82,7 +82,9 @@ function useHits(query: string): Hit[] {
         run: () => void workspace.openFound(hit),
       };
     });
-    return query ? [...commands, ...threads, ...others] : [...threads, ...commands];
+    if (!query) return [...threads, ...commands];
+    const listed = new Set(threads.map(({ id }) => id));
+    return [...commands, ...threads, ...others.filter(({ id }) => !listed.has(id))];
   }, [workspace, keys, all, projects, cards, found, others, now, query]);
 }
 

@@ -25,11 +25,12 @@ function fixture(isOn: boolean) {
   return { workspace: { api: { invoke, on }, projects } as unknown as Workspace, invoke, listeners };
 }
 
-test('the palette adds threads that words have not found, for the last query only', async () => {
+test('the palette adds threads that are about the query, for the last query only', async () => {
   const { workspace, invoke, listeners } = fixture(true);
   const [older, latest] = await Promise.all([findByMeaning(workspace, 'com'), findByMeaning(workspace, 'compost')]);
   expect(older).toEqual([]);
-  expect(latest).toMatchObject([{ id: 'meant-meant', title: 'meant', where: 'Shop' }]);
+  // What has some of the words, too: the palette may have no place for it among those that have them all.
+  expect(latest).toMatchObject([{ id: 'thread-known' }, { id: 'thread-meant', title: 'meant', where: 'Shop' }]);
   expect(invoke).toHaveBeenCalledTimes(2);
   expect(listeners.size).toBe(0);
 

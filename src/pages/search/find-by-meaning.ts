@@ -12,7 +12,7 @@ const TYPING_MS = 200;
 
 let requests = 0;
 
-/** Threads that are about the query and don't have its words. They come behind all other hits, and after them. */
+/** Threads that are about the query, whatever their words. They come behind all other hits, and after them. */
 export async function findByMeaning(workspace: Workspace, query: string): Promise<Hit[]> {
   const { api, projects } = workspace;
   const request = (requests += 1);
@@ -24,7 +24,8 @@ export async function findByMeaning(workspace: Workspace, query: string): Promis
     const project =
       projectId === INBOX_PROJECT_ID ? 'Chats' : projects.list.get()?.find((each) => each.id === projectId)?.name;
     return {
-      id: `meant-${id}`,
+      // As the palette names a thread, which it lists once.
+      id: `thread-${id}`,
       group: 'Threads about it',
       title,
       ...(project && { where: project }),
@@ -41,9 +42,8 @@ async function askForMeaning(api: PageApi, query: string, requestId: number): Pr
   });
   const timer = setTimeout(resolve, PATIENCE_MS, []);
   try {
-    const byWords = await api.invoke('threads:search', query, { semantic: true, requestId, limit: 20 });
-    const known = new Set(byWords.map(({ thread }) => thread.id));
-    return (await promise).filter(isMeant).filter(({ thread }) => !known.has(thread.id));
+    await api.invoke('threads:search', query, { semantic: true, requestId, limit: 20 });
+    return (await promise).filter(isMeant);
   } finally {
     clearTimeout(timer);
     stop();
