@@ -1,7 +1,7 @@
 import { Ellipsis, SquareTerminal } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
-import { useSelected } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail } from '../ui/frame.tsx';
 import { LookDialog } from '../ui/look-dialog.tsx';
@@ -30,6 +30,9 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
   const vantles = vantlesOf(workspace);
   const { id, name, connection } = vantle;
   const peek = useSelected(vantles.peeks, (peeks) => peeks.get(id));
+  const registry = useStore(vantles.registry);
+  const ids = (registry?.vantles ?? []).flatMap((each) => (each.kind === 'ssh' ? [each.id] : []));
+  const at = ids.indexOf(id);
   const isChecking = useSelected(vantles.checking, (checking) => checking.has(id));
   const [tab, setTab] = useState<TabId>('setup');
   const [dialog, setDialog] = useState<'connection' | 'look' | 'shell' | 'copy'>();
@@ -47,11 +50,21 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
       confirm: 'Remove',
       run: () => void vantles.change((api) => api.invoke('vantle:remove', id)),
     });
+  const move = (to: number) => {
+    const order = ids.toSpliced(at, 1).toSpliced(to, 0, id);
+    void vantles.change((api) => api.invoke('vantle:reorder', order));
+  };
   const entries = [
     { label: 'Check again', disabled: isChecking, run: () => void vantles.look(id, true) },
     { label: 'Copy a folder…', run: () => setDialog('copy') },
     { label: 'Change the connection…', apart: true, run: () => setDialog('connection') },
     { label: 'Colour and icon…', run: () => setDialog('look') },
+    ...(ids.length > 1
+      ? [
+          { label: 'Move up', disabled: at === 0, run: () => move(at - 1) },
+          { label: 'Move down', disabled: at === ids.length - 1, run: () => move(at + 1) },
+        ]
+      : []),
     { label: 'Remove…', apart: true, run: remove },
   ];
   return (
