@@ -1,6 +1,8 @@
 import { useState } from 'react';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -32,7 +34,11 @@ export function MoveThreadDialog({
     )) !== undefined;
   if (isCopying) {
     const { vantleId: now = LOCAL_VANTLE_ID, vantlePath } = thread.settings ?? {};
-    const root = isRemoteVantleId(now) ? vantlePath : thread.workingDirectory;
+    const checkout = resolveThreadBoundScope(thread);
+    // Of the others only the app knows where they lie.
+    const isProjectFolder = checkout?.scopeBucketId === DEFAULT_SCOPE_BUCKET_ID;
+    const here = isProjectFolder ? workspace.projects.get(checkout.projectId)?.path : undefined;
+    const root = isRemoteVantleId(now) ? vantlePath : here;
     return (
       <CopyFolderDialog
         source={{ vantleId: now, ...(root && { root }) }}
