@@ -85,6 +85,8 @@ export interface IdeCompletion {
   filterText?: string;
   insertText?: string;
   textEdit?: IdeTextEdit;
+  /** How much of the inserted text stands behind the caret, with every line end as one character. */
+  behindCaret?: number;
   /** Such as the import that the word needs. */
   additionalTextEdits?: IdeTextEdit[];
   commitCharacters?: string[];
@@ -122,7 +124,8 @@ export interface IdeProblem extends IdePosition {
 export interface IdeServerState {
   serverId: string;
   name: string;
-  state: 'ready' | 'starting' | 'stopped';
+  /** One that is missing was never installed. */
+  state: 'ready' | 'starting' | 'stopped' | 'missing';
   /** Why it has stopped, or never started. */
   message?: string;
 }

@@ -12,6 +12,9 @@ import { applyTextEdits, readRange, workspaceEdits } from './text-edits.ts';
 const MAX_READ = 60;
 const MAX_ANSWERED = 40;
 
+/** Code that moves to another file would be lost: only the open one is changed. */
+const MOVES = /^refactor\.move\b/;
+
 type Range = IdeTextEdit['range'];
 
 /** The word at a place, or the empty range there. */
@@ -49,8 +52,8 @@ export async function codeActionsFor(
   const actions = new Map<string, IdeCodeAction>();
   for (const [index, answer] of answers.entries())
     for (const action of Array.isArray(answer) ? answer.slice(0, MAX_READ).filter(isRecord) : []) {
-      const { title } = action;
-      if (typeof title === 'string' && title !== '' && !actions.has(title))
+      const { title, kind } = action;
+      if (typeof title === 'string' && title !== '' && !actions.has(title) && !MOVES.test(String(kind)))
         actions.set(title, describe(title, action, asked[index]?.server.id ?? ''));
     }
   const all = [...actions.values()];

@@ -2,7 +2,7 @@ import type { IdeAnswer, IdeCompletion, IdeRequest, IdeTextEdit } from '../../li
 import { cutText } from '../../lib/text-bounds.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { INTELLIGENCE_TIMEOUT_MS } from './limits.ts';
-import { markupText, snippetText } from './markup.ts';
+import { markupText, plainSnippet } from './markup.ts';
 import { offers, providersOf, type Entry, type OpenDocument } from './open-document.ts';
 import { normalizeEdits, readRange } from './text-edits.ts';
 
@@ -81,9 +81,11 @@ export function normalizeCompletion(
   const details = isRecord(value['labelDetails']) ? value['labelDetails'] : {};
   const labelDetail = textOf(details['detail']) ?? textOf(details['description']);
   const isSnippet = (value['insertTextFormat'] ?? defaults['insertTextFormat']) === SNIPPET;
-  const plain = (text: string): string => (isSnippet ? snippetText(text) : text);
-  const insertText = textOf(value['insertText']) ?? label;
+  const plain = (text: string) => (isSnippet ? plainSnippet(text) : { text, behindCaret: 0 });
+  const insertText = plain(textOf(value['insertText']) ?? label);
   const edit = editOf(value, defaults);
+  const edited = edit && plain(edit.newText);
+  const { behindCaret } = edited ?? insertText;
   const additional = normalizeEdits(value['additionalTextEdits']);
   const { kind, tags, sortText, filterText, commitCharacters } = value;
   const detail = textOf(value['detail']);
@@ -98,8 +100,9 @@ export function normalizeCompletion(
     ...(Array.isArray(tags) && { tags: tags.filter((tag) => tag === 1) }),
     ...(typeof sortText === 'string' && { sortText }),
     ...(typeof filterText === 'string' && { filterText }),
-    insertText: plain(insertText),
-    ...(edit && { textEdit: { ...edit, newText: plain(edit.newText) } }),
+    insertText: insertText.text,
+    ...(edited && { textEdit: { ...edit, newText: edited.text } }),
+    ...(behindCaret > 0 && { behindCaret }),
     ...(additional.length > 0 && { additionalTextEdits: additional }),
     ...(Array.isArray(commitCharacters) && {
       commitCharacters: commitCharacters.filter((each) => typeof each === 'string'),

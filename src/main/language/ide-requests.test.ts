@@ -10,7 +10,7 @@ import { processExists } from '../base/process-exists.ts';
 import { IdeRequests } from './ide-requests.ts';
 import type { IdeWorkerMessage } from './ide-service.ts';
 import { selectDefinitions } from './language-sessions.ts';
-import { snippetText } from './markup.ts';
+import { plainSnippet } from './markup.ts';
 import { applyTextEdits } from './text-edits.ts';
 
 /**
@@ -37,7 +37,7 @@ const ANSWERS = {
     ],
   }),
   'textDocument/definition': () => [{ uri: process.argv[3], range: range(2, 4, 5) }, { uri: 'file:///etc/hosts', range: range(0, 0, 0) }],
-  'textDocument/codeAction': () => [{ title: 'Told', command: { command: 'told' } }, { title: 'Told' }],
+  'textDocument/codeAction': () => [{ title: 'Told', command: { command: 'told' } }, { title: 'Told' }, { title: 'Move', kind: 'refactor.move.newFile' }],
 };
 process.stdin.on('data', (chunk) => {
   buffer = Buffer.concat([buffer, chunk]);
@@ -168,10 +168,13 @@ test('edits of one text are done together or not at all', () => {
 });
 
 test.each([
-  ['log(${1:message})$0', 'log(message)'],
-  ['${1|a\\,b,c|}: ${2:${3:in}ner};', 'a,b: inner;'],
-  ['\\$5 ${TM_FILENAME/(.*)/x/} ${x} $', '$5   $'],
-])('a snippet is what it inserts: %s', (snippet, text) => expect(snippetText(snippet)).toBe(text));
+  ['log(${1:message})$0', 'log(message)', 0],
+  ['${1|a\\,b,c|}: ${2:${3:in}ner};', 'a,b: inner;', 0],
+  ['\\$5 ${TM_FILENAME/(.*)/x/} ${x} $', '$5   $', 3],
+  ['display: $0;', 'display: ;', 1],
+])('a snippet is what it inserts: %s', (snippet, text, behindCaret) =>
+  expect(plainSnippet(snippet)).toEqual({ text, behindCaret }),
+);
 
 test('a definition of a server is held to its form', () => {
   const [typescript] = DEFAULT_IDE_LANGUAGE_SERVERS;

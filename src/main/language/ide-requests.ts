@@ -22,7 +22,7 @@ import { documentKey } from './document-key.ts';
 import type { IdeWorkerMessage, IdeWorkerRequest } from './ide-service.ts';
 import { Installations } from './installations.ts';
 import { KnownTexts } from './known-texts.ts';
-import { LanguageSessions, selectDefinitions, type Selection } from './language-sessions.ts';
+import { LanguageSessions, MissingServerError, selectDefinitions, type Selection } from './language-sessions.ts';
 import { INTELLIGENCE_TIMEOUT_MS } from './limits.ts';
 import { locations } from './locations.ts';
 import { markupText } from './markup.ts';
@@ -46,10 +46,12 @@ interface Opened extends OpenDocument {
   starts: readonly Promise<Session>[];
 }
 
+type Failure = Pick<IdeServerState, 'state' | 'message'>;
+
 /** The servers for an editor's document, by their ids, and why some do not help. */
 interface Helpers {
   uri: string;
-  failed: Map<string, string>;
+  failed: Map<string, Failure>;
   sessions: Map<string, Session>;
 }
 
@@ -243,7 +245,10 @@ export class IdeRequests {
       try {
         sessions.set(server.id, await session);
       } catch (error) {
-        failed.set(server.id, errorText(error));
+        failed.set(server.id, {
+          state: error instanceof MissingServerError ? 'missing' : 'stopped',
+          message: errorText(error),
+        });
       }
     });
     await Promise.race([Promise.all(settled), sleep(START_PATIENCE_MS)]);
@@ -286,7 +291,7 @@ export class IdeRequests {
     for (const [id, session] of helpers.sessions) {
       if (!session.stopped) continue;
       helpers.sessions.delete(id);
-      helpers.failed.set(id, session.stopMessage);
+      helpers.failed.set(id, { state: 'stopped', message: session.stopMessage });
     }
     return helpers;
   }
@@ -331,19 +336,15 @@ function standing(
   { failed, sessions }: Pick<Helpers, 'failed' | 'sessions'>,
 ): { entries: Entry[]; states: IdeServerState[] } {
   const entries: Entry[] = [];
-  const states = selections.map((selection) => {
-    const { server } = selection;
-    const [session, reason] = [sessions.get(server.id), failed.get(server.id)];
-    if (reason !== undefined) return stateOf(server, 'stopped', reason);
-    if (!session || session.stopped) return stateOf(server, 'starting');
+  const states = selections.map((selection): IdeServerState => {
+    const { id, name } = selection.server;
+    const [session, failure] = [sessions.get(id), failed.get(id)];
+    if (failure) return { serverId: id, name, ...failure };
+    if (!session || session.stopped) return { serverId: id, name, state: 'starting' };
     entries.push({ ...selection, session });
-    return stateOf(server, 'ready');
+    return { serverId: id, name, state: 'ready' };
   });
   return { entries, states };
-}
-
-function stateOf({ id, name }: IdeLanguageServer, state: IdeServerState['state'], message?: string): IdeServerState {
-  return { serverId: id, name, state, ...(message !== undefined && { message }) };
 }
 
 /** A server may load the project only when it is first asked, and would answer that question with nothing. */

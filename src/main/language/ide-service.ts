@@ -166,7 +166,7 @@ export class IdeService {
         `${server.name} is installed with npm, which was not found. Install Node.js with npm and try again.`,
       );
     if (end !== 'exit' || code !== 0)
-      throw new Error(`${server.name} could not be installed: ${stderr.toString().trim() || (error?.message ?? end)}`);
+      throw new Error(`${server.name} could not be installed: ${npmFailure(stderr) || (error?.message ?? end)}`);
     return this.#ask('', { ...request, action: 'inventory' }, await this.#environment(), servers);
   }
 
@@ -213,4 +213,13 @@ export class IdeService {
   #tell(message: IdeWorkerRequest): void {
     this.#worker?.postMessage(message);
   }
+}
+
+/** What npm says, without the words that it begins each line with. */
+function npmFailure(output: Buffer): string {
+  return output
+    .toString()
+    .replace(/^npm warn.*\n?/gim, '')
+    .replace(/^npm (?:error|ERR!) ?/gm, '')
+    .trim();
 }

@@ -18,6 +18,8 @@ export interface Selection {
   mapping: IdeLanguageMapping;
 }
 
+export class MissingServerError extends Error {}
+
 /** What an editor uses of a server. Without a document it only keeps the server for its return. */
 export interface Hold {
   session: Session;
@@ -148,7 +150,7 @@ export class LanguageSessions {
     const { name, command, settings } = definition;
     const executable = await resolveIdeExecutable(command, environment, workspace);
     if (!executable)
-      throw new Error(
+      throw new MissingServerError(
         `Language server ${name} is not installed or its executable is unavailable. Open Settings > IDE Mode and install ${name}, or configure an absolute executable path. Searched managed tools, project/PATH directories and Neovim Mason installations.`,
       );
     if (running.users.size === 0) throw new Error('The editor has closed');

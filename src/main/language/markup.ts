@@ -9,8 +9,13 @@ export function markupText(value: unknown): string {
   return typeof language === 'string' ? `\`\`\`${language}\n${value['value']}\n\`\`\`` : value['value'].trim();
 }
 
-/** What a snippet inserts before anybody fills in its gaps: `log(${1:message})$0` becomes `log(message)`. */
-export function snippetText(snippet: string): string {
+const GAP = '\0';
+
+/**
+ * What a snippet inserts before anybody fills in its gaps: `log(${1:message})$0` becomes `log(message)`. The caret goes
+ * to the first gap that is empty, with some of the text behind it.
+ */
+export function plainSnippet(snippet: string): { text: string; behindCaret: number } {
   let at = 0;
   const read = (isNested: boolean): string => {
     let text = '';
@@ -28,13 +33,13 @@ export function snippetText(snippet: string): string {
     const name = /^\w+/.exec(snippet.slice(at))?.[0];
     if (name) {
       at += name.length;
-      return '';
+      return GAP;
     }
     const gap = /^\{\w+/.exec(snippet.slice(at))?.[0];
     if (!gap) return '$';
     at += gap.length;
     const sign = snippet.charAt(at);
-    let text = '';
+    let text = GAP;
     if (sign === ':') {
       at += 1;
       text = read(true);
@@ -51,5 +56,7 @@ export function snippetText(snippet: string): string {
     at += 1;
     return text;
   };
-  return read(false);
+  const [before = '', ...behind] = read(false).split(GAP);
+  const rest = behind.join('');
+  return { text: before + rest, behindCaret: rest.replaceAll('\r\n', '\n').length };
 }

@@ -6,6 +6,7 @@ import {
   type CompletionInfo,
   type CompletionResult,
 } from '@codemirror/autocomplete';
+import { EditorSelection } from '@codemirror/state';
 import type { IdeAnswer, IdeCompletion } from '../../lib/types/ide.ts';
 import { positionIn, type TextSince } from './text-since.ts';
 
@@ -93,6 +94,12 @@ function optionOf(
         { ...insertCompletionText(state, text, start, end), annotations: pickedCompletion.of(completion) },
         ...(additionalTextEdits ? [{ changes: since.edits(additionalTextEdits) }] : []),
       );
+      if (item.behindCaret) {
+        const cursors = view.state.selection.ranges.map(({ head }) =>
+          EditorSelection.cursor(head - (item.behindCaret ?? 0)),
+        );
+        view.dispatch({ selection: EditorSelection.create(cursors) });
+      }
       void further?.then((resolved) => {
         const edits = resolved?.item.additionalTextEdits;
         if (edits && view.dom.isConnected) view.dispatch({ changes: resolved.since.edits(edits) });

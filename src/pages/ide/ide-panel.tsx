@@ -44,7 +44,7 @@ export function IdePanel({ folder, path }: { folder: WorkFolder; path: string })
           onChange={(next) => ide.part.set(next === 'none' || next === open ? null : next)}
         />
         <span className="push" />
-        <ServerLine ide={ide} status={status} />
+        <ServerWork ide={ide} status={status} />
         {open && (
           <button
             type="button"
@@ -57,6 +57,7 @@ export function IdePanel({ folder, path }: { folder: WorkFolder; path: string })
           </button>
         )}
       </div>
+      <ServerFailure ide={ide} status={status} />
       {open === 'problems' && <Problems problems={status.problems} path={path} folder={folder} ide={ide} />}
       {open === 'found' && found && <FoundPlaces found={found} folder={folder} ide={ide} />}
       {open === 'search' && <TextSearch folder={folder} ide={ide} />}
@@ -65,26 +66,43 @@ export function IdePanel({ folder, path }: { folder: WorkFolder; path: string })
   );
 }
 
-/** What keeps the servers busy, or which of them cannot help. */
-function ServerLine({ ide, status: { servers, failure } }: { ide: Ide; status: DocumentStatus }) {
+/** Why a server cannot help. One that was never installed is missed only where no other helps. */
+function ServerFailure({ ide, status: { servers, failure } }: { ide: Ide; status: DocumentStatus }) {
   const { navigation } = useWorkspace();
+  const isHelped = servers.some(({ state }) => state === 'ready' || state === 'starting');
+  const failed =
+    servers.find(({ state }) => state === 'stopped') ??
+    (isHelped ? undefined : servers.find(({ state }) => state === 'missing'));
+  const message = failure ?? failed?.message;
+  if (!message) return null;
+  return (
+    <StateLine
+      mark="fail"
+      action={
+        <>
+          <button type="button" className="quiet small" onClick={() => ide.editor.get()?.retry()}>
+            Try again
+          </button>
+          <button
+            type="button"
+            className="quiet small"
+            onClick={() => navigation.openSettings('ide', failed?.serverId)}
+          >
+            Settings
+          </button>
+        </>
+      }
+    >
+      <span className="ide-failure" title={message}>
+        {message}
+      </span>
+    </StateLine>
+  );
+}
+
+/** What keeps the servers busy, or else who they are. */
+function ServerWork({ ide, status: { servers } }: { ide: Ide; status: DocumentStatus }) {
   const [work] = useStore(ide.work).values();
-  const stopped = servers.find(({ state }) => state === 'stopped');
-  const message = failure ?? stopped?.message;
-  if (message)
-    return (
-      <>
-        <span className="cut" role="alert" title={message}>
-          <Mark name="fail" /> {message.split('\n')[0]}
-        </span>
-        <button type="button" className="quiet small" onClick={() => ide.editor.get()?.retry()}>
-          Try again
-        </button>
-        <button type="button" className="quiet small" onClick={() => navigation.openSettings('ide', stopped?.serverId)}>
-          Settings
-        </button>
-      </>
-    );
   const starting = servers.find(({ state }) => state === 'starting');
   const sentence = starting
     ? `${starting.name} is starting`
@@ -97,7 +115,9 @@ function ServerLine({ ide, status: { servers, failure } }: { ide: Ide; status: D
       <Mark name="run" /> {sentence}
     </span>
   ) : (
-    <span className="cut fact">{servers.map(({ name }) => name).join(', ')}</span>
+    <span className="cut fact">
+      {servers.flatMap(({ name, state }) => (state === 'ready' ? [name] : [])).join(', ')}
+    </span>
   );
 }
 
