@@ -4,8 +4,10 @@ import { type Log, Logger } from '../base/logger.ts';
 import {
   desktopEntryFolders,
   findLinuxDesktopEntryForExecutable,
+  type LinuxDesktopEntry,
   loadLinuxDesktopEntries,
   readLinuxIcon,
+  readProgramIcon,
 } from './linux-desktop-entries.ts';
 
 /** What the system opens folders with. */
@@ -62,6 +64,8 @@ export class EditorIcons {
     const env = await this.#with.environment();
     const home = env['HOME'] ?? '';
     const entries = await loadLinuxDesktopEntries(desktopEntryFolders(env));
+    const iconOf = async (entry: LinuxDesktopEntry | undefined): Promise<string | undefined> =>
+      (entry && (await readLinuxIcon(entry.icon, home))) ?? readProgramIcon();
     if (this.#defaultHandler === undefined) {
       const { stdout } = await runProgram('xdg-mime', ['query', 'default', 'inode/directory'], {
         env,
@@ -70,13 +74,11 @@ export class EditorIcons {
       });
       const id = stdout.toString('utf8').trim();
       const entry = id === '' ? undefined : entries.find(({ path }) => basename(path) === id);
-      const icon = entry && (await readLinuxIcon(entry.icon, home));
+      const icon = entry && (await iconOf(entry));
       this.#defaultHandler = entry ? { path: entry.path, name: entry.name, ...(icon && { iconDataUrl: icon }) } : null;
     }
-    for (const path of paths) {
-      const entry = findLinuxDesktopEntryForExecutable(entries, path);
-      this.#cache.set(path, (entry && (await readLinuxIcon(entry.icon, home))) ?? '');
-    }
+    for (const path of paths)
+      this.#cache.set(path, (await iconOf(findLinuxDesktopEntryForExecutable(entries, path))) ?? '');
   }
 
   /** One run for all: starting the interpreter takes longer than the icons. */

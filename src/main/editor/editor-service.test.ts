@@ -8,6 +8,7 @@ import {
   findLinuxDesktopEntryForExecutable,
   loadLinuxDesktopEntries,
   readLinuxIcon,
+  readProgramIcon,
 } from './linux-desktop-entries.ts';
 
 let folder: string;
@@ -107,6 +108,10 @@ it('finds the icons of the desktop', async () => {
     await writeFile(join(apps, 'my-editor.png'), size);
   }
   expect(await readLinuxIcon('my-editor', folder)).toBe(`data:image/png;base64,${btoa('256x256')}`);
+  const generic = join(folder, 'themes/Some/48x48/mimetypes');
+  await mkdir(generic, { recursive: true });
+  await writeFile(join(generic, 'application-x-executable.png'), 'any');
+  expect(await readProgramIcon(join(folder, 'themes'))).toBe(`data:image/png;base64,${btoa('any')}`);
 });
 
 it('tells which programs this computer has', async () => {

@@ -91,6 +91,19 @@ export async function readLinuxIcon(icon: string, home: string): Promise<string 
   return undefined;
 }
 
+/** What the desktop shows for any program. */
+export async function readProgramIcon(themes = '/usr/share/icons'): Promise<string | undefined> {
+  for (const theme of await readdir(themes).catch(() => [])) {
+    for (const size of ['32x32', '48x48', 'scalable']) {
+      for (const type of Object.keys(ICON_TYPES)) {
+        const found = await fileAsDataUrl(join(themes, theme, size, 'mimetypes', `application-x-executable${type}`));
+        if (found) return found;
+      }
+    }
+  }
+  return undefined;
+}
+
 export function byIconSize(left: string, right: string): number {
   if (left === 'scalable' || right === 'scalable') return Number(right === 'scalable') - Number(left === 'scalable');
   return right.localeCompare(left, 'en', { numeric: true });

@@ -56,6 +56,7 @@ const surfaces = EditorView.theme({
     border: '1px solid var(--edge)',
     borderRadius: 'var(--radius)',
   },
+  '&.cm-focused .cm-matchingBracket': { backgroundColor: 'var(--selected)' },
   '.cm-tooltip-autocomplete ul li[aria-selected]': { color: 'var(--ink)', background: 'var(--selected)' },
   '.cm-changedLine': { backgroundColor: 'var(--add-line) !important' },
   '.cm-changedText': { background: 'var(--add-word) !important' },

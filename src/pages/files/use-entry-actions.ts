@@ -77,7 +77,11 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
         ? [
             {
               label: 'Open with',
-              entries: editors.map((editor) => ({ label: editor.name, run: () => openWith(entry, editor) })),
+              entries: editors.map((editor) => ({
+                label: editor.name,
+                ...(editor.iconDataUrl && { icon: editor.iconDataUrl }),
+                run: () => openWith(entry, editor),
+              })),
             },
           ]
         : []),
