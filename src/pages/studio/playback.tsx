@@ -15,7 +15,7 @@ const RATES = [0.25, 0.5, 1, 1.5, 2];
 /** The page that a tab shows keeps the film's time; this follows it. */
 export function usePlayback(tabId: string): {
   playback: CompositionPlayback | null;
-  run: (command: TransportCommand, value?: number | boolean) => void;
+  run: (command: TransportCommand, value?: number | boolean) => Promise<void>;
 } {
   const { api, notices } = useWorkspace();
   const [playback, setPlayback] = useState<CompositionPlayback | null>(null);
@@ -36,8 +36,8 @@ export function usePlayback(tabId: string): {
     };
     // Looks at once after it has begun or stopped.
   }, [api, tabId, isPlaying]);
-  const run = (command: TransportCommand, value?: number | boolean): void =>
-    void notices.attempt(async () => setPlayback(await api.invoke('browser:transport', tabId, command, value)));
+  const run = (command: TransportCommand, value?: number | boolean): Promise<void> =>
+    notices.attempt(async () => setPlayback(await api.invoke('browser:transport', tabId, command, value)));
   return { playback, run };
 }
 
@@ -49,7 +49,14 @@ export function Playback({ tabId }: { tabId: string }) {
   const label = isPlaying ? 'Pause' : 'Play';
   return (
     <div className="toolbar playback">
-      <button type="button" className="icon" aria-label={label} title={label} onClick={() => run('toggle')}>
+      <button
+        type="button"
+        className="icon"
+        aria-label={label}
+        title={label}
+        disabled={!playback}
+        onClick={() => void run('toggle')}
+      >
         {isPlaying ? <Pause className="i" /> : <Play className="i" />}
       </button>
       <input
@@ -60,7 +67,7 @@ export function Playback({ tabId }: { tabId: string }) {
         step="any"
         value={time}
         disabled={!playback}
-        onChange={({ target }) => run('seek', target.valueAsNumber)}
+        onChange={({ target }) => void run('seek', target.valueAsNumber)}
       />
       <span className="fact" title={error ?? undefined}>
         {error ? 'This picture failed' : `${clock(time * 1_000)} of ${clock(duration * 1_000)}`}
@@ -71,7 +78,7 @@ export function Playback({ tabId }: { tabId: string }) {
         aria-label="Begin again at the end"
         title="Begin again at the end"
         aria-pressed={loop}
-        onClick={() => run('loop', !loop)}
+        onClick={() => void run('loop', !loop)}
       >
         <Repeat className="i" />
       </button>
@@ -79,7 +86,7 @@ export function Playback({ tabId }: { tabId: string }) {
         label="Speed"
         choices={RATES.map((value) => ({ value, label: `${value}×` }))}
         value={rate}
-        onChange={(value) => run('rate', value)}
+        onChange={(value) => void run('rate', value)}
       />
     </div>
   );

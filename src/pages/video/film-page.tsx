@@ -123,7 +123,7 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
             )
           }
         >
-          <div className="film-stage">{stage}</div>
+          {stage}
           {isExporting && (
             <ExportDialog
               place={place}
@@ -155,13 +155,18 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
   const { playback, run } = usePlayback(tabId);
   const duration = edit?.duration ?? manifest?.duration ?? 0;
   const playhead = useStore(film.playhead);
+  const seeks = useRef(0);
   useEffect(() => {
-    if (playback) film.playhead.set(Math.min(playback.time, duration));
+    // What the page answers to an older wish would pull the playhead back.
+    if (playback && seeks.current === 0) film.playhead.set(Math.min(playback.time, duration));
   }, [film, playback, duration]);
   const seek = (seconds: number): void => {
     const target = Math.min(duration, Math.max(0, seconds));
     film.playhead.set(target);
-    run('seek', target);
+    seeks.current += 1;
+    void run('seek', target).finally(() => {
+      seeks.current -= 1;
+    });
   };
   const room = useRef<HTMLDivElement>(null);
   const [chosenScale, setScale] = useState<number | null>(null);
@@ -172,7 +177,7 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
     return () => observer.disconnect();
   }, []);
   // At first all of the film is in view.
-  const scale = chosenScale ?? Math.min(MAX_SCALE, Math.max(MIN_SCALE, (width - 260) / Math.max(1, duration)));
+  const scale = chosenScale ?? Math.min(MAX_SCALE, Math.max(MIN_SCALE, (width - 290) / Math.max(1, duration)));
   const zoom = (by: number): void => setScale(Math.min(MAX_SCALE, Math.max(MIN_SCALE, scale * by)));
 
   const onKey = useEffectEvent((event: KeyboardEvent): void => {
@@ -184,7 +189,7 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
     const keys: Record<string, (() => void) | false> = isCommand
       ? { z: () => (event.shiftKey ? film.redo() : film.undo()), y: () => film.redo() }
       : {
-          ' ': () => run('toggle'),
+          ' ': () => void run('toggle'),
           s: () => actions.split(),
           delete: () => actions.remove(event.shiftKey),
           backspace: () => actions.remove(event.shiftKey),
@@ -199,7 +204,7 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
     const arrow = (direction: number): void => {
       const frames = direction * (event.shiftKey ? 10 : 1);
       if (isClip) actions.nudge(frames);
-      else seek((Math.round(playhead * fps) + frames) / fps);
+      else seek((Math.round(film.playhead.get() * fps) + frames) / fps);
     };
     const action = keys[event.key.toLowerCase()];
     if (!action) return;
@@ -220,7 +225,14 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
         <button type="button" className="icon" aria-label="To the start" title="To the start" onClick={() => seek(0)}>
           <SkipBack className="i" />
         </button>
-        <button type="button" className="icon" aria-label={label} title={label} onClick={() => run('toggle')}>
+        <button
+          type="button"
+          className="icon"
+          aria-label={label}
+          title={label}
+          disabled={!playback}
+          onClick={() => void run('toggle')}
+        >
           {playback?.playing ? <Pause className="i" /> : <Play className="i" />}
         </button>
         <span className="film-clock" title={playback?.error ?? undefined}>

@@ -35,10 +35,28 @@ export function FilmSide({ film, document, fps }: { film: FilmEdit; document: Vi
     const caption = captions[selection.index];
     if (caption) return <CaptionSide key={selection.index} film={film} caption={caption} index={selection.index} />;
   }
+  if (!edit) return null;
+  const last = Math.max(...edit.clips.map(({ start, duration }) => start + duration), 0);
+  const setLength = (seconds: number): void =>
+    film.changeEdit((next) => {
+      next.duration = Math.min(3_600, Math.max(last, seconds, 0.1));
+    });
   return (
     <section>
-      <h2>Nothing is selected</h2>
-      <p>Choose a clip, a caption or a covered area, on the timeline or on the picture.</p>
+      <div className="label">
+        <h2>The film</h2>
+      </div>
+      <Row name="Length">
+        <TimeField label="Length of the film" value={edit.duration} onChange={setLength} />
+      </Row>
+      {last > 0 && last < edit.duration - 0.001 && (
+        <div className="answers">
+          <button type="button" className="plain" onClick={() => setLength(last)}>
+            End with the last clip
+          </button>
+        </div>
+      )}
+      <p>Choose a clip, a caption or a covered area, on the timeline or on the picture, to change it.</p>
     </section>
   );
 }

@@ -6,6 +6,7 @@ import { keyOfWork, type WorkPlace } from '../studio/work-history.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import '../browser/browser.css';
+import './film-view.css';
 
 /** The film itself, in the page that plays it. `children` gets that page's tab. */
 export function FilmView({
@@ -32,5 +33,10 @@ export function FilmView({
   if (!opened?.value) return <WorkingLine>Opening the film</WorkingLine>;
   const { url } = opened.value;
   const row = { tabId: opened.value.tabId, projectId, threadId, boxId: null, url, title: 'Film', favicon: null };
-  return children(row.tabId, <TabPage key={row.tabId} row={row} />);
+  return children(
+    row.tabId,
+    <div className="film-stage">
+      <TabPage key={row.tabId} row={row} />
+    </div>,
+  );
 }
