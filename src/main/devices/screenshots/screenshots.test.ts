@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ScreenshotCapture } from '../../../lib/types/screenshot.ts';
+import { Logger } from '../../base/logger.ts';
 import type { GlobalShortcuts } from '../../../shell/index.ts';
 import type { RegionSelection } from './region-selection.ts';
 import { ScreenPermissions } from './screen-permission.ts';
@@ -10,7 +11,6 @@ import { pruneScreenshots, retainScreenshot } from './screenshot-files.ts';
 import { Screenshots } from './screenshots.ts';
 import { selectRegionOnMac } from './select-on-mac.ts';
 
-const log = { dev: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'shots-'));
@@ -21,7 +21,7 @@ const permissions = (answer = 'yes', platform: NodeJS.Platform = 'linux') =>
   new ScreenPermissions({
     helper: { run: async () => answer },
     open: async () => undefined,
-    log,
+    log: Logger,
     platform,
     release: '24.1',
   });
@@ -42,7 +42,7 @@ test('one picture is taken at a time, and one that no window took waits for the 
     shortcuts,
     send: (capture) => windows.map((window) => window.push(capture)).length > 0,
     tellFailure: () => undefined,
-    log,
+    log: Logger,
     platform: 'darwin',
   });
   const first = screenshots.captureScreenshotForAgent();
@@ -82,7 +82,7 @@ test('only pictures of the folder are copied, and old ones go', async () => {
 test('on a Mac a selector without a file was dismissed, unless the system forbids it', async () => {
   const programs = { capture: '/bin/true', resize: '/bin/true' };
   const select = (answer: string) =>
-    selectRegionOnMac(folder, { permissions: permissions(answer, 'darwin'), log, programs });
+    selectRegionOnMac(folder, { permissions: permissions(answer, 'darwin'), log: Logger, programs });
   expect(await select('yes')).toEqual({ status: 'cancelled' });
   expect(await select('no')).toMatchObject({ status: 'failed', title: 'Screenshot needs Screen Recording permission' });
   expect(readdirSync(folder)).toEqual([]);

@@ -6,6 +6,7 @@ import type { PointerAction, StreamInbound, StreamOutbound } from '../../../lib/
 import { errorText } from '../../../lib/error-text.ts';
 import { ANDROID_INPUT_KEY_CODES, ANDROID_KEY_CODES } from '../android/android-keys.ts';
 import { captureCommand, type RunningCommand } from '../capture-command.ts';
+import { type DeviceTraces, removeTraces } from './device-traces.ts';
 import {
   avcCodecString,
   DOWN,
@@ -40,6 +41,8 @@ interface StreamOptions {
   /** The longest side of the video, in pixels. */
   maxSize: number;
   send: (message: StreamOutbound) => void;
+  /** Hears what must be removed should this process end before it has done so. */
+  left: (traces: Pick<DeviceTraces, 'remotePath' | 'port'>) => void;
 }
 
 /** Runs a server on an Android device that sends its screen as video and takes input. */
@@ -72,6 +75,7 @@ export class AndroidScrcpyStream {
       .toString(16)
       .padStart(8, '0');
     this.#remotePath = `${REMOTE_SERVER_DIR}/tdl-scrcpy-${id}.jar`;
+    this.#with.left({ remotePath: this.#remotePath, port: 0 });
     this.#step = this.#adb('push', this.#with.serverPath, this.#remotePath);
     await this.#step.promise;
     if (this.#stopped) return;
@@ -79,6 +83,7 @@ export class AndroidScrcpyStream {
     const port = /^\d+$/.test(answer) ? Number(answer) : 0;
     if (port === 0) throw new Error(`adb did not report a forwarded port (${answer || 'no output'})`);
     this.#port = port;
+    this.#with.left({ remotePath: this.#remotePath, port });
     if (this.#stopped) return await this.#undo();
     this.#launchServer(id);
     const first = await this.#openVideo();
@@ -142,13 +147,11 @@ export class AndroidScrcpyStream {
   }
 
   async #undo(): Promise<void> {
-    const [path, port] = [this.#remotePath, this.#port];
+    const { adb, serial } = this.#with;
+    const traces = { adb, serial, remotePath: this.#remotePath, port: this.#port };
     this.#remotePath = '';
     this.#port = 0;
-    await Promise.allSettled([
-      path && this.#adb('shell', 'rm', '-f', path).promise,
-      port && this.#adb('forward', '--remove', `tcp:${port}`).promise,
-    ]);
+    await removeTraces(traces);
   }
 
   #launchServer(id: string): void {

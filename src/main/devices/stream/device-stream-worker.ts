@@ -22,7 +22,14 @@ async function run({ serial, adb, serverPath, maxSize }: DisplayStreamStart): Pr
   const line = await PageLine.open({ message: (text) => hear(parseJson(text)), closed: () => void leave() });
   let wasLive = false;
 
-  const stream = new AndroidScrcpyStream({ adb, serial, serverPath, maxSize, send });
+  const stream = new AndroidScrcpyStream({
+    adb,
+    serial,
+    serverPath,
+    maxSize,
+    send,
+    left: (traces) => tell({ type: 'left', ...traces }),
+  });
   function send(message: StreamOutbound): void {
     line.send(message.type === 'chunk' ? packChunk(message) : JSON.stringify(message));
     if (message.type !== 'state') return;

@@ -3,6 +3,7 @@ import { DISPLAY_STREAM_CHANNEL, type StreamAnnouncement } from '../../../lib/di
 import type { AppWindow, UtilityProcesses } from '../../../shell/index.ts';
 import type { Log } from '../../base/logger.ts';
 import { entryUrl } from '../../entry-url.ts';
+import { type DeviceTraces, removeTraces } from './device-traces.ts';
 import type { DisplayStreamStart, StreamHostMessage } from './stream-host.ts';
 import { fileURLToPath } from 'node:url';
 
@@ -35,6 +36,7 @@ export function streamStarter(processes: UtilityProcesses, log: Log): StartDispl
     let errors = '';
     let isSettled = false;
     let wasLive = false;
+    let traces: DeviceTraces = { adb, serial, remotePath: '', port: 0 };
     const ended = Promise.withResolvers<void>();
     const host = processes.fork(fileURLToPath(entryUrl('devices/stream/device-stream-worker.ts')), [], {
       serviceName: 'Reroruv device stream',
@@ -54,6 +56,7 @@ export function streamStarter(processes: UtilityProcesses, log: Log): StartDispl
         const announcement: StreamAnnouncement = { sessionId };
         window.contents.send(DISPLAY_STREAM_CHANNEL, announcement, message.address);
       }
+      if (message.type === 'left') traces = { ...traces, ...message };
       if (message.type === 'live' && !isSettled) {
         wasLive = true;
         onLive();
@@ -61,7 +64,8 @@ export function streamStarter(processes: UtilityProcesses, log: Log): StartDispl
       if (message.type === 'ended') settle(message.detail);
     });
     host.onExit((code) => {
-      ended.resolve();
+      // One that ends in order has removed them itself.
+      ended.resolve(code === 0 ? undefined : removeTraces(traces));
       const detail = code === 0 ? undefined : errors.trim() || `The stream process exited with code ${code}`;
       if (!isSettled) log.dev(`Display stream process exited: ${detail ?? 'clean exit'}`);
       settle(detail);

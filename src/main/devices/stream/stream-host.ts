@@ -13,7 +13,10 @@ export interface DisplayStreamStart {
 /** From it. */
 export type StreamHostMessage =
   /** Where the page can connect, once. */
-  { type: 'port'; address: string } | { type: 'live' } | { type: 'ended'; detail: string | null; wasLive: boolean };
+  | { type: 'port'; address: string }
+  | { type: 'left'; remotePath: string; port: number }
+  | { type: 'live' }
+  | { type: 'ended'; detail: string | null; wasLive: boolean };
 
 /** It ends by itself after this time, whatever its device does. */
 export const STOP_LIMIT_MS = 1_400;
