@@ -293,7 +293,11 @@ export class SpeechStorage {
       const session = this.#sessions.get(sessionId);
       if (!session) throw new Error(STALE_SESSION);
       this.#sessions.delete(sessionId);
-      if (mustFlush) await session.handle?.sync();
+      if (mustFlush)
+        await session.handle
+          ?.sync()
+          // What the disk did take is still a recording.
+          .catch((error: unknown) => Logger.error('The end of a recording may be missing', error));
       await session.handle?.close().catch(() => undefined);
       return session;
     });
