@@ -17,6 +17,7 @@ import { moment } from '../ui/times.ts';
 import { DesignSheet, DesignSide } from './design-sheet.tsx';
 import { FilmSheet } from './film-sheet.tsx';
 import { HistorySection } from './history-section.tsx';
+import { MissingWork } from './missing-work.tsx';
 import { NameDialog, type Naming } from './name-dialog.tsx';
 import { openStudio, readStudioSubject } from './open-studio.ts';
 import { useStudioVersion } from './studio-news.ts';
@@ -124,7 +125,7 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
         }
       >
         {chosen?.missing && place ? (
-          <Missing place={place} item={chosen} />
+          <MissingWork key={keyOfWork(place)} place={place} item={chosen} />
         ) : isShown && kind === 'design' ? (
           <DesignSheet
             key={keyOfWork(place)}
@@ -158,27 +159,6 @@ function Empty({
       {kind === 'video'
         ? 'No videos yet. Ask an agent for one, with @tdl-video in your message.'
         : 'No designs yet. Ask an agent for screens, with @tdl-design in your message.'}
-    </StateLine>
-  );
-}
-
-function Missing({ place: { projectId, threadId, directory }, item }: { place: WorkPlace; item: WorkFolderEntry }) {
-  const { api, notices } = useWorkspace();
-  const [isRemoved, setRemoved] = useState(false);
-  const remove = async (): Promise<void> => {
-    await notices.attempt(() => api.invoke('design:removeMissing', projectId, threadId, directory));
-    setRemoved(true);
-  };
-  return (
-    <StateLine
-      mark="fail"
-      action={
-        <button type="button" className="plain" disabled={isRemoved} onClick={() => void remove()}>
-          Remove it from the list
-        </button>
-      }
-    >
-      {item.name} is no longer in {directory}. Put the folder back, or remove it here.
     </StateLine>
   );
 }

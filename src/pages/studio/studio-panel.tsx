@@ -11,6 +11,7 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { FilmButtons, FilmStage } from './film-sheet.tsx';
 import { HistorySection } from './history-section.tsx';
+import { MissingWork } from './missing-work.tsx';
 import { NameDialog, type Naming } from './name-dialog.tsx';
 import { Screens, useDesign, useOpenScreen } from './screens.tsx';
 import { useStudioVersion } from './studio-news.ts';
@@ -36,9 +37,7 @@ export function StudioPanel({ thread }: DockProps) {
     return (
       <div className="studio-panel">
         {lost ? (
-          <StateLine mark="fail">
-            {lost.directory} is gone. Put the folder back, or ask the agent for new screens.
-          </StateLine>
+          <MissingWork place={{ projectId, threadId: id, directory: lost.directory }} item={lost} />
         ) : (
           <StateLine mark="todo">
             {kind === 'video' ? 'No video yet.' : 'No design yet.'} Ask the agent for screens, with @tdl-design in your

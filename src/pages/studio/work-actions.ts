@@ -84,7 +84,7 @@ export function folderEntries(
   if (item?.missing)
     return [
       {
-        label: 'Remove from the list',
+        label: 'Remove it with its history',
         run: () => void notices.attempt(() => api.invoke('design:removeMissing', projectId, threadId, directory)),
       },
     ];

@@ -99,7 +99,7 @@ test('one page goes back alone, and the folder finds its place again', async () 
   expect(existsSync(join(target.absolute, 'c.html'))).toBe(false);
 });
 
-test('history follows a moved folder, also onto the name of one that vanished, and outlives a disk that is away', async () => {
+test('history follows a moved folder, also onto the name of one that vanished, and outlives one that is away', async () => {
   using studio = await start();
   const { home, history, target, targetOf, write, look } = studio;
   write('index.html', 'one');
@@ -125,5 +125,16 @@ test('history follows a moved folder, also onto the name of one that vanished, a
   renameSync(join(home, 'away'), join(home, 'shop'));
   rmSync(other.absolute, { recursive: true });
   await history.reconcile();
+  const lost = await history.state(other, 'user');
+  expect(lost.revisions).toHaveLength(2);
+  await history.restore(other, lost.revisions[1]?.id ?? '');
+  expect(readFileSync(join(other.absolute, 'index.html'), 'utf8')).toBe('two');
+
+  rmSync(other.absolute, { recursive: true });
+  const DAY = 86_400_000;
+  await history.reconcile(Date.now());
+  await history.reconcile(Date.now() + 29 * DAY);
+  expect((await history.state(other, 'user')).revisions).toHaveLength(2);
+  await history.reconcile(Date.now() + 31 * DAY);
   expect((await history.state(other, 'user')).revisions).toHaveLength(0);
 });

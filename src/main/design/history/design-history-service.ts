@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
-import { isAbsolute, join, posix, relative, resolve } from 'node:path';
+import { isAbsolute, join, posix, relative, resolve, sep } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { designScreenName, isDesignScreenEntry } from '../../../lib/design/screen-entries.ts';
 import type { CheckpointSnapshot } from '../../../lib/types/checkpoint.ts';
@@ -55,6 +55,8 @@ const MAX_REVISIONS = 200;
 const MAX_LABEL = 160;
 const GIT_TIMEOUT_MS = 10_000;
 const FOLDERS_AT_ONCE = 100;
+/** A folder may lie on another disk, on another branch, or in the wastebasket. */
+const KEPT_WHILE_AWAY_MS = 30 * 24 * 60 * 60 * 1_000;
 
 /**
  * A timeline for each design and video that git does not keep: whoever looks at it has the folder's present state recorded, and the
@@ -76,7 +78,7 @@ export class DesignHistoryService {
   state(target: DesignHistoryTarget, cause: HistoryCause): Promise<WorkHistory> {
     return this.#exclusive(target, async () => {
       if (await this.#isGitBacked(target)) return gitOwned(target);
-      return this.#readState(target, !(await this.#captureOrDrop(target, { cause })));
+      return this.#readState(target, !(await this.#capture(target, { cause })));
     });
   }
 
@@ -106,7 +108,7 @@ export class DesignHistoryService {
     if (!isPage(path)) throw new Error('History requires a screen');
     return this.#exclusive(target, async () => {
       if (await this.#isGitBacked(target)) return gitOwnedPage(target, path);
-      await this.#captureOrDrop(target, { cause: 'user' });
+      await this.#capture(target, { cause: 'user' });
       return this.#readPageState(target, path);
     });
   }
@@ -157,22 +159,39 @@ export class DesignHistoryService {
     );
   }
 
-  /** Drops the history of folders that are gone. */
-  async reconcile(): Promise<void> {
+  /** Drops the history of folders that have been away for long, and of those whose project or conversation is gone. */
+  async reconcile(now = Date.now()): Promise<void> {
+    const known = await this.#repo.awaySince();
+    const away: Record<string, number> = {};
+    const isOver = async (folder: HistoryFolder): Promise<boolean> => {
+      const whereabouts = await this.#whereabouts(folder);
+      if (whereabouts !== 'away') return whereabouts === 'gone';
+      const since = known[keyOf(folder)] ?? now;
+      away[keyOf(folder)] = since;
+      return now - since > KEPT_WHILE_AWAY_MS;
+    };
     let last: HistoryFolder = { projectId: '', folder: '' };
     for (;;) {
       const folders = await this.#repo.foldersAfter(last, FOLDERS_AT_ONCE);
       for (const folder of folders) {
         // Looked at again once nobody works on it: it may have come back.
-        if (await this.#isGone(folder))
+        if (await isOver(folder))
           await this.#exclusive(folder, async () => {
-            if (await this.#isGone(folder)) await this.#drop(folder);
+            if (!(await isOver(folder))) return;
+            await this.#drop(folder);
+            delete away[keyOf(folder)];
           });
       }
       const next = folders.at(-1);
-      if (!next) return;
+      if (!next) break;
       last = next;
     }
+    await this.#repo.noteAway(away);
+  }
+
+  /** The user has removed the folder. */
+  forgetFolder(at: HistoryFolder): Promise<void> {
+    return this.#exclusive(at, () => this.#drop(at));
   }
 
   forgetProject(projectId: string): void {
@@ -238,13 +257,6 @@ export class DesignHistoryService {
     return true;
   }
 
-  /** A folder that is gone has no history any more, unless all of its project is out of reach. */
-  async #captureOrDrop(target: DesignHistoryTarget, options: CaptureOptions): Promise<boolean> {
-    if (await isFolder(target.absolute)) return this.#capture(target, options);
-    if (await isFolder(target.projectPath)) await this.#drop(target);
-    return true;
-  }
-
   async #isExplained(target: DesignHistoryTarget, files: RevisionFiles): Promise<boolean> {
     const total = await this.#repo.count(target);
     if (total === 0) return false;
@@ -277,6 +289,7 @@ export class DesignHistoryService {
     await this.#capture(target, { cause: 'user' });
     const wanted = await this.#repo.get(target, revisionId);
     if (!wanted) throw new Error('That point in the history is gone.');
+    if (!(await isFolder(target.projectPath))) throw new Error('The folder of the project is not there');
     await mkdir(target.absolute, { recursive: true });
     const tracker = this.#tracker(target);
     const present = await tracker.snapshot(target.absolute);
@@ -358,16 +371,21 @@ export class DesignHistoryService {
     return hasSucceeded(tracked) && tracked.stdout.length > 0;
   }
 
-  /** Never as long as the project, whose disk may only be away, is out of reach itself. */
-  async #isGone({ projectId, folder }: HistoryFolder): Promise<boolean> {
+  /** A folder is there as long as its project, whose disk may only be away, is out of reach itself. */
+  async #whereabouts({ projectId, folder }: HistoryFolder): Promise<'there' | 'away' | 'gone'> {
+    const isThere = async (path: string) => ((await isFolder(path)) ? 'there' : 'away');
     try {
-      if (isAbsolute(folder) && isInside(this.#configRoot, folder)) return !(await isFolder(folder));
+      if (isAbsolute(folder) && isInside(this.#configRoot, folder)) {
+        const workspace = relative(this.#configRoot, folder).split(sep).slice(0, 2);
+        return (await isFolder(join(this.#configRoot, ...workspace))) ? await isThere(folder) : 'gone';
+      }
       const project = await this.#projects.getViaWorker(projectId);
-      if (project?.source !== 'local' || !project.path) return project === undefined;
-      return (await isFolder(project.path)) && !(await isFolder(resolve(project.path, folder)));
+      if (!project) return 'gone';
+      if (project.source !== 'local' || !project.path || !(await isFolder(project.path))) return 'there';
+      return await isThere(resolve(project.path, folder));
     } catch (error) {
       Logger.dev('Unreadable design history folder left intact:', error);
-      return false;
+      return 'there';
     }
   }
 

@@ -50,6 +50,7 @@ interface RevisionRow extends Row {
 const OF_FOLDER = 'project_id = ? AND directory = ?';
 const SUMMARY_COLUMNS =
   'id, sequence, cause, label, checkpoint_entry, changed_files, changed_paths, file_count, total_bytes, created_at';
+const AWAY_KEY = 'design-histories-away';
 /** Children first. */
 const TABLES = ['design_history_page_heads', 'design_revisions', 'design_history_heads'] as const;
 
@@ -211,6 +212,30 @@ export class DesignRevisionRepo {
       [projectId, folder, maxRows],
     );
     return read.rows.map((row) => ({ projectId: row.project_id, folder: row.directory }));
+  }
+
+  /** Since when folders with a history were not found, by the names that `noteAway` was given. */
+  async awaySince(): Promise<Record<string, number>> {
+    const { rows } = await this.#database.queryViaWorker<{ value: string }>(
+      'SELECT value FROM db_meta WHERE key = ?',
+      [AWAY_KEY],
+      1,
+    );
+    const noted = parse(rows[0]?.value);
+    return Object.fromEntries(
+      Object.entries(isRecord(noted) ? noted : {}).filter((entry): entry is [string, number] =>
+        Number.isFinite(entry[1]),
+      ),
+    );
+  }
+
+  noteAway(since: Readonly<Record<string, number>>): Promise<void> {
+    return this.#write('Missing designs could not be noted', [
+      {
+        sql: 'INSERT INTO db_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value',
+        params: [AWAY_KEY, JSON.stringify(since)],
+      },
+    ]);
   }
 
   async deleteFolder({ projectId, folder }: HistoryFolder): Promise<void> {

@@ -1,4 +1,5 @@
 import { DESIGN_EXPORT_FORMATS, type WorkDetailsInput } from '../../../lib/types/design.ts';
+import { isAbsolutePath } from '../../../lib/path-text.ts';
 import { assertRecord, validateEntityId } from '../../../lib/validation.ts';
 import type { Studio } from '../studio.ts';
 import { readDesignRankings } from './design-rankings.ts';
@@ -7,7 +8,7 @@ import type { Work } from './start-work.ts';
 
 /** The folders of designs and films, their pictures, their histories and their exports. */
 export function serveWork(studio: Studio, { sessions, histories, moves, pictures }: Work): void {
-  const { core, exporter, workRoots, registry, places } = studio;
+  const { core, exporter, workRoots, registry, places, history } = studio;
   const { ipc } = core;
   const ids = (projectId: unknown, threadId: unknown): [projectId: string, threadId: string] => [
     validateEntityId(projectId, 'project id'),
@@ -53,9 +54,13 @@ export function serveWork(studio: Studio, { sessions, histories, moves, pictures
   });
   ipc.handle('design:removeMissing', async (_event, project, thread, directory) => {
     const [projectId, threadId] = ids(project, thread);
-    const place = await places.find({ projectId, threadId }, 'design', folder(directory));
-    if (!place.root.appOwned && place.display === place.relative)
-      await registry.removeMissing(projectId, place.root.path, place.relative);
+    const name = folder(directory);
+    // Only these are registered. Another checkout may well have a folder of this name.
+    const root = await places.authoredWorkRoot({ projectId, threadId });
+    if (root.appOwned || isAbsolutePath(name)) return;
+    await registry.removeMissing(projectId, root.path, name);
+    await history.forgetFolder({ projectId, folder: name });
+    core.broadcast('design:historyChanged', projectId, name);
   });
 
   ipc.handle('design:thumbnail', async (_event, project, thread, directory, entry, width, kind) => {
