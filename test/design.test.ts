@@ -63,6 +63,7 @@ test(
     });
     await say(page, 'Please change this');
     await work.answered('It is blue now.');
+    await page.getByText(/^On the page, button .*: Make it blue$/).waitFor();
     // A failure would print all that the agent was told.
     for (const told of ['Element: button#pay', `File: ${FOLDER}/pay.html`, 'Comment: Make it blue'])
       expect([told, work.heard.includes(told)]).toEqual([told, true]);

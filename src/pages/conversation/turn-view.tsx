@@ -131,6 +131,13 @@ export function TurnView({
 
 const wordsOf = (ask: Ask): string => ask.text || ask.files.map((file) => file.filename ?? 'a file').join(', ');
 
+/** What was said of elements of pages and of passages, and of which. */
+const remarksOf = ({ text, message: { references = [] } }: Ask): string[] =>
+  references.flatMap(({ label, comment }) => {
+    if (!comment) return [];
+    return text.includes(comment) ? `On ${label}` : `On ${label}: ${comment}`;
+  });
+
 /** The first line of the question, in view while the reader is anywhere in its answer. */
 function Passed({ ask }: { ask: Ask }) {
   return (
@@ -170,6 +177,11 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
             ))}
           </div>
         )}
+        {remarksOf(ask).map((remark, index) => (
+          <span key={index} className="quote fact cut" title={remark}>
+            {remark}
+          </span>
+        ))}
         {!aside && <HeldSteer ask={ask} />}
       </div>
     </div>

@@ -180,11 +180,13 @@ export class Conversation {
     }));
     const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
     const text: AgentPart[] = words ? [{ type: 'text', id: `${id}-text`, messageID: id, text: words }] : [];
+    const { selections, paths, tasks } = referencesOf(draft);
     this.#live = new Map(this.#live).set(id, {
       id,
       role: 'user',
       origin: 'user',
       parts: [...quoteOf(draft, id, this.#thread()), ...text, ...files],
+      references: selections,
       createdAt: Date.now(),
     });
     this.#sending.add(id);
@@ -193,7 +195,6 @@ export class Conversation {
     void this.goToEnd();
     try {
       const thread = await addressee();
-      const { selections, paths, tasks } = referencesOf(draft);
       if (draft.replaces) await this.deleteFrom(draft.replaces);
       if (draft.answers) {
         const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
