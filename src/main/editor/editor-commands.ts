@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { posixWord } from '../../lib/commands/shell-words.ts';
 import type { EditorDefinition } from './editor-table.ts';
 
@@ -46,11 +47,18 @@ export function macTerminalArguments(id: string, app: string, folder: string, fi
   }
 }
 
+/** What stands before the command to run, for terminals that take only a single word behind `-e`. */
+const BEFORE_COMMAND: Readonly<Record<string, string>> = {
+  'gnome-terminal': '--',
+  'xfce4-terminal': '-x',
+  'mate-terminal': '-x',
+};
+
 /** For the terminal's own program, started in the file's folder. */
-export function terminalFileArguments(id: string, file: string, platform: NodeJS.Platform): string[] {
+export function terminalFileArguments(id: string, program: string, file: string, platform: NodeJS.Platform): string[] {
   if (id === 'kitty') return vimArguments(file);
   if (platform === 'win32' && id !== 'ghostty' && id !== 'alacritty') return ['vim', file];
-  return ['-e', ...vimArguments(file)];
+  return [BEFORE_COMMAND[basename(program)] ?? '-e', ...vimArguments(file)];
 }
 
 /** The paths travel as arguments, never inside the script's text. */

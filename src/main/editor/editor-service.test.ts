@@ -46,7 +46,7 @@ it('opens projects and files on Linux in what is installed', async () => {
     ['/bin/gnome-terminal', { cwd: folder }],
     ['/bin/code', file],
     ['/bin/kitty', 'vim', '--', file, { cwd: folder }],
-    ['/bin/gnome-terminal', '-e', 'vim', '--', file, { cwd: folder }],
+    ['/bin/gnome-terminal', '--', 'vim', '--', file, { cwd: folder }],
   ]);
   for (const id of ['webstorm', '', 'no such editor', 'system']) await service.openInEditor(id, folder);
   expect(openDefault.mock.calls).toEqual([[folder], [folder], [folder], [folder]]);

@@ -224,7 +224,7 @@ export class EditorService {
     if (this.#platform !== 'darwin') {
       const program = await this.#program(terminal);
       if (program === undefined) return this.#with.openDefault(file);
-      return this.#startTerminal(program, terminalFileArguments(terminal.id, file, this.#platform), folder);
+      return this.#startTerminal(program, terminalFileArguments(terminal.id, program, file, this.#platform), folder);
     }
     const { id } = terminal;
     if (id === 'terminal' || id === 'iterm2')
