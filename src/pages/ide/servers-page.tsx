@@ -147,7 +147,7 @@ function AddServerDialog({
       </label>
       <label className="line">
         Executable
-        <input {...field('command')} placeholder="A program on the search path, or an absolute path" />
+        <input {...field('command')} placeholder="Its name, or an absolute path" />
       </label>
       <label className="line">
         Arguments
