@@ -28,6 +28,11 @@ export function vantleScopeRoot(home: string, projectId: string, scopeId: string
   return below(home, ...DATA_ROOT, 'scopes', folderName(projectId), folderName(scopeId));
 }
 
+/** A folder there as a person names it. */
+export function vantleFolder(home: string, path: string): string {
+  return path === '~' || path.startsWith('~/') ? below(home, ...path.slice(1).split('/').filter(Boolean)) : path;
+}
+
 /** The machine's separator, which its home folder tells. */
 function below(home: string, ...names: string[]): string {
   const separator = home.startsWith('/') ? '/' : '\\';

@@ -11,6 +11,7 @@ import { useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
+import { useLate } from '../ui/state-line.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { atTime, clock, wait } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -38,10 +39,12 @@ export function RunningLine({
 }) {
   const workspace = useWorkspace();
   const status = useStore(conversation.status);
+  const isSending = useStore(conversation.isSending);
   const busy = isThreadBusyStatus(thread.status);
   const waiting = thread.status === 'awaiting_approval';
   const now = useNow(busy || waiting ? 1_000 : null);
 
+  if (!busy && !waiting && isSending) return <Sending />;
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
   const began = status?.startedAt ?? thread.lastActivity;
   const silentMs = now - Math.max(began, conversation.heardAt);
@@ -81,6 +84,18 @@ export function RunningLine({
         Stop
       </button>
     </Strip>
+  );
+}
+
+/** A machine that is slow to answer, or out of reach, keeps a message for a while. */
+function Sending() {
+  const isLate = useLate();
+  return (
+    isLate && (
+      <Strip mark="run">
+        <span className="now cut">Sending</span>
+      </Strip>
+    )
   );
 }
 

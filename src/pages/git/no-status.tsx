@@ -1,10 +1,13 @@
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import type { Checkout } from './checkout.ts';
 
+/** As git says it, and as a Vantle does. */
+const NO_REPOSITORY = /not a git repository \(or any|not a Git repository yet/;
+
 /** Stands in for the repository until it is read, or says why it can't be. */
 export function NoStatus({ checkout, failure }: { checkout: Checkout; failure: string | undefined }) {
   if (failure === undefined) return <WorkingLine>Reading the repository</WorkingLine>;
-  if (!failure.includes('not a git repository (or any')) {
+  if (!NO_REPOSITORY.test(failure)) {
     return (
       <StateLine
         mark="fail"

@@ -54,6 +54,8 @@ export class Conversation {
   readonly usage = new Store<UsageUpdatedEvent | null>(null);
   /** Why the last message, though kept, led to no turn. */
   readonly failure = new Store<string | null>(null);
+  /** A message is on its way, and no turn has begun with it yet. */
+  readonly isSending = new Store(false);
   /** The list of the person's messages is open. */
   readonly choosing = new Store(false);
   readonly jump = new Store<Jump | null>(null);
@@ -190,6 +192,7 @@ export class Conversation {
       createdAt: Date.now(),
     });
     this.#sending.add(id);
+    this.isSending.set(true);
     this.failure.set(null);
     this.#show();
     void this.goToEnd();
@@ -249,6 +252,7 @@ export class Conversation {
       this.failure.set(sentenceOf(error));
     } finally {
       this.#sending.delete(id);
+      this.isSending.set(this.#sending.size > 0);
     }
   }
 

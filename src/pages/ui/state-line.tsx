@@ -15,11 +15,15 @@ export function StateLine({ mark, children, action }: { mark: MarkName; children
 const PATIENCE_MS = 300;
 
 /** Most work is done before anybody would have read that it is under way. */
-export function WorkingLine({ children }: { children: ReactNode }) {
+export function useLate(): boolean {
   const [late, setLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setLate(true), PATIENCE_MS);
     return () => clearTimeout(timer);
   }, []);
-  return late && <StateLine mark="run">{children}</StateLine>;
+  return late;
+}
+
+export function WorkingLine({ children }: { children: ReactNode }) {
+  return useLate() && <StateLine mark="run">{children}</StateLine>;
 }

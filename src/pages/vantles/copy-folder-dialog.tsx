@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { size } from '../../lib/sizes.ts';
 import type { TransferReview } from '../../lib/types/vantle.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
@@ -32,7 +32,17 @@ export function CopyFolderDialog({
   onCopied?: (review: TransferReview) => Promise<boolean>;
   onClose: () => void;
 }) {
-  const vantles = vantlesOf(useWorkspace());
+  const workspace = useWorkspace();
+  const { notices } = workspace;
+  const vantles = vantlesOf(workspace);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const [isCopying, setIsCopying] = useState(false);
   const [from, setFrom] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...source });
   const [to, setTo] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...target });
   const [review, setReview] = useState<TransferReview>();
@@ -55,12 +65,18 @@ export function CopyFolderDialog({
         );
         return false;
       }
+      setIsCopying(true);
       const copied = await vantles.api.invoke('vantle:executeTransfer', review.id);
-      return onCopied ? await onCopied(copied) : true;
+      if (isShown.current && onCopied) return await onCopied(copied);
+      notices.add({ kind: 'info', message: `The folder is copied to ${copied.targetRoot}.` });
+      return true;
     } catch (error) {
+      if (!isShown.current) notices.fail(error);
       setReview(undefined);
       setRefusal(sentenceOf(error));
       return false;
+    } finally {
+      setIsCopying(false);
     }
   };
   return (
@@ -73,9 +89,15 @@ export function CopyFolderDialog({
     >
       <Place label="From" end={from} onChange={change(setFrom)} />
       <Place label="To" end={to} note="A new folder: nothing that is there is touched." onChange={change(setTo)} />
-      {review && (
+      {review && !isCopying && (
         <StateLine mark="review">
           {count(review.files, 'file')}, {size(review.bytes)}, unsaved changes of agents and hidden files included.
+        </StateLine>
+      )}
+      {review && isCopying && (
+        <StateLine mark="run">
+          Copying {count(review.files, 'file')}, {size(review.bytes)}. It goes on when you close this
+          {onCopied && ', and the thread stays where it is'}.
         </StateLine>
       )}
       {refusal && <StateLine mark="fail">{refusal}</StateLine>}
@@ -109,7 +131,7 @@ function Place({
       <TextLine
         label="Folder"
         aria-label={`${label} which folder`}
-        placeholder="An absolute path there"
+        placeholder="/folder or ~/folder"
         value={end.root}
         onChange={(root) => onChange({ ...end, root })}
       />

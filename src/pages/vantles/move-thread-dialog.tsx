@@ -3,10 +3,13 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
+import { usesThreadWorkspaceMount } from '../../lib/workspace/thread-roles.ts';
+import { findOrigin } from '../github/github-places.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
 import { CopyFolderDialog } from './copy-folder-dialog.tsx';
 import { vantlesOf } from './vantles.ts';
 
@@ -25,7 +28,9 @@ export function MoveThreadDialog({
   const workspace = useWorkspace();
   const vantles = vantlesOf(workspace);
   const name = vantles.named(vantleId)?.name ?? 'the Vantle';
-  const [way, setWay] = useState<Way>('checkout');
+  const isEmpty = useAnswer(thread.projectId, () => findOrigin(workspace, thread.projectId))?.value === null;
+  const [chosen, setWay] = useState<Way>();
+  const way = chosen ?? (isEmpty && !usesThreadWorkspaceMount(thread.projectId) ? 'copy' : 'checkout');
   const [path, setPath] = useState('');
   const [isCopying, setIsCopying] = useState(false);
   const select = async (workspacePath?: string) =>
@@ -69,15 +74,17 @@ export function MoveThreadDialog({
         choices={[
           {
             value: 'checkout',
-            label: 'In a checkout of its own',
-            note: 'Cloned from GitHub with the next message. What is not pushed stays here.',
+            label: isEmpty ? 'In an empty folder' : 'In a checkout of its own',
+            note: isEmpty
+              ? 'Without a repository on GitHub there is nothing to clone.'
+              : 'Cloned from GitHub with the next message. What is not pushed stays here.',
           },
           { value: 'copy', label: 'In a copy of the folder it has now', note: 'You see first how much is copied.' },
           { value: 'folder', label: 'In a folder that is there' },
         ]}
       />
       {way === 'folder' && (
-        <TextLine label="Folder" placeholder="An absolute path there" value={path} onChange={setPath} />
+        <TextLine label="Folder" placeholder="/folder or ~/folder" value={path} onChange={setPath} />
       )}
       <p className="fact">The agent begins a new conversation there; what was said stays in the thread.</p>
     </FormDialog>

@@ -73,7 +73,7 @@ export function VantleDialog({
       <TextLine
         label="Host"
         autoFocus
-        placeholder="A name from your SSH settings, or an address"
+        placeholder="An address, or a name that SSH knows"
         value={host}
         onChange={(text) => change({ host: text })}
       />

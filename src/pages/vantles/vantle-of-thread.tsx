@@ -33,9 +33,9 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
       checked: id === vantleId,
       disabled: isBusy && id !== vantleId,
       run: () => {
-        if (id === vantleId) return;
-        if (isRemoteVantleId(id)) setDialog({ moveTo: id });
-        else select(id);
+        // The same machine once more is for another folder there.
+        if (isRemoteVantleId(id)) setDialog(isBusy ? undefined : { moveTo: id });
+        else if (id !== vantleId) select(id);
       },
     })),
     ...(isRemote ? [{ label: 'Preview a port…', apart: true, run: () => setDialog('port') }] : []),

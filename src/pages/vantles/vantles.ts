@@ -28,6 +28,8 @@ export class Vantles {
   readonly #workspace: Workspace;
   readonly api: PageApi;
   readonly #followed = new Set<string>();
+  /** Machines whose set-up was just asked for something. */
+  readonly #asked = new Set<string>();
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -129,8 +131,15 @@ export class Vantles {
   }
 
   async #run(vantleId: string, work: () => Promise<VantleSetupOperation>): Promise<boolean> {
+    // The second half of a double click asks for nothing new.
+    if (this.#asked.has(vantleId)) return false;
+    this.#asked.add(vantleId);
     const operation = await this.attempt(work);
+    this.#asked.delete(vantleId);
     if (!operation) return false;
+    const { operation: known, events = [] } = this.setups.get().get(vantleId) ?? {};
+    const followed = { operation, events: known?.id === operation.id ? events : [] };
+    this.setups.update((setups) => new Map(setups).set(vantleId, followed));
     void this.follow(vantleId).then(() => this.look(vantleId, true));
     return true;
   }

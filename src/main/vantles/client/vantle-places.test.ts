@@ -15,7 +15,7 @@ import { LocalGitIdentity } from './local-git-identity.ts';
 import { VantleAccounts } from './vantle-accounts.ts';
 import { VantleService } from './vantle-service.ts';
 import { VantleTerminals } from './vantle-terminal-launch.ts';
-import { type PlacedThread, resolveVantleThreadRoot } from './vantle-thread-root.ts';
+import { type PlacedThread, hasFolder, resolveVantleThreadRoot } from './vantle-thread-root.ts';
 
 const VANTLE = 'far';
 let machine: SecondMachine;
@@ -62,6 +62,12 @@ test('Threads of one scope share a checkout, and one with a folder of its own ke
   expect(steps).toEqual(['checkout']);
   const bound = await resolveVantleThreadRoot(service, threadWith({ vantlePath: '/srv/none' }), projects);
   expect(bound.root).toBe('/srv/none');
+  const below = await resolveVantleThreadRoot(service, threadWith({ vantlePath: '~/my work' }), projects);
+  expect(below.root).toBe(`${machine.home}/my work`);
+  expect(await Promise.all([below.root, shared.root].map((root) => hasFolder(service, VANTLE, root)))).toEqual([
+    false,
+    true,
+  ]);
   const local = threadWith({ vantleId: 'local' });
   await expect(resolveVantleThreadRoot(service, local, projects)).rejects.toThrow('This thread has no remote Vantle.');
 });

@@ -1,3 +1,4 @@
+import { withTimeout } from '../../../lib/async/timing.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AdmissionDecision } from '../../../lib/types/admission.ts';
 import type { VantleRegistryState } from '../../../lib/types/vantle.ts';
@@ -8,6 +9,8 @@ import { holdsAdmission, memoryFloorBytes } from '../../system/resource-pressure
 
 /** Cards that wait ask again and again; each answer costs the Vantle a probe. */
 const VANTLE_ADMISSION_TTL_MS = 10_000;
+/** A message waits for this answer. */
+const PROBE_LIMIT_MS = 10_000;
 const GIB = 1024 ** 3;
 /** The service takes no more. */
 const MAX_RUNS = 4;
@@ -107,7 +110,11 @@ export class VantleResourceGate {
   /** A Vantle out of reach holds nothing: sending the message tells what is wrong, and waiting would not. */
   async #sample(vantleId: string): Promise<VantleAdmissionSample> {
     try {
-      const { specs, activeRuns } = await this.#service.probe(vantleId);
+      const { specs, activeRuns } = await withTimeout(
+        this.#service.probe(vantleId),
+        PROBE_LIMIT_MS,
+        'The Vantle does not answer.',
+      );
       const { memoryAvailableBytes, memoryBytes } = specs;
       return { memoryAvailableBytes, totalMemoryBytes: memoryBytes, activeRuns };
     } catch (error) {

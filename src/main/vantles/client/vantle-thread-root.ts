@@ -1,7 +1,8 @@
+import { errorText } from '../../../lib/error-text.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { vantleDataRoot, vantleScopeRoot, vantleSessionsRoot } from '../../../lib/vantles/layout.ts';
+import { vantleDataRoot, vantleFolder, vantleScopeRoot, vantleSessionsRoot } from '../../../lib/vantles/layout.ts';
 import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { usesThreadWorkspaceMount } from '../../../lib/workspace/thread-roles.ts';
@@ -48,7 +49,7 @@ export async function planVantleThreadRoot(
     sessionsRoot: vantleSessionsRoot(home),
     ...(localRepository !== undefined && { localRepository }),
   };
-  if (vantlePath) return { ...place, root: vantlePath };
+  if (vantlePath) return { ...place, root: vantleFolder(home, vantlePath) };
   const scopeId = usesThreadWorkspaceMount(projectId) ? id : scopeBucketId || DEFAULT_SCOPE_BUCKET_ID;
   const origin = localRepository === undefined ? undefined : await githubOrigin(localRepository);
   return { ...place, root: vantleScopeRoot(home, projectId, scopeId), ...(origin !== undefined && { origin }) };
@@ -93,4 +94,13 @@ export function hasCheckout(service: Pick<Service, 'workspace'>, vantleId: strin
     () => true,
     () => false,
   );
+}
+
+export async function hasFolder(service: Pick<Service, 'workspace'>, vantleId: string, root: string): Promise<boolean> {
+  try {
+    return (await service.workspace(vantleId, { operation: 'stat', root, path: '' })).file.kind !== 'file';
+  } catch (error) {
+    if (errorText(error).includes('ENOENT')) return false;
+    throw error;
+  }
 }

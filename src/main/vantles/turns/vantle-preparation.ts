@@ -15,7 +15,7 @@ import type { ProjectManager } from '../../engines/project-manager.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { VantleAccounts } from '../client/vantle-accounts.ts';
 import type { VantleService } from '../client/vantle-service.ts';
-import { hasCheckout, planVantleThreadRoot, resolveVantleThreadRoot } from '../client/vantle-thread-root.ts';
+import { hasCheckout, hasFolder, planVantleThreadRoot, resolveVantleThreadRoot } from '../client/vantle-thread-root.ts';
 
 const MAX_ATTACHMENTS = 20;
 const MAX_ATTACHMENT_BYTES = 8_388_608;
@@ -121,14 +121,20 @@ export class VantlePreparation {
     const { service, installer, projects } = this.#parts;
     const { harnessId = 'pi' } = thread.settings ?? {};
     const harness = findHarness(harnessId);
+    const isInstalled = (probe: VantleProbe): boolean =>
+      !harness || hasHarness(probe, [harness.command, ...(harness.commandAliases ?? [])]);
     const probe = await service.probe(vantleId);
+    // The Vantle looks around only now and then, and somebody may have installed it there since.
+    const harnessInstalled = isInstalled(probe) || isInstalled(await service.probe(vantleId, { refresh: true }));
     const [plan, project] = await Promise.all([
       planVantleThreadRoot(service, thread, projects, probe),
       projects.getProject(thread.projectId),
     ]);
     const { root, origin, localRepository } = plan;
-    const harnessInstalled = !harness || hasHarness(probe, [harness.command, ...(harness.commandAliases ?? [])]);
     const checkoutPresent = await hasCheckout(service, vantleId, root);
+    // A folder that somebody chose is never made: a wrong name would pass for an empty project.
+    if (!checkoutPresent && thread.settings?.vantlePath && !(await hasFolder(service, vantleId, root)))
+      throw new Error(`There is no folder ${root} on ${turn.vantleLabel}. Choose another one in the thread's head.`);
     const isComplete = harnessInstalled && (checkoutPresent || origin === undefined);
     const report = isComplete ? undefined : await installer.collectPreflight(vantleId);
     const harnessName = harness?.name ?? harnessId;
