@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest';
+import type { Thread } from '../../../lib/types/thread.ts';
+import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
+import { VantlePreparation, type VantlePreparationParts } from './vantle-preparation.ts';
+
+const THREAD = { id: 't', projectId: 'p', title: '', settings: {} } as Thread;
+const SETTINGS = { vantleId: 'attic', harnessId: 'codex', vantlePath: '/srv/roof' };
+
+/** A machine on which somebody may have installed Codex since it last looked around. */
+function prepare(isThere: boolean) {
+  const probe = async (_vantleId: string, { refresh = false } = {}) => {
+    const path = refresh && isThere ? '/usr/bin/codex' : null;
+    return { home: '/home/ada', harnesses: [{ command: 'codex', path }] } as VantleProbe;
+  };
+  const installHarness = vi.fn(async () => {
+    throw new Error('npm is gone.');
+  });
+  const published: unknown[] = [];
+  const parts = {
+    service: { probe, workspace: async () => ({ text: 'main' }) },
+    accounts: { sync: async () => ({}) },
+    installer: { installHarness, collectPreflight: async () => ({ git: { installed: true } }) },
+    threads: { setBranch: async () => undefined, bindVantleCheckout: async () => undefined },
+    projects: { getProject: async () => ({ name: 'roof', path: '/roof' }) },
+    publish: (_sessionId: string, status: unknown) => published.push(status),
+  } as unknown as VantlePreparationParts;
+  const turn = { sessionId: 's', startedAt: 1, account: undefined, vantleLabel: 'Attic' };
+  return { prepared: new VantlePreparation(parts).prepareForTurn(THREAD, SETTINGS, turn), installHarness, published };
+}
+
+test('only a harness that is really missing is installed', async () => {
+  const there = prepare(true);
+  expect(await there.prepared).toMatchObject({ root: '/srv/roof', environment: {} });
+  expect([there.installHarness.mock.calls, there.published]).toEqual([[], []]);
+
+  const missing = prepare(false);
+  await expect(missing.prepared).rejects.toThrow('Installing Codex CLI on Attic failed: npm is gone.');
+  expect(missing.published.at(-1)).toMatchObject({
+    note: 'Preparing the project on Attic…',
+    steps: [{ id: 'harness', label: 'Install Codex CLI on Attic', status: 'failed', detail: 'npm is gone.' }],
+  });
+});
