@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync,
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   compositionRenderReadyScript,
@@ -14,6 +15,7 @@ import type { DesignExportFormat } from '../src/lib/types/design.ts';
 import { withHiddenPage } from '../src/main/browser/views/hidden-page.ts';
 import { DirectoryPreviewService } from '../src/main/design/directory-preview-service.ts';
 import { DesignExporter } from '../src/main/design/export/design-export.ts';
+import { PagePhotographer } from '../src/main/design/pictures/page-photographer.ts';
 import { DesignReferences } from '../src/main/design/preview/design-reference.ts';
 import { ScreenStateDiscovery } from '../src/main/design/preview/state-discovery.ts';
 import type { Web } from '../src/shell/index.ts';
@@ -128,6 +130,24 @@ test('a design that cannot be exported says why, and the next one still can', as
   }
   mkdirSync(join(root, 'designs/empty'));
   await expect(run('designs/empty', 'pdf')).rejects.toThrow('This design has no screens to export');
+});
+
+test('a screen that loops for ever leaves the others on the canvas', async () => {
+  const screen = (colour: string) => `<body style="margin:0;background:${colour}">`;
+  write('designs/canvas', {
+    'a.html': screen('#f00'),
+    'index.html': '<script>for (;;);</script>',
+    'z.html': screen('#00f'),
+  });
+  const { url } = await previews.open(join(root, 'designs/canvas'));
+  const { dataUrl } = await new PagePhotographer(async () => web).take(`${url}__tdl/canvas.html`, 480);
+  const { data, info } = await sharp(Buffer.from(dataUrl?.split(',')[1] ?? '', 'base64'))
+    .removeAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  const colours = new Set<string>();
+  for (let at = 0; at < data.length; at += info.channels) colours.add(data.subarray(at, at + 3).toString('hex'));
+  expect([...colours]).toEqual(expect.arrayContaining(['ff0000', '0000ff']));
 });
 
 test('the controls by which a screen opens something are found without a click', async () => {

@@ -6,6 +6,7 @@ import type { BrowserTab } from '../browser/tabs/browser-tab.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
 import type { StartedPlanning } from '../planning/planning.ts';
+import { watchCanvasIn } from './canvas/hung-canvas.ts';
 import { ExpertSettingsRepo } from './experts/expert-settings-repo.ts';
 import { WorkRootStore } from './roots/work-roots.ts';
 import type { StartedStudio } from './studio.ts';
@@ -42,6 +43,7 @@ export function installDesign(
     const serveAgain = ({ projectId, threadId }: BrowserTab, url: string): void =>
       void marks.recogniser?.(projectId, threadId, url).catch(() => undefined);
     const follow = (tab: BrowserTab): void => {
+      watchCanvasIn(tab.view);
       tab.view.navigation.onFailed(({ url }) => serveAgain(tab, url));
       if (tab.navigationFailure) serveAgain(tab, tab.view.navigation.url);
     };

@@ -176,6 +176,8 @@ class FakeNavigation extends NavigationBase implements ViewNavigation {
     this.changed.emit();
   }
 
+  endScript(): void {}
+
   /** The page follows a link. */
   follow(url: string): void {
     const request = Object.assign(new Vetoable(), { url, frame: this.#view.mainFrame, isRedirect: false });

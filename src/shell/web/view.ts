@@ -65,6 +65,8 @@ export interface ViewNavigation {
   /** By -1 back, by 1 forward; nothing at the ends. */
   go(by: number): void;
   stop(): void;
+  /** Ends the script that runs. One without end keeps the page from everything else. */
+  endScript(): void;
   /** The page wants another document in one of its frames, or is redirected. Other programs' addresses never load. */
   onRequest(listener: (request: NavigationRequest) => void): Unsubscribe;
   onStarted(listener: (url: string) => void): Unsubscribe;

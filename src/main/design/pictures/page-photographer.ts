@@ -1,14 +1,19 @@
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { withTimeout } from '../../../lib/async/timing.ts';
+import { CANVAS_PATH } from '../../../lib/design/screen-entries.ts';
 import type { WorkPicture } from '../../../lib/types/design.ts';
 import type { View, Web } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
+import { watchCanvas } from '../canvas/hung-canvas.ts';
 
 const PARTITION = 'design-pictures';
 const PAGE_SIZE = { width: 1_280, height: 800 };
 const PAGES_AT_ONCE = 4;
 const MAX_WAITING = 500;
 const PAGE_TIMEOUT_MS = 4_000;
+/** Some of its screens may hang, each until it is ended. */
+const CANVAS_TIMEOUT_MS = 12_000;
+const CANVAS_PATIENCE_MS = 1_000;
 const START_TIMEOUT_MS = 30_000;
 /** The browser of the pictures stays for the next ones. */
 const IDLE_MS = 30_000;
@@ -64,12 +69,17 @@ export class PagePhotographer {
     view.dialogs.onOpened(() => view.dialogs.answer({ accept: false }));
     view.setMuted(true);
     view.surface.park(PAGE_SIZE);
+    let endWatch: (() => void) | undefined;
     try {
       // A browser that takes long to start is no fault of the page.
       await withTimeout(view.navigation.load('about:blank'), START_TIMEOUT_MS, 'The browser did not start');
-      const shot = await withTimeout(shoot(view, url), PAGE_TIMEOUT_MS, 'The page took too long');
+      const isCanvas = url.endsWith(`/${CANVAS_PATH}`);
+      if (isCanvas) endWatch = watchCanvas(view, CANVAS_PATIENCE_MS);
+      const longest = isCanvas ? CANVAS_TIMEOUT_MS : PAGE_TIMEOUT_MS;
+      const shot = await withTimeout(shoot(view, url), longest, 'The page took too long');
       return shot.length === 0 ? NO_PICTURE : await fit(shot, maxWidth);
     } finally {
+      endWatch?.();
       view.close();
     }
   }

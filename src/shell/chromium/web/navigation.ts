@@ -136,6 +136,10 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.#link.page?.session.tell('Page.stopLoading', {});
   }
 
+  endScript(): void {
+    this.#link.page?.session.tell('Runtime.terminateExecution', {});
+  }
+
   /** What becomes of a document of this view that is about to be asked for, or has been answered. */
   examine(paused: PausedRequest): 'refuse' | StandIn | undefined {
     const { request, responseStatusCode: status, responseHeaders = [] } = paused;
@@ -197,7 +201,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     // Until a document has come, the engine holds every question to the page back.
     if (this.#hasCrashed || this.#isLost || this.#awaitsCommit || this.url === '') return;
     const answered = session.evaluate('0').catch(() => {});
-    await withTimeout(answered, HANG_MS, 'The page hangs').catch(() => session.tell('Runtime.terminateExecution', {}));
+    await withTimeout(answered, HANG_MS, 'The page hangs').catch(() => this.endScript());
   }
 
   #navigate(session: DevToolsSession, url: string): Promise<Commands['Page.navigate']['result']> {
