@@ -19,27 +19,20 @@ export function writeNumberedFootage(file: string, seconds: number, fps = 30): v
   });
   mkdirSync(dirname(file), { recursive: true });
   const tone = `aevalsrc=0.4*sin(2*PI*t*if(mod(floor(t)\\,2)\\,2000\\,400)):s=48000:d=${seconds}`;
-  execFileSync(
-    'ffmpeg',
-    [
-      ...['-loglevel', 'error', '-y', '-f', 'rawvideo', '-pix_fmt', 'gray', '-s', `${SIZE.width}x${SIZE.height}`],
-      ...['-r', String(fps), '-i', 'pipe:0', '-f', 'lavfi', '-i', tone],
-      ...['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-shortest', file],
-    ],
-    { input: Buffer.concat(frames) },
-  );
+  const picture = `-f rawvideo -pix_fmt gray -s ${SIZE.width}x${SIZE.height} -r ${fps} -i pipe:0`;
+  const output = '-c:v libx264 -preset ultrafast -pix_fmt yuv420p -c:a aac -shortest';
+  execFileSync('ffmpeg', [...words(`-loglevel error -y ${picture} -f lavfi -i`), tone, ...words(output), file], {
+    input: Buffer.concat(frames),
+  });
 }
+
+const words = (text: string): string[] => text.split(' ');
 
 /** The number that each frame of a film shows, at the height given as a share of the picture's. */
 export function readFrameNumbers(file: string, height = 0.25): number[] {
-  const samples = execFileSync(
-    'ffmpeg',
-    [
-      ...['-loglevel', 'error', '-i', file, '-fps_mode', 'passthrough'],
-      ...['-vf', `crop=iw:4:0:ih*${height},scale=${BITS}:1:flags=area,format=gray`, '-f', 'rawvideo', 'pipe:1'],
-    ],
-    { maxBuffer: 64 * 1024 * 1024 },
-  );
+  const look = `crop=iw:4:0:ih*${height},scale=${BITS}:1:flags=area,format=gray`;
+  const output = words(`-fps_mode passthrough -vf ${look} -f rawvideo pipe:1`);
+  const samples = execFileSync('ffmpeg', ['-loglevel', 'error', '-i', file, ...output]);
   return Array.from({ length: samples.length / BITS }, (_, frame) =>
     samples.subarray(frame * BITS, (frame + 1) * BITS).reduce((number, level) => number * 2 + (level > 127 ? 1 : 0), 0),
   );
@@ -64,10 +57,8 @@ export function probe(file: string): Probe {
 
 /** Whether the sound is the high tone at that second. */
 export function hearsHighTone(file: string, second: number, length = 0.02): boolean {
-  const samples = execFileSync('ffmpeg', [
-    ...['-loglevel', 'error', '-i', file, '-vn', '-af', `atrim=${second}:${second + length}`],
-    ...['-ac', '1', '-ar', '48000', '-f', 's16le', 'pipe:1'],
-  ]);
+  const output = `-vn -af atrim=${second}:${second + length} -ac 1 -ar 48000 -f s16le pipe:1`;
+  const samples = execFileSync('ffmpeg', ['-loglevel', 'error', '-i', file, ...words(output)]);
   let crossings = 0;
   for (let at = 2; at + 1 < samples.length; at += 2)
     if (samples.readInt16LE(at) >= 0 !== samples.readInt16LE(at - 2) >= 0) crossings++;

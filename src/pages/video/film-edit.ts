@@ -5,6 +5,7 @@ import type {
   VideoEdit,
   VideoEditGesture,
   VideoEditorSelection,
+  VideoEditPoint,
   VideoStudioDocument,
   VideoStudioState,
 } from '../../lib/types/video.ts';
@@ -35,6 +36,8 @@ export class FilmEdit {
   readonly selection = new Store<VideoEditorSelection | null>(null);
   /** In seconds. */
   readonly playhead = new Store(0);
+  /** Where on the picture a menu was asked for, in fractions of it. */
+  readonly menuAt = new Store<VideoEditPoint | null>(null);
   readonly #api: PageApi;
   readonly #at: readonly [projectId: string, threadId: string, directory: string];
   #revision = '';
@@ -211,13 +214,14 @@ export class FilmEdit {
     this.state.set({ document, manifest, savedAt: null, refusal: null, ...this.#steps() });
   }
 
-  #takeGesture({ selection, rect, kind, captionAppearance, stroke, brushSize }: VideoEditGesture): void {
+  #takeGesture({ selection, rect, kind, captionAppearance, stroke, brushSize, point }: VideoEditGesture): void {
     if (kind === 'paint' && selection.kind === 'region' && stroke && brushSize !== undefined) {
       this.selection.set(selection);
       this.#cover({ id: selection.id, ...rect, stroke, brushSize });
       return;
     }
     this.selection.set(selection);
+    if (kind === 'context' && point) this.menuAt.set(point);
     if (kind !== undefined) return;
     this.change((document) => {
       const { edit, captions } = document;

@@ -18,6 +18,7 @@ import { FilmSide } from './film-side.tsx';
 import { filmTime } from './film-time.ts';
 import { FilmView } from './film-view.tsx';
 import { readFilmPlace } from './open-film.ts';
+import { PictureMenu } from './picture-menu.tsx';
 import { Timeline } from './timeline.tsx';
 import './video.css';
 
@@ -124,6 +125,7 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
           }
         >
           {stage}
+          <PictureMenu film={film} actions={actions} />
           {isExporting && (
             <ExportDialog
               place={place}

@@ -91,6 +91,7 @@ export class VideoJobs {
     });
     const deadline = setTimeout(() => controller.abort(new VideoJobDeadline()), DEADLINE_MS);
     try {
+      signal.throwIfAborted();
       const result = await run({
         signal,
         update(progress, stage) {

@@ -1,0 +1,37 @@
+import { expect, it, vi } from 'vitest';
+import { VideoJobs } from './video-jobs.ts';
+
+const services = { register: () => 'id', unregister: vi.fn() };
+const untilAborted = ({ signal }: { signal: AbortSignal }) =>
+  new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(new Error('stopped'))));
+
+it('runs one job at a time, tells how each ended, and keeps the last ones', async () => {
+  const jobs = new VideoJobs(services);
+  const last = () => jobs.list('p', 't').at(-1);
+  const first = jobs.start('p', 't', 'export', '/root', async ({ update }) => {
+    update(1.7, 'Drawing');
+    return { files: ['a.mp4'] };
+  });
+  expect(first).toMatchObject({ state: 'running', stage: 'Starting', progress: 0, files: [] });
+  expect(() => jobs.start('p2', 't2', 'export', '/', untilAborted)).toThrow('Another video job is running.');
+  await vi.waitFor(() => expect(last()).toMatchObject({ state: 'completed', progress: 1, files: ['a.mp4'] }));
+
+  const { id } = jobs.start('p', 't', 'export', '/', untilAborted);
+  expect(() => jobs.cancel('p', 'other', id)).toThrow('Video job does not belong to this thread');
+  jobs.cancel('p', 't', id);
+  await vi.waitFor(() => expect(last()).toMatchObject({ state: 'cancelled', error: 'Video job cancelled' }));
+
+  vi.useFakeTimers();
+  jobs.start('p', 't', 'track', '/', untilAborted);
+  await vi.advanceTimersByTimeAsync(30 * 60_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(last()).toMatchObject({ state: 'failed', error: 'Video job exceeded 30 minutes' }));
+
+  for (let index = 0; index < 33; index++) {
+    jobs.start('p', 't', `job ${index}`, '/', async () => ({}));
+    await vi.waitFor(() => expect(last()?.state).toBe('completed'));
+  }
+  expect(jobs.list('p', 't').map(({ operation }) => operation)).toHaveLength(32);
+  expect(jobs.list('p', 't')[0]?.operation).toBe('job 1');
+  expect(services.unregister).toHaveBeenCalledTimes(36);
+});
