@@ -8,6 +8,7 @@ import type { FirstUse } from '../core/first-use.ts';
 import type { StartedPlanning } from '../planning/planning.ts';
 import { watchCanvasIn } from './canvas/hung-canvas.ts';
 import { ExpertSettingsRepo } from './experts/expert-settings-repo.ts';
+import { DesignRepo } from './records/design-repo.ts';
 import { WorkRootStore } from './roots/work-roots.ts';
 import type { StartedStudio } from './studio.ts';
 
@@ -63,7 +64,10 @@ export function installDesign(
     invoke: async (turn, _utility, operation, input) => (await studio.get()).sessions.runDesign(turn, operation, input),
   });
 
-  hooks.threadDeleted.add((_projectId, threadId) => new ExpertSettingsRepo(database).deleteThread(threadId));
+  hooks.threadDeleted.add((_projectId, threadId) => {
+    new ExpertSettingsRepo(database).deleteThread(threadId);
+    new DesignRepo(database, workRoots).deleteThread(threadId);
+  });
   hooks.projectDeleted.add(async (projectId) => (await studio.get()).work.forgetProject(projectId));
   core.onStart('upkeep', 'histories of designs', async () => {
     if (database.get('SELECT 1 FROM design_history_heads LIMIT 1')) await (await studio.get()).history.reconcile();

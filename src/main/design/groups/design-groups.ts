@@ -136,7 +136,7 @@ function requireDesigns(value: unknown): string[] {
   return value.map((item: unknown) => {
     if (typeof item !== 'string' || item.trim() === '')
       throw new TypeError('A design folder must be a project-relative path');
-    const path = item.trim().replace(/^\.\//, '');
+    const path = item.trim().replace(/^\.\/|\/+$/g, '');
     if (/^(\/|[a-z]:)/i.test(path) || path.split('/').includes('..'))
       throw new TypeError(`"${item}" is not a project-relative folder`);
     return path;

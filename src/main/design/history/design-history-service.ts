@@ -277,8 +277,7 @@ export class DesignHistoryService {
     this.#repo.pruneOldest(target, (await this.#repo.count(target)) - MAX_REVISIONS, cursorId);
     try {
       const contents = await this.#repo.contents(target);
-      // A read that failed must not cost every content.
-      if (contents.length > 0) await blobsOf(target).prune(new Set(contents.map(({ hash }) => hash)));
+      await blobsOf(target).prune(new Set(contents.map(({ hash }) => hash)));
     } catch (error) {
       Logger.dev('Design history blob collection was skipped:', error);
     }

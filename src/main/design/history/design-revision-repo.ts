@@ -295,13 +295,15 @@ export class DesignRevisionRepo {
     return row && { ...readRevision(row), ...at };
   }
 
-  /** A failed read answers nothing, so that a board can still be drawn. */
+  /** A failed read is no empty history: the next state that is recorded would take the place of all others. */
   async #read<T extends object>(
     { projectId, folder }: HistoryFolder,
     sql: string,
     ...params: SqlValue[]
   ): Promise<T[]> {
-    return (await this.#database.queryViaWorker<T>(sql, [projectId, folder, ...params])).rows;
+    const read = await this.#database.queryViaWorker<T>(sql, [projectId, folder, ...params]);
+    if (!read.ok) throw new Error('The history could not be read');
+    return read.rows;
   }
 
   async #write(failure: string, statements: Statement[]): Promise<void> {

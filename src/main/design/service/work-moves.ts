@@ -82,30 +82,35 @@ export class WorkMoves {
     wanted: readonly WorkMove[],
   ): Promise<WorkMove[]> {
     const moves = wanted.filter(({ from, to }) => from !== to);
+    const first = await this.#studio.places.authoredWorkRoot(owner);
+    const nameOf = (relative: string): string =>
+      root.path === first.path ? relative : toPosixPath(resolve(root.path, relative));
+    const placeOf = (relative: string): AuthoredWorkPlacement => ({
+      root,
+      absolute: join(root.path, relative),
+      relative,
+      display: nameOf(relative),
+    });
     // Refused before anything has moved.
     for (const { from, to } of moves) await assertMovable(root.path, from, to);
     const done: WorkMove[] = [];
     try {
       for (const move of moves) {
-        await this.#relocate(owner, root, move);
+        await this.#relocate(owner, placeOf(move.from), placeOf(move.to));
         done.push(move);
       }
     } catch (error) {
-      for (const { from, to } of done.reverse()) await this.#relocate(owner, root, { from: to, to: from });
+      for (const { from, to } of done.reverse()) await this.#relocate(owner, placeOf(to), placeOf(from));
       throw error;
     }
-    const first = await this.#studio.places.authoredWorkRoot(owner);
-    const nameOf = (relative: string): string =>
-      root.path === first.path ? relative : toPosixPath(resolve(root.path, relative));
     const named = moves.map(({ from, to }) => ({ from: nameOf(from), to: nameOf(to) }));
     await this.#follow(owner, kind, root, named);
     return named;
   }
 
   /** The folder with its history and its server, or nothing. */
-  async #relocate({ projectId }: WorkOwner, root: AuthoredWorkScope, { from, to }: WorkMove): Promise<void> {
+  async #relocate({ projectId }: WorkOwner, old: AuthoredWorkPlacement, next: AuthoredWorkPlacement): Promise<void> {
     const { history, core } = this.#studio;
-    const [old, next] = [placeIn(root, from), placeIn(root, to)];
     const served = await realpath(old.absolute);
     const go = (a: AuthoredWorkPlacement, b: AuthoredWorkPlacement): Promise<void> =>
       history.relocateFolder(
@@ -153,10 +158,6 @@ export class WorkMoves {
     );
     return new Set(rows.map(({ id }) => id));
   }
-}
-
-function placeIn(root: AuthoredWorkScope, relative: string): AuthoredWorkPlacement {
-  return { root, absolute: join(root.path, relative), relative, display: relative };
 }
 
 async function assertMovable(root: string, from: string, to: string): Promise<void> {

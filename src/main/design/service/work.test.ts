@@ -59,8 +59,8 @@ async function start() {
       configRoot,
       database,
       workRoots,
-      getBoard: async () => ({ buckets: [] }) as never,
-      resolveScopeFolder: async () => null,
+      getBoard: async () => ({ buckets: [{ id: 'side', root: { kind: 'worktree' } }] }) as never,
+      resolveScopeFolder: async () => join(home, 'tree'),
     }),
     registry: new WorkFolderRegistry(database, workRoots),
     designs: new DesignRepo(database, workRoots),
@@ -163,6 +163,24 @@ test('a renamed design keeps its history, its arrangement, its group and its thr
   const listed = (await sessions.projectWork('shop')).design.map(({ directory }) => directory);
   expect(listed.toSorted()).toEqual([from, to]);
   expect((await histories.history('shop', 'thread', from)).directory).toBe(from);
+});
+
+test('a design of a worktree is renamed with its own history, and its twin in the project keeps its own', async () => {
+  await using it = await start();
+  const directory = '.tdl/designs/home';
+  const twin = join(it.home, 'tree', directory);
+  const countOf = async (name: string) => (await it.histories.history('shop', 'thread', name)).revisions.length;
+  for (const text of ['first', 'second']) {
+    it.write(`tree/${directory}/index.html`, text);
+    await countOf(twin);
+  }
+  it.write(`shop/${directory}/index.html`, 'only');
+  await countOf(directory);
+
+  const owner = { projectId: 'shop', threadId: 'thread' };
+  const { moves } = await it.moves.updateWorkDetails(owner, { directory: twin, kind: 'design', name: 'pay' });
+  expect(moves).toEqual([{ from: twin, to: join(it.home, 'tree/.tdl/designs/pay') }]);
+  expect([await countOf(moves[0]?.to ?? ''), await countOf(directory)]).toEqual([2, 1]);
 });
 
 test('work moves along with its save folder, and former folders stay protected and known', async () => {
