@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BACKGROUND_AGENT_CONTROL_INSTRUCTION } from '../../../lib/agent-behavior.ts';
+import { untilAborted } from '../../../lib/async/timing.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
@@ -14,6 +15,7 @@ import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
+import { STOPPED_EARLY } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import type { VantleRegistry } from '../registry/vantle-registry.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
@@ -44,7 +46,8 @@ export interface VantleChatParts {
 export class VantleChat {
   readonly #parts: VantleChatParts;
   readonly #bindings: VantleTurnBindings;
-  readonly #starting = new Set<string>();
+  /** By thread; ends what is prepared for a turn. */
+  readonly #starting = new Map<string, AbortController>();
   /** By thread. */
   readonly #live = new Map<string, FollowedTurn>();
   #isDisposed = false;
@@ -60,19 +63,17 @@ export class VantleChat {
     const { vantleId = '', harnessId = 'pi', providerId, accountId } = settings;
     if (this.#starting.has(threadId)) throw new Error('A turn is already starting on this Vantle.');
     if (!isVantleSessionId(sessionId)) throw new Error('This thread has no session on a Vantle.');
-    this.#starting.add(threadId);
+    const ending = new AbortController();
+    const { signal } = ending;
+    this.#starting.set(threadId, ending);
     try {
       await this.assertNotRunning(thread);
       const { engine, preparation, service } = this.#parts;
       const startedAt = Date.now();
       const vantle = await this.#vantle(vantleId);
       const account = await engine.state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
-      const prepared = await preparation.prepareForTurn(thread, settings, {
-        sessionId,
-        startedAt,
-        account,
-        vantleLabel: vantle.name,
-      });
+      const progress = { sessionId, startedAt, account, vantleLabel: vantle.name, signal };
+      const prepared = await untilAborted(preparation.prepareForTurn(thread, settings, progress), signal);
       const { root } = prepared;
       const stamps = {
         vantleId,
@@ -122,6 +123,7 @@ export class VantleChat {
         paths,
         root,
       });
+      signal.throwIfAborted();
       await this.#bindings.write(binding);
       const run = { id: binding.runId, cwd: root, environment: prepared.environment, ...invocation };
       await startRun(
@@ -132,14 +134,26 @@ export class VantleChat {
         throw error;
       });
       this.#follow(binding);
+      // Too late to keep it from starting.
+      if (signal.aborted) await service.stop(vantleId, run.id).catch(unlessMissing);
       return message;
     } finally {
       this.#starting.delete(threadId);
     }
   }
 
-  /** Ends the thread's running turn. Resolves once every word of it is stored. */
+  /** Ends the thread's running turn. Resolves once every word of it is stored. One that is prepared never starts. */
   async stop(thread: Thread): Promise<void> {
+    const ending = this.#starting.get(thread.id);
+    if (ending) {
+      const { engine } = this.#parts;
+      const { projectId, id, sessionId = '', settings } = thread;
+      // First, or the thread would show the end of the preparation as a failure.
+      await engine.threadManager.setStatus(projectId, id, 'interrupted', { read: true });
+      ending.abort(new Error(STOPPED_EARLY));
+      const idle = { type: 'session.status', sessionId, status: { state: 'idle' } } as const;
+      return engine.handleDriverEvent(settings?.harnessId ?? 'pi', idle);
+    }
     const binding = await this.#unfinished(thread);
     if (!binding) return;
     const { vantleId, runId } = binding;
@@ -153,6 +167,7 @@ export class VantleChat {
   /** Forgets the thread's turn. Answers whether there was one. */
   async release(projectId: string, threadId: string): Promise<boolean> {
     const place = { projectId, threadId };
+    this.#starting.get(threadId)?.abort(new Error(STOPPED_EARLY));
     const binding = await this.#bindings.read(place);
     if (!binding) return false;
     const { vantleId, runId, finished } = binding;

@@ -45,6 +45,8 @@ export interface PreparationTurn {
   startedAt: number;
   account: HarnessAccount | undefined;
   vantleLabel: string;
+  /** Nobody waits any longer. What is under way on the Vantle goes on, for the next turn. */
+  signal?: AbortSignal;
 }
 
 export interface PrepareFacts {
@@ -168,8 +170,11 @@ export class VantlePreparation {
     throw new Error(failures.map(({ id, message }) => `${work[id]} failed: ${message}`).join(' '));
   }
 
-  #publish({ sessionId, startedAt }: PreparationTurn, told: { note: string; steps?: VantlePrepareStep[] }): void {
-    if (sessionId === undefined) return;
+  #publish(
+    { sessionId, startedAt, signal }: PreparationTurn,
+    told: { note: string; steps?: VantlePrepareStep[] },
+  ): void {
+    if (sessionId === undefined || signal?.aborted) return;
     this.#parts.publish(sessionId, { state: 'working', startedAt, ...told });
   }
 

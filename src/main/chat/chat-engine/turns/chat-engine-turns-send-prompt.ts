@@ -16,7 +16,7 @@ import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
-import { prepareTurn, requireActiveThread, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
+import { prepareTurn, requireActiveThread, STOPPED_EARLY, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
 import type { DispatchRequest, PreparedTurn, PromptOptions } from './turn-preparation.ts';
 import { bindVantlePiTurn, sendVantleTurn } from './vantle-turn-routing.ts';
 
@@ -257,7 +257,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     try {
       await requireActiveThread(host, projectId, threadId);
       if (!stoppedBefore && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
-        throw new Error('The turn was stopped before it started.');
+        throw new Error(STOPPED_EARLY);
       this.#register(request, turn);
       timer.mark('dispatchStart');
       await this.#deliver(request, turn);

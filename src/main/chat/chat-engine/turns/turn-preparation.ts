@@ -34,6 +34,7 @@ import { beginDocumentTurn } from '../workflows/document-turns.ts';
 import { isChat, turnAccess } from './turn-access.ts';
 import { inBackground } from './turn-signals.ts';
 
+export const STOPPED_EARLY = 'The turn was stopped before it started.';
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
 const LABEL_LENGTH = 120;
 const BLIND_MODEL_NOTE =

@@ -107,4 +107,14 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
     .poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status)
     .toBe('completed');
   expect([send.mock.calls, driver.prompts, errors]).toEqual([[], [], []]);
+
+  prepareForTurn.mockImplementation(async () => {
+    await engine.abort(TEST_PROJECT, 'thread');
+    return PREPARED;
+  });
+  await expect(
+    engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, 'And the door'),
+  ).rejects.toThrow('The turn was stopped before it started.');
+  expect(prompts).toHaveBeenCalledOnce();
+  expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });

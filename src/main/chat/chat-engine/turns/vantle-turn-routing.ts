@@ -4,8 +4,9 @@ import { validateBoundedString } from '../../../../lib/validation.ts';
 import type { ForkOrigin } from '../../../engines/thread-manager-fork.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RemoteTurns } from '../engine-services.ts';
+import { setSessionStatus } from '../sessions/session-status.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
-import { storeMessage, titleByFirstMessage } from './turn-preparation.ts';
+import { STOPPED_EARLY, storeMessage, titleByFirstMessage } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
 
 /**
@@ -25,6 +26,7 @@ export async function bindVantlePiTurn(
   const { vantleId, harnessId = 'pi', providerId, accountId, permissionLevel = 'auto_review' } = settings;
   if (!vantleChat || !runtime || !vantleId || !drivesPiOnVantle(settings)) return null;
   const { projectId, id: threadId } = thread;
+  const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
   const account = await accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
   const sessionId = await host.ensureSession(projectId, threadId, 'pi');
   const startedAt = Date.now();
@@ -33,6 +35,11 @@ export async function bindVantlePiTurn(
   const vantleLabel = await vantleChat.nameFor(vantleId);
   units['turns-sessions'].publishWorkingNote(sessionId, `Preparing ${vantleLabel}…`);
   const prepared = await vantleChat.prepareForTurn(thread, settings, { sessionId, startedAt, account, vantleLabel });
+  if (!stoppedBefore && (await host.threadManager.wasStoppedByUser(projectId, threadId))) {
+    // The preparation went on to tell how far it was.
+    setSessionStatus(host, sessionId, { state: 'idle' });
+    throw new Error(STOPPED_EARLY);
+  }
   const driver = await runtime.driver();
   await driver.adoptSessionPath(prepared.root, sessionId, thread.title);
   host.registerSession(sessionId, projectId, threadId, prepared.root, permissionLevel, 'pi');
