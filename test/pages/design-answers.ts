@@ -104,6 +104,9 @@ export function designAnswers(standIn: StandIn): Handlers {
       root: '.tdl/designs',
     }),
     'design:projectWork': (projectId) => ({ projectId, design: designs, video: [] }),
+    'design:rankings': () => [
+      { harness: 'claude-code', provider: 'anthropic', model: 'claude-sonnet-5', samples: 6, score: 8.35 },
+    ],
     'design:workGroups': board,
     'design:screenBoard': (projectId) => ({ ...screens, projectId }),
     'design:setScreenView': (view) => (screens.view = view),

@@ -1,4 +1,5 @@
-import type { LocalUsage, UsageSum } from '../../lib/types/providers/usage-report.ts';
+import type { DesignRanking } from '../../lib/types/design.ts';
+import type { LocalUsage, UsageRange, UsageSum } from '../../lib/types/providers/usage-report.ts';
 import type { UsageEventFeature } from '../../lib/types/usage.ts';
 import { useCatalogs } from '../settings/model-choice.tsx';
 import { useStore } from '../state/store.ts';
@@ -24,14 +25,15 @@ const PURPOSES: Readonly<Record<UsageEventFeature, string>> = {
   image_descriptor: 'Describing pictures',
 };
 
-export function UsageReport({ usage, span }: { usage: LocalUsage; span: number }) {
+export function UsageReport({ usage, span, range }: { usage: LocalUsage; span: number; range: UsageRange }) {
   const { totals, efficiency, days, models, harnesses, providers, projects, features, utilities } = usage;
   const rows = useStore(useWorkspace().harnesses.rows);
   const { api } = useWorkspace();
   // The agents are slow to tell what they offer, and say nothing of a provider that is switched off.
   const added = useAnswer('added', () => api.invoke('baseUrlProviders:list'))?.value ?? [];
   const offers = [...useCatalogs(), ...added];
-  const modelName = ({ harnessId, providerId, id }: LocalUsage['models'][number]) =>
+  const designs = useAnswer(String(span), () => api.invoke('design:rankings', range.startAt, range.endAt));
+  const modelName = ({ harnessId, providerId, id }: { harnessId: string; providerId: string; id: string }) =>
     offers
       .find((each) => each.harnessId === harnessId && each.id === providerId)
       ?.models.find((model) => model.id === id)?.name ?? id;
@@ -81,6 +83,13 @@ export function UsageReport({ usage, span }: { usage: LocalUsage; span: number }
       <Groups title="Projects" groups={projects} nameOf={({ name }) => name} />
       <Groups title="Purposes" groups={features} nameOf={({ id }) => PURPOSES[id]} />
       <Groups title="Utilities" groups={utilities} nameOf={({ id }) => id} />
+      {designs?.failure && <p className="fact caveat">{designs.failure}</p>}
+      <DesignScores
+        scores={designs?.value ?? []}
+        nameOf={({ harness: harnessId, provider: providerId, model: id }) =>
+          [modelName({ harnessId, providerId, id }), agentName(harnessId)].filter(Boolean).join(', ')
+        }
+      />
     </>
   );
 }
@@ -96,6 +105,39 @@ function caveatsOf({
     unavailableEvents > 0 && `The price of ${share(unavailableEvents)} is unknown, and in no sum of money.`,
     uncounted > 0 && `For ${share(uncounted)} nobody reported tokens.`,
   ].filter((caveat) => caveat !== false);
+}
+
+/** How the screens of each model were judged. */
+function DesignScores({
+  scores,
+  nameOf,
+}: {
+  scores: readonly DesignRanking[];
+  nameOf: (score: DesignRanking) => string;
+}) {
+  if (!scores.length) return null;
+  return (
+    <table className="usage-table" aria-label="Designs">
+      <thead>
+        <tr>
+          <th scope="col">Designs</th>
+          <th scope="col">Reviews</th>
+          <th scope="col">Score of 10</th>
+        </tr>
+      </thead>
+      <tbody>
+        {scores.map((each) => (
+          <tr key={[each.harness, each.provider, each.model].join(' ')}>
+            <th scope="row" className="cut">
+              {nameOf(each)}
+            </th>
+            <td>{each.samples.toLocaleString('en')}</td>
+            <td>{each.score.toFixed(1)}</td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
 }
 
 function Groups<Group extends UsageSum>({

@@ -59,7 +59,7 @@ export function UsageSettings() {
       {usage &&
         (usage.totals.events + usage.utilities.length > 0 ? (
           <>
-            <UsageReport usage={usage} span={span} />
+            <UsageReport usage={usage} span={span} range={rangeOf(span)} />
             <div className="answers">
               <button type="button" className="plain" onClick={forget}>
                 Delete these records
