@@ -27,13 +27,16 @@ export async function listAuthoredWork(
   const listed = first.appOwned
     ? await listConversationWorkFolders(database, owner, first, kind)
     : await registry.list(owner.projectId, first.path, kind);
-  const root = workRoots.currentWorkRoot(kind, owner.projectId);
+  // A new save folder moves nothing in the other checkouts.
+  const roots = workRoots.allWorkRootPaths(owner.projectId, kind);
   const elsewhere = await Promise.all(
-    others.map(async ({ path }) =>
-      (await listProjectWorkFolders(path, root, kind)).map((entry) => ({
-        ...entry,
-        directory: toPosixPath(resolve(path, entry.directory)),
-      })),
+    others.flatMap(({ path }) =>
+      roots.map(async (root) =>
+        (await listProjectWorkFolders(path, root, kind)).map((entry) => ({
+          ...entry,
+          directory: toPosixPath(resolve(path, entry.directory)),
+        })),
+      ),
     ),
   );
   return newestFirst([...listed, ...elsewhere.flat()]);

@@ -190,13 +190,19 @@ test('work moves along with its save folder, and former folders stay protected a
   for (const name of ['home', 'shop']) it.write(`shop/.tdl/designs/${name}/index.html`, name);
   const change = (saveFolder: string) =>
     moves.updateWorkDetails(owner, { directory: '.tdl/designs/home', kind: 'design', saveFolder });
+  const elsewhere = join(it.home, 'tree/.tdl/designs/side');
+  it.write('tree/.tdl/designs/side/index.html', 'Stays in its worktree');
   it.write('shop/site/shop', 'in the way');
   await expect(change('site')).rejects.toThrow('There is a folder or file named "site/shop" already');
   expect(existsSync(join(it.home, 'shop/.tdl/designs/home'))).toBe(true);
 
   await change('.tdl/screens');
   const { design } = await sessions.projectWork('shop');
-  expect(design.map(({ directory }) => directory).toSorted()).toEqual(['.tdl/screens/home', '.tdl/screens/shop']);
+  expect(design.map(({ directory }) => directory).toSorted()).toEqual([
+    '.tdl/screens/home',
+    '.tdl/screens/shop',
+    elsewhere,
+  ]);
   await change('site/new');
   expect(studio.workRoots.protectedWorkRoots().map((roots) => roots.design)).toEqual(
     expect.arrayContaining(['.tdl/designs', '.tdl/screens', 'site/new']),
@@ -210,5 +216,5 @@ test('work moves along with its save folder, and former folders stay protected a
   const missing = (await sessions.projectWork('shop')).design.find((entry) => entry.missing);
   expect(missing?.directory).toBe('site/new/home');
   await studio.registry.removeMissing('shop', join(it.home, 'shop'), 'site/new/home');
-  expect((await sessions.projectWork('shop')).design).toHaveLength(1);
+  expect((await sessions.projectWork('shop')).design).toHaveLength(2);
 });
