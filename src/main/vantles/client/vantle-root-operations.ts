@@ -19,6 +19,7 @@ const MAX_PATH = 4_096;
 const MAX_THREADS = 256;
 const PEER_CHANNELS = new Set(['git:syncPeers', 'git:syncWith']);
 const BRANCH_CHANNELS = new Set([
+  'git:initialize',
   'git:checkout',
   'git:createBranch',
   'git:createTrackingBranch',

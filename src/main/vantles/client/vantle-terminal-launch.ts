@@ -58,10 +58,9 @@ export class VantleTerminals {
     requireVariables(variables);
     if (script !== undefined && (!script.trim() || script.length > MAX_SCRIPT_CHARS || script.includes('\0')))
       throw new Error('Action script is invalid.');
-    const root =
-      script === undefined && !directory
-        ? thread.settings?.vantlePath || undefined
-        : await this.#folderOf(thread, vantleId, directory);
+    const bound = thread.settings?.vantlePath || undefined;
+    const isKnown = script === undefined && !directory && !bound?.startsWith('~');
+    const root = isKnown ? bound : await this.#folderOf(thread, vantleId, directory);
     const account = script === undefined ? {} : await this.#accountOf(thread, vantleId);
     return this.#launch(vantleId, { root, script, environment: { ...account, ...variables } });
   }

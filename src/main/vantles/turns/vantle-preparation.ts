@@ -136,7 +136,7 @@ export class VantlePreparation {
     const checkoutPresent = await hasCheckout(service, vantleId, root);
     // A folder that somebody chose is never made: a wrong name would pass for an empty project.
     if (!checkoutPresent && thread.settings?.vantlePath && !(await hasFolder(service, vantleId, root)))
-      throw new Error(`There is no folder ${root} on ${turn.vantleLabel}. Choose another one in the thread's head.`);
+      throw new Error(`${turn.vantleLabel} has no folder ${root}. Choose another one in the thread's head.`);
     const isComplete = harnessInstalled && (checkoutPresent || origin === undefined);
     const report = isComplete ? undefined : await installer.collectPreflight(vantleId);
     const harnessName = harness?.name ?? harnessId;
