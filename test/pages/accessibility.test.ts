@@ -99,6 +99,16 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
     },
   },
   {
+    name: 'a film that is cut',
+    steps: async (page) => {
+      await openTab(page, 'Studio');
+      await page.getByRole('button', { name: 'Wide view' }).click();
+      await page.getByRole('tab', { name: 'Videos' }).click();
+      await page.getByRole('button', { name: 'Edit', exact: true }).click();
+      await page.getByRole('button', { name: /^invoices.mp4, from/ }).click();
+    },
+  },
+  {
     name: 'usage',
     steps: async (page) => {
       await openSettings(page, 'Usage');

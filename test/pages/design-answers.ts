@@ -103,7 +103,13 @@ export function designAnswers(standIn: StandIn): Handlers {
       defaultDirectory: '.tdl/designs',
       root: '.tdl/designs',
     }),
-    'design:projectWork': (projectId) => ({ projectId, design: designs, video: [] }),
+    'design:projectWork': (projectId) => ({
+      projectId,
+      design: designs,
+      video: designs
+        .slice(0, 1)
+        .map((design) => ({ ...design, directory: '.tdl/videos/billing-film', name: 'Billing Film' })),
+    }),
     'design:rankings': () => [
       { harness: 'claude-code', provider: 'anthropic', model: 'claude-sonnet-5', samples: 6, score: 8.35 },
     ],

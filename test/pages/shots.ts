@@ -78,6 +78,18 @@ const shots: Shot[] = [
     },
   },
   {
+    name: 'film',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await openFifth(page, 'Studio');
+      await page.getByRole('button', { name: 'Wide view' }).click();
+      await page.getByRole('tab', { name: 'Videos' }).click();
+      await page.getByRole('button', { name: 'Edit', exact: true }).click();
+      await page.getByRole('button', { name: /^invoices.mp4, from/ }).click();
+    },
+  },
+  {
     name: 'studio-dock',
     scenario: 'busy',
     steps: async (page) => {

@@ -16,6 +16,7 @@ import { designAnswers } from './design-answers.ts';
 import { deviceAnswers } from './device-answers.ts';
 import { expertAnswers } from './expert-answers.ts';
 import { fileAnswers } from './file-answers.ts';
+import { filmAnswers } from './film-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
 import { planningAnswers } from './planning-answers.ts';
 import { LOCAL_AI_ANSWERS } from './local-ai-answers.ts';
@@ -67,6 +68,7 @@ export class StandIn {
       ...designAnswers(this),
       ...deviceAnswers(this),
       ...expertAnswers(this),
+      ...filmAnswers(),
       ...assistantAnswers(this),
       ...updateAnswers(this),
       ...vantleAnswers(() => globalThis.scenario === 'assisted'),
