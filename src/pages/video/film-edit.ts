@@ -74,7 +74,7 @@ export class FilmEdit {
       this.#isClosed = true;
       for (const stop of stops) stop();
       clearTimeout(this.#timer);
-      void this.#save().finally(() => this.#api.invoke('video:stopEditing', ...this.#at).catch(() => undefined));
+      void this.save().finally(() => this.#api.invoke('video:stopEditing', ...this.#at).catch(() => undefined));
     };
   }
 
@@ -154,7 +154,7 @@ export class FilmEdit {
     this.state.set({ ...state, document, ...this.#steps() });
     this.show();
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.#save(), SAVE_MS);
+    this.#timer = setTimeout(() => void this.save(), SAVE_MS);
   }
 
   #step(from: VideoStudioDocument[], to: VideoStudioDocument[]): void {
@@ -172,7 +172,9 @@ export class FilmEdit {
     return { canUndo: this.#past.length > 0, canRedo: this.#future.length > 0 };
   }
 
-  async #save(): Promise<void> {
+  /** Settles once everything is saved, or refused. */
+  async save(): Promise<void> {
+    clearTimeout(this.#timer);
     await this.#saving;
     const state = this.state.get();
     if (!state || !this.#isDirty || state.refusal !== null) return;

@@ -68,6 +68,8 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
     job?.state,
   )?.value;
   const startExport = async (): Promise<void> => {
+    await film.save();
+    if (film.state.get()?.refusal !== null) return;
     const started = await notices.attempt(() => api.invoke('video:export', projectId, threadId, directory));
     refresh();
     if (started) setExporting(true);

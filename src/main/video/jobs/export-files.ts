@@ -28,9 +28,10 @@ export async function findExport(placement: AuthoredWorkPlacement): Promise<stri
   return info?.isFile() ? join(file) : null;
 }
 
-/** An app that was killed has left them. One export runs at a time. */
-export async function removeAbandonedExports(folder: string): Promise<void> {
+/** An app that was killed has left them. One export runs at a time, and none may be running now. */
+export async function removeAbandonedExports(folder: string, isIdle: () => boolean = () => true): Promise<void> {
   const names = await readdir(folder).catch(() => []);
+  if (!isIdle()) return;
   const abandoned = names.filter((name) => name.startsWith(WORK_PREFIX));
   await Promise.all(abandoned.map((name) => rm(join(folder, name), { recursive: true, force: true })));
 }

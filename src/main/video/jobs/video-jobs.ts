@@ -31,9 +31,13 @@ export class VideoJobs {
     this.#services = services;
   }
 
+  isBusy(): boolean {
+    return [...this.#jobs.values()].some(({ record }) => record.state === 'running');
+  }
+
   /** Answers the job as it begins. */
   start(projectId: string, threadId: string, operation: string, root: string, run: Run): VideoJobRecord {
-    if ([...this.#jobs.values()].some(({ record }) => record.state === 'running'))
+    if (this.isBusy())
       throw new Error('Another video job is running. Wait for it to finish or cancel it in Video controls.');
     for (const oldest of this.#jobs.keys()) {
       if (this.#jobs.size < MAX_RECORDS) break;
