@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest';
 import type { IdeAction, IdeRequest } from '../../lib/types/ide.ts';
 import { validateIdeRequest } from '../ipc/validation/ide-request.ts';
 import { IdeService } from './ide-service.ts';
+import { serve } from './start-language.ts';
 
 /** Answers with what it was asked; a server's process, progress and a crash are its payload's wish. */
 const STAND_IN = `import { parentPort } from 'node:worker_threads';
@@ -79,6 +80,26 @@ test('windows hear of progress while they live, and servers end with the app', a
   await ide.request('/p', ask('hover', 'a.ts', { pid: server.pid }));
   await ide.stop();
   expect(await ended).toEqual([null, 'SIGTERM']);
+});
+
+test('a request that is overtaken by the close of its editor starts nothing', async () => {
+  const request = vi.fn(async () => ({}));
+  const root = Promise.withResolvers<string>();
+  let handle: (...args: unknown[]) => unknown = () => undefined;
+  serve(
+    {
+      ipc: { handle: (_channel, handler) => void (handle = handler as typeof handle) },
+      storage: { getConfig: async () => ({}) },
+      projectFilesService: { ideRoot: () => root.promise },
+    } as Parameters<typeof serve>[0],
+    { attachRenderer: () => {}, request },
+  );
+  const event = { sender: { onDocumentEnded: () => () => {} } };
+  const late = handle(event, 'project', ask('sync'));
+  await handle(event, '', ask('close', ''));
+  root.resolve('/p');
+  expect(await late).toEqual({});
+  expect(request).toHaveBeenCalledExactlyOnceWith('', ask('close', ''), undefined);
 });
 
 test.each([

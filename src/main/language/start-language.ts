@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { DEFAULT_IDE_LANGUAGE_SERVERS, packagesForCommand } from '../../lib/language-servers.ts';
+import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { IdeAction } from '../../lib/types/ide.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 import type { PageContents } from '../../shell/index.ts';
@@ -32,26 +33,40 @@ export async function startLanguage(core: Core): Promise<IdeService> {
   return service;
 }
 
-function serve({ ipc, storage, projectFilesService }: Core, service: IdeService): void {
+/** The way of the pages to the language servers. */
+export function serve(
+  { ipc, storage, projectFilesService }: Served,
+  service: Pick<IdeService, 'attachRenderer' | 'request'>,
+): void {
   const editors = new Editors((owner) =>
     service.request('', { owner, action: 'close', path: '', caseSensitive: false }),
   );
   ipc.handle('projectFiles:ide', async ({ sender }, project, value, scopeBucketId, threadId) => {
     service.attachRenderer(sender);
     const request = validateIdeRequest(value);
-    const root = ROOTLESS_ACTIONS.has(request.action)
-      ? ''
-      : await projectFilesService.ideRoot(
-          validateEntityId(project, 'Project ID'),
-          scopeBucketId == null ? undefined : validateEntityId(scopeBucketId, 'Scope bucket ID'),
-          threadId == null ? undefined : validateEntityId(threadId, 'Thread ID'),
-        );
-    editors.note(sender, request.owner, request.action);
-    return service.request(root, request, (await storage.getConfig()).ideLanguageServers);
+    const { owner, action } = request;
+    if (action === 'close') editors.leave(sender, owner);
+    if (ROOTLESS_ACTIONS.has(action))
+      return service.request('', request, (await storage.getConfig()).ideLanguageServers);
+    const isOpen = editors.enter(sender, owner);
+    const root = await projectFilesService.ideRoot(
+      validateEntityId(project, 'Project ID'),
+      scopeBucketId == null ? undefined : validateEntityId(scopeBucketId, 'Scope bucket ID'),
+      threadId == null ? undefined : validateEntityId(threadId, 'Thread ID'),
+    );
+    const { ideLanguageServers } = await storage.getConfig();
+    // Its servers would start again, and nobody would end them.
+    return isOpen() ? service.request(root, request, ideLanguageServers) : {};
   });
 }
 
-/** A page that is closed or loads anew cannot say that its editors are gone. */
+interface Served {
+  ipc: Pick<Core['ipc'], 'handle'>;
+  storage: { getConfig(): Promise<Pick<AppConfig, 'ideLanguageServers'>> };
+  projectFilesService: Pick<Core['projectFilesService'], 'ideRoot'>;
+}
+
+/** The editors of each page. One that is closed or loads anew cannot say that they are gone. */
 class Editors {
   readonly #close: (owner: string) => Promise<unknown>;
   readonly #open = new Map<PageContents, Set<string>>();
@@ -60,11 +75,15 @@ class Editors {
     this.#close = close;
   }
 
-  note(page: PageContents, owner: string, action: IdeAction): void {
-    if (action === 'close') this.#open.get(page)?.delete(owner);
-    if (action !== 'sync') return;
+  /** Answers whether the editor is still there, for when its request has found its folder. */
+  enter(page: PageContents, owner: string): () => boolean {
     const owners = this.#open.get(page) ?? this.#follow(page);
     owners.add(owner);
+    return () => owners.has(owner);
+  }
+
+  leave(page: PageContents, owner: string): void {
+    this.#open.get(page)?.delete(owner);
   }
 
   #follow(page: PageContents): Set<string> {
@@ -74,6 +93,7 @@ class Editors {
       stopListening();
       this.#open.delete(page);
       for (const owner of owners) this.#close(owner).catch(() => undefined);
+      owners.clear();
     });
     return owners;
   }
