@@ -24,7 +24,7 @@ export function DaysChart({ days, span }: { days: readonly UsageDay[]; span: num
   const dates = Array.from({ length: span }, (_, index) => new Date(localMidnight(new Date(), index + 1 - span)));
   const height = (amount: number) => ({ height: `${most && (amount / most) * 100}%` });
   return (
-    <figure className="days">
+    <figure className="days-chart">
       <figcaption>
         <span className="fact">{caption}</span>
         {isCost && days.some(({ estimatedUsd }) => estimatedUsd > 0) && (
