@@ -34,6 +34,10 @@ export function SetupView({ vantle }: { vantle: PresentedVantleEntry }) {
   if (!operation || isChoosing)
     return <SetupChoices vantle={vantle} previous={operation?.configuration} onBegun={() => setIsChoosing(false)} />;
   const isRunning = isActive(operation);
+  // The step itself says why.
+  const reason = operation.steps.some(({ status }) => status === 'failed')
+    ? 'Setup stopped at the step that failed. What was done is kept.'
+    : operation.error;
   return (
     <>
       <Operation
@@ -52,7 +56,7 @@ export function SetupView({ vantle }: { vantle: PresentedVantleEntry }) {
             </button>
           }
         >
-          {END_WORDS[operation.status] ?? operation.error ?? 'Setup did not come to its end.'}
+          {END_WORDS[operation.status] ?? reason ?? 'Setup did not come to its end.'}
         </StateLine>
       )}
     </>
