@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DisplayControlOutcome, DisplayFrame, DisplaySourceListing } from '../../lib/types/display.ts';
 
 import { FakeShell } from '../../shell/fake.ts';
@@ -29,6 +32,7 @@ async function setUp() {
     hint: vi.fn<() => Promise<string | undefined>>(async () => undefined),
     dispose: vi.fn(),
   } as const;
+  const streams = { started: 0, stopped: 0 };
   const services = new AppServiceRegistry();
   const service = new DisplayService({
     window: () => window,
@@ -40,8 +44,12 @@ async function setUp() {
       'desktop-window': none,
     },
     createCapture: () => capture,
-    startStream: () => ({ stop: async () => undefined }),
-    streamServer: async () => undefined,
+    startStream({ onLive }) {
+      streams.started += 1;
+      queueMicrotask(onLive);
+      return { stop: async () => void (streams.stopped += 1) };
+    },
+    streamServer: async () => '/server',
     isShort: async () => false,
     services,
     log: Logger,
@@ -49,7 +57,7 @@ async function setUp() {
   const heard = (channel: string) =>
     window.contents.received.filter((event) => event.channel === channel).map(({ args }) => args[0]);
   const phases = () => heard('display:captureState').map((state) => (state as { phase: string }).phase);
-  return { service, services, window, capture, heard, phases };
+  return { service, services, window, capture, streams, heard, phases };
 }
 
 test('a picture is sent when it has changed, and none is taken for a window that nobody sees', async () => {
@@ -72,6 +80,29 @@ test('a picture is sent when it has changed, and none is taken for a window that
   expect(capture.dispose).toHaveBeenCalledOnce();
   window.destroy();
   expect(services.list()).toEqual([]);
+});
+
+test('a minimized window ends the video of a device after a while, and a restored one has it again', async () => {
+  const sdk = mkdtempSync(join(tmpdir(), 'sdk-'));
+  onTestFinished(() => {
+    rmSync(sdk, { recursive: true });
+    vi.unstubAllEnvs();
+  });
+  mkdirSync(join(sdk, 'platform-tools'));
+  writeFileSync(join(sdk, 'platform-tools/adb'), '');
+  chmodSync(join(sdk, 'platform-tools/adb'), 0o755);
+  vi.stubEnv('ANDROID_HOME', sdk);
+  const { service, window, streams } = await setUp();
+  service.start({ ...REQUEST, kind: 'android' });
+  await vi.advanceTimersByTimeAsync(1_000);
+  window.minimize();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(streams).toEqual({ started: 1, stopped: 0 });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(streams).toEqual({ started: 1, stopped: 1 });
+  window.restore();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(streams).toEqual({ started: 2, stopped: 1 });
 });
 
 test('a target that gives nothing is asked ever more rarely, and comes back with its first picture', async () => {

@@ -99,6 +99,7 @@ export class DisplayService {
   readonly #watched = new WeakSet<PageContents>();
   /** Streams that are ending: the app waits for them, or they would leave something on their device. */
   readonly #ending = new Set<Promise<void>>();
+  #isMinimized = false;
   #pressure = { short: false, until: 0 };
 
   constructor(options: DisplayServiceOptions) {
@@ -314,7 +315,7 @@ export class DisplayService {
     if (!session.streamWasLive && session.frames === 0) this.#schedule(session, 0);
     if (!window || window.isDestroyed() || !adb) return this.#schedule(session, 0);
     const serverPath = await this.#with.streamServer();
-    if (session.disposed || session.stream || !session.demand.visible) return;
+    if (session.disposed || session.stream || !this.#isSeen(session)) return;
     if (!serverPath) {
       session.streamBroken = true;
       return this.#schedule(session, 0);
@@ -361,7 +362,7 @@ export class DisplayService {
       clearTimeout(session.streamTimer);
       session.streamTimer = setTimeout(() => {
         delete session.streamTimer;
-        if (session.demand.visible) void this.#beginStream(session);
+        if (this.#isSeen(session)) void this.#beginStream(session);
       }, delay);
     }
     this.#schedule(session, 0);
@@ -369,8 +370,8 @@ export class DisplayService {
 
   #followStreamDemand(session: DisplaySession, wasPaused: boolean): void {
     clearTimeout(session.resizeTimer);
-    const { visible, streamMaxDimension: wanted } = session.demand;
-    if (!visible) {
+    const { streamMaxDimension: wanted } = session.demand;
+    if (!this.#isSeen(session)) {
       if (session.stream)
         session.hideTimer ??= setTimeout(() => {
           delete session.hideTimer;
@@ -393,6 +394,19 @@ export class DisplayService {
       this.#endStream(session, 'resized');
       void this.#beginStream(session);
     }, STREAM_RESIZE_DEBOUNCE_MS);
+  }
+
+  #isSeen({ demand }: DisplaySession): boolean {
+    return demand.visible && !this.#isMinimized;
+  }
+
+  /** A page takes itself for visible also in a minimized window. */
+  #followWindow(isMinimized: boolean): void {
+    if (isMinimized === this.#isMinimized) return;
+    this.#isMinimized = isMinimized;
+    for (const session of this.#sessions.values())
+      if (canStream(session)) this.#followStreamDemand(session, !isMinimized);
+      else if (!isMinimized) this.#schedule(session, 0);
   }
 
   #endStream(session: DisplaySession, reason: 'hidden' | 'resized' | 'stopped'): void {
@@ -441,10 +455,12 @@ export class DisplayService {
 
   /** A page that is loaded anew, or goes, takes its sessions along. */
   #watchPage(): void {
-    const contents = this.#with.window()?.contents;
-    if (!contents || contents.isDestroyed() || this.#watched.has(contents)) return;
-    this.#watched.add(contents);
-    contents.onDocumentEnded(() => void this.dispose());
+    const window = this.#with.window();
+    if (!window || window.isDestroyed() || this.#watched.has(window.contents)) return;
+    this.#watched.add(window.contents);
+    window.contents.onDocumentEnded(() => void this.dispose());
+    this.#followWindow(window.isMinimized());
+    window.onBoundsChanged(() => this.#followWindow(window.isMinimized()));
   }
 
   #setPhase(session: DisplaySession, phase: DisplayPhase): void {

@@ -18,12 +18,16 @@ class ComputerUse {
     workspace.api.on('utilities:computerUseUpdateProgress', (progress) => this.progress.set(progress));
   }
 
-  look(): Promise<void> {
-    return this.#follow(() => this.#workspace.api.invoke('utilities:computerUseStatus'));
+  async look(): Promise<void> {
+    await this.#follow(() => this.#workspace.api.invoke('utilities:computerUseStatus'));
   }
 
-  switch(enabled: boolean): Promise<void> {
-    return this.#follow(() => this.#workspace.api.invoke('utilities:setComputerUse', enabled));
+  /** Shown at once: the driver may take seconds to answer. */
+  async switch(enabled: boolean): Promise<void> {
+    const before = this.status.get();
+    this.status.update((status) => status && { ...status, enabled });
+    if (!(await this.#follow(() => this.#workspace.api.invoke('utilities:setComputerUse', enabled))))
+      this.status.set(before);
   }
 
   askForUpdate(): Promise<void> {
@@ -43,10 +47,13 @@ class ComputerUse {
     }
   }
 
-  async #follow(ask: () => Promise<CuaBridgeStatus>): Promise<void> {
+  /** False when there is no answer. */
+  async #follow(ask: () => Promise<CuaBridgeStatus>): Promise<boolean> {
     this.isLooking.set(true);
-    await this.#workspace.notices.attempt(async () => this.status.set(await ask()));
+    const status = await this.#workspace.notices.attempt(ask);
+    if (status) this.status.set(status);
     this.isLooking.set(false);
+    return status !== undefined;
   }
 }
 

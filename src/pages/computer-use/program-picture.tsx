@@ -1,20 +1,23 @@
 import './program-picture.css';
 import { AppWindow, MousePointer2, MoveDiagonal2, X } from 'lucide-react';
-import { useEffect, useState, type CSSProperties, type KeyboardEvent, type PointerEvent } from 'react';
+import { useEffect, useRef, type CSSProperties, type KeyboardEvent, type PointerEvent } from 'react';
 import type { PipFrame } from '../../lib/types/computer-use.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { PICTURE_WIDTH, picturePlaceOf } from './picture.ts';
 
-type Style = CSSProperties & Record<'--wide' | '--from-right' | '--from-bottom', string>;
+type Style = CSSProperties & Record<'--wide' | '--tall' | '--from-right' | '--from-bottom', string>;
 
-const WIDTH = 320;
 const STEP = 32;
 const GROWS: Readonly<Record<string, number>> = { ArrowLeft: STEP, ArrowUp: STEP, ArrowRight: -STEP, ArrowDown: -STEP };
 
 /** The window that an agent operates, small and live, with the agent's cursor. It keeps its corner while it is resized. */
 export function ProgramPicture({ frame }: { frame: PipFrame }) {
-  const { api, notices } = useWorkspace();
-  const [place, setPlace] = useState({ right: 24, bottom: 96 });
-  const [width, setWidth] = useState(WIDTH);
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const section = useRef<HTMLElement>(null);
+  const place = picturePlaceOf(workspace);
+  const { right, bottom, width } = useStore(place);
   const { appName, cursor } = frame;
 
   useEffect(() => {
@@ -28,7 +31,15 @@ export function ProgramPicture({ frame }: { frame: PipFrame }) {
     };
   }, [api]);
 
-  const resize = (to: number) => setWidth(Math.min(Math.max(to, WIDTH), 2 * WIDTH));
+  const resize = (to: number) =>
+    place.update((now) => ({ ...now, width: Math.min(Math.max(to, PICTURE_WIDTH), 2 * PICTURE_WIDTH) }));
+  /** From where the picture really stands: the window's edges may hold it back. */
+  const move = (start: PointerEvent<HTMLElement>) => {
+    const from = section.current?.getBoundingClientRect();
+    if (!from) return;
+    const [fromRight, fromBottom] = [innerWidth - from.right, innerHeight - from.bottom];
+    drag(start, (x, y) => place.update((now) => ({ ...now, right: fromRight - x, bottom: fromBottom - y })));
+  };
   const drag = (start: PointerEvent<HTMLElement>, move: (x: number, y: number) => void) => {
     if (start.button !== 0) return;
     const ended = new AbortController();
@@ -41,16 +52,17 @@ export function ProgramPicture({ frame }: { frame: PipFrame }) {
 
   const style: Style = {
     '--wide': `${width}px`,
-    '--from-right': `${place.right}px`,
-    '--from-bottom': `${place.bottom}px`,
+    '--tall': String(frame.height / frame.width),
+    '--from-right': `${right}px`,
+    '--from-bottom': `${bottom}px`,
   };
   return (
-    <section className="program-picture" aria-label={`An agent works in ${appName}`} style={style}>
+    <section ref={section} className="program-picture" aria-label={`An agent works in ${appName}`} style={style}>
       <header
         role="group"
         aria-label="Computer-use preview controls"
         title="Drag to move · click preview to bring the app to the front"
-        onPointerDown={(event) => drag(event, (x, y) => setPlace({ right: place.right - x, bottom: place.bottom - y }))}
+        onPointerDown={move}
       >
         <AppWindow className="i" />
         <b className="cut">{appName}</b>

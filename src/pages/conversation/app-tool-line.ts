@@ -1,3 +1,4 @@
+import { APP_CUA_DRIVER_UTILITY_ID } from '../../lib/app-utility-ids.ts';
 import { bareToolName } from '../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import type { Utility } from '../../lib/types/utility.ts';
@@ -40,8 +41,9 @@ export function appToolLine({ tool, state }: ToolPart, utilities: NamedUtilities
 }
 
 function lineOfCall(tool: string, input: UnknownRecord, utilities: NamedUtilities): AppToolLine | undefined {
-  const nameOf = (entry: UnknownRecord): string | undefined =>
-    utilities.find(({ id }) => id === entry['utility_id'])?.name;
+  const nameOf = ({ utility_id: wanted }: UnknownRecord): string | undefined =>
+    // Its driver is installed outside of the app.
+    wanted === APP_CUA_DRIVER_UTILITY_ID ? 'Computer use' : utilities.find(({ id }) => id === wanted)?.name;
   const query = textOf(input, 'query');
   const bundle = textOf(recordOf(input, 'bundle') ?? {}, 'name') ?? 'utilities';
   switch (tool) {

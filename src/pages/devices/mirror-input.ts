@@ -68,7 +68,8 @@ export class MirrorInput {
       else this.#session.input({ type: 'key', key: named });
       return true;
     }
-    if (key.length !== 1) return false;
+    // Some layouts give a control character for a key that they cannot name.
+    if (key.length !== 1 || key < ' ') return false;
     this.text(key);
     return true;
   }

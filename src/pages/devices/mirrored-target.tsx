@@ -14,6 +14,7 @@ import {
   DISPLAY_CONTROLS_BY_KIND,
   type DisplayCaptureState,
   type DisplayControlAction,
+  type DisplaySourceKind,
 } from '../../lib/types/display.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -34,6 +35,14 @@ const BUTTONS: Readonly<Record<DisplayControlAction, { name: string; Icon: Lucid
   appearance: { name: 'Light or dark', Icon: SunMoon },
 };
 
+/** What helps when no picture comes. */
+const NEXT_STEPS: Readonly<Record<DisplaySourceKind, string>> = {
+  android: 'Connect the device again, and allow this computer on it.',
+  ios: 'Start the simulator again.',
+  'desktop-screen': 'It comes back with the screen.',
+  'desktop-window': 'The window may be minimized or closed. Bring it back, or show something else.',
+};
+
 interface Props {
   target: ShownTarget;
   threadId: string;
@@ -49,6 +58,7 @@ export function MirroredTarget({ target: { source, byAgent }, threadId, onClose 
   const state = useStore(session.state);
   const size = useStore(session.size);
   const takesInput = state?.input === true;
+  const hasFailed = state?.phase === 'failed';
   return (
     <Stage
       fitted
@@ -91,11 +101,20 @@ export function MirroredTarget({ target: { source, byAgent }, threadId, onClose 
         </>
       }
     >
-      {!size && (state?.phase === 'failed' ? null : <WorkingLine>Waiting for the first picture</WorkingLine>)}
-      {state?.phase === 'failed' && (
-        <StateLine mark="fail">{`No picture comes: ${state.detail ?? 'the target gave no reason'}. It is tried again.`}</StateLine>
+      {!size && !hasFailed && <WorkingLine>Waiting for the first picture</WorkingLine>}
+      {hasFailed && (
+        <StateLine mark="fail">
+          {`No picture comes: ${state.detail?.replace(/\.$/, '') ?? 'the target gave no reason'}. ${NEXT_STEPS[source.kind]}`}
+        </StateLine>
       )}
-      <Picture canvas={canvas} session={session} size={size} label={source.label} takesInput={takesInput} />
+      <Picture
+        canvas={canvas}
+        session={session}
+        // An old picture would pass for the present one.
+        size={hasFailed ? null : size}
+        label={source.label}
+        takesInput={takesInput}
+      />
     </Stage>
   );
 }

@@ -24,11 +24,14 @@ export class Screenshots {
     const { api, notices, open, settings } = workspace;
     api.on('screenshot:captured', (capture) => {
       this.#waiting.push(capture);
-      if (!workspace.openThread())
+      const thread = workspace.openThread();
+      if (!thread)
         notices.add({
           kind: 'info',
           message: 'The picture joins your message in the conversation that you open next.',
         });
+      else if (workspace.navigation.place.get().sheet)
+        notices.add({ kind: 'info', message: `The picture has joined your message in “${thread.title}”.` });
       void this.#attach();
     });
     open.subscribe(() => void this.#attach());

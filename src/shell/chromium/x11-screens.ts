@@ -88,9 +88,10 @@ export class X11Screens implements Screens {
       return display && (await this.#take(root, display.bounds, longest));
     }
     const window = Number(id);
-    const { width, height } = await answerOf<Bounds>((answer) => client.GetGeometry(window, answer));
+    const size = await answerOf<Bounds>((answer) => client.GetGeometry(window, answer)).catch(() => undefined);
+    if (!size) return undefined;
     await this.#uncover(window);
-    return await this.#take(window, { x: 0, y: 0, width, height }, longest);
+    return await this.#take(window, { ...size, x: 0, y: 0 }, longest);
   }
 
   /** The server refuses what cannot be seen at the moment. */
