@@ -125,6 +125,32 @@ it('removes what nobody touched for the retention time, and nothing the user or 
   });
 });
 
+it('takes no design or video while they are excluded, in a former save folder either', async () => {
+  using test = await fixture(['default'], {
+    storage: {
+      getConfig: async () => ({ tdlCleanupRetentionDays: 14, tdlCleanupExcludedCategories: ['designs', 'videos'] }),
+      read: async () => null,
+      write: async () => {},
+    },
+    workRoots: {
+      protectedWorkRoots: () => [
+        { design: 'site', video: '.tdl/videos' },
+        { design: '.tdl/screens', video: '.tdl/videos' },
+      ],
+      isUnreadable: () => false,
+    },
+  });
+  test.database.run(
+    `INSERT INTO authored_work_folders (project_id, directory, kind, created_at, updated_at)
+     VALUES ('p', '.tdl/work/moved', 'design', 0, 0)`,
+  );
+  const work = ['screens/home', 'videos/tour', 'work/moved'].map((path) => `project/.tdl/${path}/index.html`);
+  for (const path of [...work, 'project/.tdl/work/scratch']) test.put(path, 99);
+  await test.run();
+  expect(work.filter(test.has)).toEqual(work);
+  expect(test.has('project/.tdl/work/scratch')).toBe(false);
+});
+
 it('never leaves the project through a link, nor sweeps it while one of its scopes is at work', async () => {
   using test = await fixture();
   test.put('outside/letters', 99);
