@@ -134,7 +134,8 @@ test('an assistant that works on a Vantle takes its instructions along', async (
   await using it = await testAssistants([new ScriptedDriver()]);
   const { engine } = it.chat;
   const send = vi.fn(async (..._args: unknown[]) => ({ id: 'm', role: 'user', createdAt: 0, parts: [] }));
-  Object.assign(engine.state, { vantleChat: { remote: () => true, send } });
+  const assertNotRunning = async () => {};
+  Object.assign(engine.state, { vantleChat: { remote: () => true, send, assertNotRunning } });
   const settings = { harnessId: 'pi', providerId: 'test', modelId: 'model', vantleId: 'attic' };
   const run = await it.addTask(it.addAssistant(), settings);
   await engine.sendPrompt(run.projectId, run.id, settings, 'Go');
