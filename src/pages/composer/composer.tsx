@@ -20,7 +20,9 @@ const AttachedComments = later(async () => (await import('./attached-comments.ts
 
 /** What commands do with the composer. */
 export interface ComposerHandle {
-  focus(): void;
+  /** Puts the caret there, or leaves it where it was. */
+  focus(caret?: number): void;
+  caret(): number | undefined;
   attach(): void;
   /** The button of one of its picks, by its label. */
   picker(label: string): HTMLElement | undefined;
@@ -89,7 +91,12 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
 
   const form = useRef<HTMLFormElement>(null);
   useImperativeHandle(workspace.composer, () => ({
-    focus: () => form.current?.querySelector('textarea')?.focus(),
+    focus: (caret) => {
+      const field = form.current?.querySelector('textarea');
+      field?.focus();
+      if (caret !== undefined) requestAnimationFrame(() => field?.setSelectionRange(caret, caret));
+    },
+    caret: () => form.current?.querySelector('textarea')?.selectionEnd,
     attach: () => {
       if (!locked) pick();
     },
@@ -100,7 +107,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   }));
 
   const send = () => {
-    if (spoken?.stop) spoken.stop();
+    if (spoken) spoken.stop?.();
     else if (!locked) void outbox.send(thread);
   };
   const without = (file: DraftFile) => draft.files.filter((each) => each !== file);
@@ -231,7 +238,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           <Slot name="ComposerPick" props={{ thread }} />
           <span className="send">
             <Slot name="ComposerButton" props={{ thread }} />
-            {busy && !isEmpty(draft) && !isNext && !spoken?.stop && (
+            {busy && !isEmpty(draft) && !isNext && !spoken && (
               <button
                 type="button"
                 className="quiet"
@@ -242,7 +249,12 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
                 Send next
               </button>
             )}
-            <button type="submit" className="primary" disabled={!spoken?.stop && (isEmpty(draft) || locked)}>
+            <button
+              type="submit"
+              className="primary"
+              disabled={spoken ? !spoken.stop : isEmpty(draft) || locked}
+              title={spoken && !spoken.stop ? 'Waits for what you said' : undefined}
+            >
               {spoken?.stop ? 'Stop' : busy ? 'Steer' : 'Send'}
             </button>
           </span>

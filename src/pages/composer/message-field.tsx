@@ -1,4 +1,4 @@
-import { useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { DraftReference } from '../state/drafts.ts';
 import { SpellingMarks } from './spelling-marks.tsx';
@@ -35,6 +35,11 @@ export function MessageField({
   const suggestions = useSuggestions(thread, called);
   const chosen = Math.min(at, suggestions.length - 1);
 
+  // A kept draft is gone on with at its end.
+  useEffect(() => {
+    const text = field.current;
+    text?.setSelectionRange(text.value.length, text.value.length);
+  }, []);
   const look = (text: string, cursorNow: number) => {
     setCalled(calledWord(text, cursorNow));
     setAt(0);

@@ -148,13 +148,14 @@ export class Dictation {
     if (text === '') return notices.add({ kind: 'info', message: 'Nothing was understood.' });
     this.#cue('transcriptReady');
     const now = drafts.of(thread).get();
-    const before = now.text === '' || /\s$/.test(now.text) ? now.text : `${now.text} `;
+    const isOpen = this.#workspace.openThread()?.id === thread.id;
+    const { before, after } = roomFor(now.text, isOpen ? composer.current?.caret() : undefined);
     outbox.release(thread.id);
-    drafts.change(thread, { ...now, text: before + text });
+    drafts.change(thread, { ...now, text: before + text + after });
     correctionsOf(this.#workspace).note(thread.id, before, text);
     const focused = document.activeElement;
     const isFree = !focused || focused === document.body || focused.closest('form') !== null;
-    if (isFree && this.#workspace.openThread()?.id === thread.id) composer.current?.focus();
+    if (isFree && isOpen) composer.current?.focus(before.length + text.length);
     this.#offerCleanup();
   }
 
@@ -198,6 +199,16 @@ export class Dictation {
 }
 
 export const dictationOf = perWorkspace((workspace) => new Dictation(workspace));
+
+/** What stands around words that are put at the caret, or else at the end. */
+function roomFor(draft: string, caret = draft.length): { before: string; after: string } {
+  const before = draft.slice(0, caret);
+  const after = draft.slice(caret);
+  return {
+    before: before === '' || /\s$/.test(before) ? before : `${before} `,
+    after: after === '' || /^[\s.,;:!?)]/.test(after) ? after : ` ${after}`,
+  };
+}
 
 export function playCue(cue: Cue, volume: number): void {
   if (volume > 0) playNotes(CUES[cue], volume * LOUDEST);

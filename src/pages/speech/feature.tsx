@@ -13,6 +13,7 @@ export const speech: Feature = {
   start: followRecordingKey,
   ComposerButton: later(async () => (await import('./microphone.tsx')).Microphone, { ahead: true }),
   AnswerActions: later(async () => (await import('./read-aloud-button.tsx')).ReadAloudButton, { ahead: true }),
+  FooterLine: later(async () => (await import('./sound-line.tsx')).SoundLine, { ahead: true }),
   messageSent: (workspace, thread, text) =>
     // What a message teaches is none of its writer's worries.
     void import('./corrections.ts')

@@ -37,25 +37,39 @@ function ListenPart() {
   const [clip, setClip] = useState<Clip>();
   const [sound, setSound] = useState<Sound>();
   const [isBusy, setBusy] = useState(false);
+  const [isOpening, setOpening] = useState(false);
   const [text, setText] = useState<SpeechTranscripts>();
   const isHeard = useStore(player.heard) === sound?.token;
   const held = useRef<{ clip?: Clip | undefined; sound?: Sound | undefined }>({});
+  const isGone = useRef(false);
   useEffect(() => {
     held.current = { clip, sound };
   });
-  useEffect(
-    () => () => {
+  useEffect(() => {
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
       void held.current.clip?.finish();
       if (held.current.sound) void api.invoke('speech:playgroundDiscard', held.current.sound.token);
       player.stop();
-    },
-    [api, player],
-  );
+    };
+  }, [api, player]);
   const put = (next: Sound | undefined) => {
     player.stop();
     if (sound) void api.invoke('speech:playgroundDiscard', sound.token);
     setSound(next);
     setText(undefined);
+  };
+  const record = async () => {
+    setOpening(true);
+    try {
+      const recording = await recordClip();
+      // Nobody could close the microphone any more.
+      if (isGone.current) await recording.finish();
+      else setClip(recording);
+    } finally {
+      setOpening(false);
+    }
   };
   const stop = async (recording: Clip) => {
     setClip(undefined);
@@ -113,11 +127,7 @@ function ListenPart() {
               <button type="button" className="plain" onClick={() => void notices.attempt(choose)}>
                 Choose a sound file…
               </button>
-              <button
-                type="button"
-                className="plain"
-                onClick={() => void notices.attempt(async () => setClip(await recordClip()))}
-              >
+              <button type="button" className="plain" disabled={isOpening} onClick={() => void notices.attempt(record)}>
                 Record
               </button>
             </>

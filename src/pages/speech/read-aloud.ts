@@ -10,6 +10,8 @@ import { valueOf } from './value-of.ts';
 interface Reading {
   /** Of the message. */
   id: string;
+  /** Where its words stand. */
+  threadId: string | undefined;
 }
 
 /** Reads one text at a time, a piece after the other; the next one is made while one is heard. */
@@ -39,7 +41,7 @@ export class ReadAloud {
   async read(id: string, markdown: string): Promise<void> {
     const { api, settings } = this.#workspace;
     this.stop();
-    const reading = { id };
+    const reading = { id, threadId: this.#workspace.openThread()?.id };
     this.now.set(reading);
     const models = speechModelsOf(this.#workspace);
     const player = soundPlayerOf(this.#workspace);
