@@ -139,5 +139,7 @@ test('an assistant that works on a Vantle takes its instructions along', async (
   const settings = { harnessId: 'pi', providerId: 'test', modelId: 'model', vantleId: 'attic' };
   const run = await it.addTask(it.addAssistant(), settings);
   await engine.sendPrompt(run.projectId, run.id, settings, 'Go');
-  expect(send.mock.calls[0]?.[5]).toMatch(/^You are Kim[^]+Count the letters\.[^]+This thread runs/);
+  expect(send.mock.calls[0]?.[2]).toMatchObject({
+    context: expect.stringMatching(/^You are Kim[^]+Count the letters\./),
+  });
 });
