@@ -36,6 +36,10 @@ export class Dictation {
   readonly take = new Store<Take | null>(null);
   readonly #workspace: Workspace;
   readonly #models: SpeechModels;
+  readonly #showRecordings = {
+    label: 'Show it',
+    run: () => this.#workspace.navigation.openSettings('speech', 'recordings'),
+  };
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -48,6 +52,11 @@ export class Dictation {
           ? { threadId: take.thread.id, ...(take.phase === 'listening' && { stop: () => void this.stop() }) }
           : null,
       );
+    });
+    // Nobody would see any more that the microphone is open.
+    workspace.threads.all.subscribe(() => {
+      const take = this.take.get();
+      if (take?.phase === 'listening' && !workspace.threads.get(take.thread.id)) void this.stop();
     });
   }
 
@@ -146,6 +155,12 @@ export class Dictation {
   #insert(thread: Thread, text: string): void {
     const { drafts, outbox, notices, composer } = this.#workspace;
     if (text === '') return notices.add({ kind: 'info', message: 'Nothing was understood.' });
+    if (!this.#workspace.threads.get(thread.id))
+      return notices.add({
+        kind: 'info',
+        message: 'The thread that you dictated in is gone. What you said is kept.',
+        action: this.#showRecordings,
+      });
     this.#cue('transcriptReady');
     const now = drafts.of(thread).get();
     const isOpen = this.#workspace.openThread()?.id === thread.id;
@@ -179,12 +194,8 @@ export class Dictation {
 
   /** The recording is kept, whatever went wrong with it. */
   #fail(message: string): void {
-    const { notices, navigation } = this.#workspace;
-    notices.fail(
-      new FailureWithStep(`${message.replace(/\.?$/, '.')} Your recording is kept.`, {
-        label: 'Show it',
-        run: () => navigation.openSettings('speech', 'recordings'),
-      }),
+    this.#workspace.notices.fail(
+      new FailureWithStep(`${message.replace(/\.?$/, '.')} Your recording is kept.`, this.#showRecordings),
     );
   }
 

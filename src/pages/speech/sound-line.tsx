@@ -1,4 +1,5 @@
 import './speech.css';
+import { Square } from 'lucide-react';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { readAloudOf } from './read-aloud.ts';
@@ -9,9 +10,10 @@ export function SoundLine() {
   const aloud = readAloudOf(workspace);
   const spoken = useStore(workspace.spoken);
   const read = useStore(aloud.now);
-  const shown = useSelected(workspace.navigation.place, ({ sheet, threadId }) => (sheet ? undefined : threadId));
+  const { sheet } = useStore(workspace.navigation.place);
+  const open = useSelected(workspace.threads.all, () => workspace.openThread()?.id);
   const titleOf = (threadId: string | undefined) => threadId && workspace.threads.get(threadId)?.title;
-  const away = (threadId: string | undefined) => threadId !== shown;
+  const away = (threadId: string | undefined) => sheet !== null || threadId !== open;
   const sound =
     spoken?.stop && away(spoken.threadId)
       ? { does: 'Listening', title: titleOf(spoken.threadId), stop: spoken.stop }
@@ -23,8 +25,8 @@ export function SoundLine() {
     <div className="sound-line">
       <b>{sound.does}</b>
       <span className="cut">{sound.title}</span>
-      <button type="button" className="quiet" aria-label={`Stop: ${sound.does}`} onClick={sound.stop}>
-        Stop
+      <button type="button" className="icon" aria-label={`Stop: ${sound.does}`} title="Stop" onClick={sound.stop}>
+        <Square className="i" />
       </button>
     </div>
   );
