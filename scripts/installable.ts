@@ -99,6 +99,8 @@ if [ ! -d "$home" ]; then
     echo "${APP_NAME} could not be unpacked into $store. Free some space there, or download it again." >&2
     exit 1
   fi
+  # After a loss of power a folder of empty files would look whole, too.
+  sync -f "$part" 2>/dev/null
   mv -T "$part" "$home" 2>/dev/null || [ -d "$home" ] || exit 1
   rm -rf "$part"
   trap - EXIT HUP INT TERM

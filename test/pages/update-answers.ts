@@ -32,6 +32,7 @@ export function updateAnswers(standIn: StandIn): Handlers {
       speech: { phase: 'recording' },
       downloads: [],
       localAiDownloads: [],
+      films: 0,
     }),
   };
 }

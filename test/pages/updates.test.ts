@@ -42,7 +42,7 @@ test.for(['dark', 'light'] as const)('an update is followed from its download to
   await expect.poll(() => page.evaluate(() => standIn.calls.at(-1)?.channel)).toBe('updater:install');
 
   await tell({ state: 'waiting' });
-  await page.evaluate(() => standIn.emit('updater:waiting', { threads: 2, downloads: 0, speech: 1 }));
+  await page.evaluate(() => standIn.emit('updater:waiting', { threads: 2, downloads: 0, speech: 1, films: 0 }));
   await page.getByText('Waits for 2 agents and your dictation.').waitFor();
   await picture('waits');
   await page.keyboard.press('Escape');

@@ -20,6 +20,8 @@ export interface UpdateWaiting {
   threads: number;
   downloads: number;
   speech: number;
+  /** Pieces of work on films, as exports are. */
+  films: number;
 }
 
 /** The same in detail, for the question whether to stop it all. */
@@ -30,6 +32,7 @@ export interface UpdateBlockers {
   speech: { phase: 'recording' | 'transcribing' } | null;
   downloads: unknown[];
   localAiDownloads: unknown[];
+  films: number;
 }
 
 export interface UpdateBlockingProject {

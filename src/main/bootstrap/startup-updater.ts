@@ -38,7 +38,14 @@ interface UpdateFeatures {
   terminals?: { runningCommands(): RunningTerminalCommand[] } | undefined;
   market?: { scheduleSkillCheck(options: { explicit: boolean }): Promise<void> } | undefined;
   /** Loaded at its first use. */
-  speech?: { readonly loaded: { readonly dictation: DictationActivity } | undefined } | undefined;
+  speech?:
+    | {
+        readonly loaded:
+          | { readonly dictation: DictationActivity; readonly downloads: { readonly active: readonly string[] } }
+          | undefined;
+      }
+    | undefined;
+  video?: { readonly loaded: { studioService: { service: { jobs: { isBusy(): boolean } } } } | undefined } | undefined;
 }
 
 /** Starts the app's updater, which needs neither the database nor a page: it may be what mends them. */
@@ -115,8 +122,10 @@ export class StartupUpdater {
       const { registerUpdaterHandlers } = await import('../updates/updater-handlers.ts');
       registerUpdaterHandlers(ipc, service);
     }
-    await updater.cleanUp();
-    if (instanceSlot() === undefined) service.start();
+    if (instanceSlot() === undefined) {
+      await updater.cleanUp();
+      service.start();
+    }
     return service;
   }
 
@@ -152,7 +161,10 @@ export class StartupUpdater {
       recording: () => dictation()?.recording() ?? 0,
       transcribing: () => dictation()?.transcribing() ?? 0,
     };
-    activity.setLocalAiDownloadActivitySource({ inFlightDownloads: () => this.localAiDownloads() });
+    activity.setLocalAiDownloadActivitySource({
+      inFlightDownloads: () => [...this.localAiDownloads(), ...(this.#features.speech?.loaded?.downloads.active ?? [])],
+    });
+    activity.filmJobs = () => (this.#features.video?.loaded?.studioService.service.jobs.isBusy() ? 1 : 0);
     service.checkCycleHook = async (explicit) => this.#features.market?.scheduleSkillCheck({ explicit });
     attach?.(activity);
     return updater;

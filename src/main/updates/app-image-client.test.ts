@@ -33,7 +33,19 @@ beforeEach(() => {
   return () => rmSync(folder, { recursive: true, force: true });
 });
 
-function install(target = program): { client: AppImageClient; outcome: Promise<string>; relaunched: () => boolean } {
+interface Install {
+  client: AppImageClient;
+  outcome: Promise<string>;
+  relaunched: () => boolean;
+}
+
+function install(target = program): Install {
+  const started = start(target);
+  void started.client.check().then(() => started.client.quitAndInstall({ silent: false, relaunch: false }));
+  return started;
+}
+
+function start(target = program): Install {
   const { promise: outcome, resolve } = Promise.withResolvers<string>();
   let relaunched = false;
   const client = new AppImageClient({
@@ -47,7 +59,6 @@ function install(target = program): { client: AppImageClient; outcome: Promise<s
   client.onReport = (report: UpdateReport) => {
     if (report.kind === 'error') resolve(report.error.message);
   };
-  void client.check().then(() => client.quitAndInstall({ silent: false, relaunch: false }));
   return { client, outcome, relaunched: () => relaunched };
 }
 
@@ -59,6 +70,14 @@ test('the old version stands until the quit is certain, and then the new one in 
   await declined.client.finishInstall();
   expect(readFileSync(program, 'utf8')).toBe('old');
   expect(declined.relaunched()).toBe(false);
+
+  const killed = install();
+  await killed.outcome;
+  const staged = join(folder, '.Reroruv.AppImage.next');
+  await killed.client.cleanUp();
+  expect(existsSync(staged)).toBe(true);
+  await start().client.cleanUp();
+  expect(existsSync(staged)).toBe(false);
 
   const { client, outcome, relaunched } = install();
   await outcome;

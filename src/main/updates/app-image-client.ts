@@ -83,6 +83,11 @@ export class AppImageClient implements UpdateClient {
     if (staged) rm(staged.path, { force: true }).catch(() => undefined);
   }
 
+  /** A copy that was never put in place, because the app was killed before it could be. */
+  async cleanUp(): Promise<void> {
+    if (this.#attempt === 0) await rm(this.#stagedPath, { force: true }).catch(() => undefined);
+  }
+
   /** The app is on its way out, and nothing can hold it any more. */
   async finishInstall(): Promise<void> {
     const { file, relaunch } = this.#options;
@@ -93,6 +98,11 @@ export class AppImageClient implements UpdateClient {
       Logger.error('Updater: the new version could not take its place', error);
     }
     if (this.#staged.relaunch) relaunch();
+  }
+
+  get #stagedPath(): string {
+    const { file = '' } = this.#options;
+    return join(dirname(file), `.${basename(file)}.next`);
   }
 
   async #payload(): Promise<{ info: UpdateInfo; artifact: UpdateArtifact; path: string }> {
@@ -110,7 +120,7 @@ export class AppImageClient implements UpdateClient {
   async #stage(): Promise<string> {
     const { file = '' } = this.#options;
     const { artifact, path } = await this.#payload();
-    const staged = join(dirname(file), `.${basename(file)}.next`);
+    const staged = this.#stagedPath;
     try {
       await rm(staged, { force: true });
       await copyFile(path, staged, constants.COPYFILE_FICLONE);

@@ -68,6 +68,7 @@ export function createUpdater(options: CreateOptions): Updater {
     service,
     async cleanUp() {
       if (!cache || !service.status.canAutoUpdate) return;
+      await client.cleanUp();
       await cleanUpdaterCache(cache.cacheDir, { installedVersion: options.currentVersion });
       if (platform === 'win32') await purgeStaging(false);
       // Nobody waits for that.

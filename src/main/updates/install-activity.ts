@@ -24,6 +24,8 @@ export class InstallActivity {
   chatEngine: SessionActivitySource | undefined;
   dictation: DictationActivity | undefined;
   editorIsActive: () => boolean = () => false;
+  /** Exports of films and the like. */
+  filmJobs: () => number = () => 0;
   workingThreadReport: (() => UpdateBlockingProject[]) | undefined;
   #downloads: DownloadActivitySource | undefined;
   #localAiDownloads: DownloadActivitySource | undefined;
@@ -46,11 +48,12 @@ export class InstallActivity {
     const threads = this.#threads();
     const speech = this.#speech();
     const downloads = threads + speech > 0 ? 0 : this.#lists().flat().length;
-    return { threads, speech, downloads };
+    return { threads, speech, downloads, films: this.filmJobs() };
   }
 
   describe(version: string): UpdateBlockers {
     const [downloads = [], localAiDownloads = []] = this.#lists();
+    const films = this.filmJobs();
     const phase = this.dictation?.recording()
       ? 'recording'
       : this.dictation?.transcribing()
@@ -58,11 +61,12 @@ export class InstallActivity {
         : undefined;
     return {
       version,
-      activeCount: this.#threads() + this.#speech() + downloads.length + localAiDownloads.length,
+      activeCount: this.#threads() + this.#speech() + downloads.length + localAiDownloads.length + films,
       projects: this.#workingProjects(),
       speech: phase ? { phase } : null,
       downloads,
       localAiDownloads,
+      films,
     };
   }
 

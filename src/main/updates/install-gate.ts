@@ -232,7 +232,7 @@ export class InstallGate {
     }
     const waiting = activity.count();
     if (this.#recovering && isAutomatic) waiting.threads += 1;
-    if (waiting.threads + waiting.speech + waiting.downloads === 0) {
+    if (waiting.threads + waiting.speech + waiting.downloads + waiting.films === 0) {
       this.dispatch();
       return;
     }

@@ -110,14 +110,21 @@ const until = (updater: UpdaterService) => expect.poll(() => updater.status);
 test('an update waits for work and installs when that ends; a forced one stops it first', async () => {
   for (const forced of [false, true]) {
     working = 2;
+    let films = 1;
     const updater = launch();
+    updater.activity.filmJobs = () => films;
     await updater.checkForUpdates();
     await until(updater).toMatchObject({ state: 'waiting', availableVersion: '2.0.0', downloadProgress: 100 });
-    expect(announced.at(-1)).toEqual({ threads: 2, downloads: 0, speech: 0 });
-    expect(updater.blockers()).toMatchObject({ version: '2.0.0', activeCount: 2 });
+    expect(announced.at(-1)).toEqual({ threads: 2, downloads: 0, speech: 0, films: 1 });
+    expect(updater.blockers()).toMatchObject({ version: '2.0.0', activeCount: 3 });
     expect(client.installs).toEqual([]);
-    if (forced) await updater.forceInstall();
-    else working = 0;
+    if (forced) {
+      await updater.forceInstall();
+    } else {
+      working = 0;
+      await expect.poll(() => announced.at(-1)).toEqual({ threads: 0, downloads: 0, speech: 0, films: 1 });
+      films = 0;
+    }
     await expect.poll(() => client.installs).toEqual([{ silent: false, relaunch: false }]);
     expect(working).toBe(0);
     await updater.stop();

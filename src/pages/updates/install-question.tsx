@@ -36,7 +36,11 @@ function Question() {
   );
 }
 
-function InTheWay({ blockers: { projects, speech, downloads, localAiDownloads } }: { blockers: UpdateBlockers }) {
+function InTheWay({
+  blockers: { projects, speech, downloads, localAiDownloads, films },
+}: {
+  blockers: UpdateBlockers;
+}) {
   return (
     <ul className="in-the-way">
       {projects.map(({ projectId, projectName, threads }) => (
@@ -46,7 +50,8 @@ function InTheWay({ blockers: { projects, speech, downloads, localAiDownloads } 
       ))}
       {speech && <li>{speech.phase === 'recording' ? 'Your dictation' : 'The text of your dictation'}</li>}
       {downloads.length > 0 && <li>{count(downloads.length, 'download')} in the browser</li>}
-      {localAiDownloads.length > 0 && <li>{count(localAiDownloads.length, 'model')} that a terminal loads</li>}
+      {localAiDownloads.length > 0 && <li>{count(localAiDownloads.length, 'model')} being downloaded</li>}
+      {films > 0 && <li>Work on a film</li>}
     </ul>
   );
 }

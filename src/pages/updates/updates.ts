@@ -12,7 +12,7 @@ export class Updates {
   readonly waiting = new Store<UpdateWaiting | null>(null);
   /** The question whether to stop what an install waits for. */
   readonly asks = new Store(false);
-  /** Somebody asked, and may read that there is nothing new. */
+  /** Somebody has asked since the last look, and may read that there is nothing new. */
   readonly asked = new Store(false);
   readonly #api: PageApi;
   readonly #notices: Notices;
@@ -31,8 +31,9 @@ export class Updates {
 
   check(): Promise<void> {
     return this.#notices.attempt(async () => {
-      this.#follow(await this.#api.invoke('updater:check', true));
-      this.asked.set(true);
+      const status = await this.#api.invoke('updater:check', true);
+      this.#follow(status);
+      this.asked.set(status.state === 'idle');
     });
   }
 
@@ -43,6 +44,7 @@ export class Updates {
   #follow(status: UpdaterStatus): void {
     this.status.set(status);
     if (status.state !== 'waiting') this.asks.set(false);
+    if (status.state !== 'idle') this.asked.set(false);
   }
 }
 
@@ -50,11 +52,12 @@ export const updatesOf = perWorkspace(({ api, notices }) => new Updates(api, not
 
 /** What the install waits for, as the end of a sentence. */
 export function workInTheWay(waiting: UpdateWaiting | null): string {
-  const { threads = 0, downloads = 0, speech = 0 } = waiting ?? {};
+  const { threads = 0, downloads = 0, speech = 0, films = 0 } = waiting ?? {};
   const parts = [
     threads && count(threads, 'agent'),
     speech && 'your dictation',
     downloads && count(downloads, 'download'),
+    films && 'work on a film',
   ].filter(Boolean);
   return parts.join(' and ') || 'running work';
 }
