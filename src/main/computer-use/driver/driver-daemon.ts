@@ -73,7 +73,8 @@ export class DriverDaemon {
     this.#claims.set(owner, { mode, binaryPath });
     this.#options.log.dev('Cua Driver daemon claim taken', { owner, mode, claims: this.#claims.size });
     try {
-      await this.#bringInto(mode, binaryPath);
+      // One after the other, or the next run would end the daemon that this one starts.
+      await this.#work(() => this.#bringInto(mode, binaryPath));
     } catch (error) {
       this.#claims.delete(owner);
       await this.#stopUnneeded(binaryPath);
@@ -181,10 +182,12 @@ export class DriverDaemon {
   }
 
   /** An unrestricted daemon disables every approval for as long as it lives. */
-  async #stopUnneeded(binary: string): Promise<void> {
-    if (this.#claims.size > 0) return;
-    const report = await readDaemonReport(binary);
-    if (report?.mode?.mode === 'unrestricted' && this.#claims.size === 0) await this.#stopDaemon(binary);
+  #stopUnneeded(binary: string): Promise<void> {
+    return this.#work(async () => {
+      if (this.#claims.size > 0) return;
+      const report = await readDaemonReport(binary);
+      if (report?.mode?.mode === 'unrestricted' && this.#claims.size === 0) await this.#stopDaemon(binary);
+    });
   }
 
   async #stopDaemon(binary: string): Promise<void> {

@@ -66,6 +66,7 @@ test('input reaches the place in the window, through a helper that is built once
   expect(log()).toEqual([
     'built',
     'list',
+    'activate 42 iPhone 16',
     'frame 42',
     'activate 42 iPhone 16',
     'click 200 770',

@@ -63,6 +63,8 @@ export class SimulatorWindows {
     const known = this.#surfaces.get(window.id);
     const stands = (['x', 'y', 'width', 'height'] as const).every((side) => known?.window[side] === window[side]);
     if (known && stands && Date.now() - known.measuredAt < SURFACE_TTL_MS) return known;
+    // What is measured is the window in front, and the Simulator may have one for each of several devices.
+    await this.activate(window);
     const screen = await this.#readScreenFrame(window);
     if (!screen) return undefined;
     const surface = { window, ...screen, measuredAt: Date.now() };
