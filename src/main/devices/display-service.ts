@@ -337,6 +337,8 @@ export class DisplayService {
         session.streamStarts = 0;
         session.failures = 0;
         delete session.detail;
+        // The video takes the place of the last still, which is then to be sent again.
+        delete session.lastFrameDigest;
         this.#setPhase(session, 'live');
       },
       onEnded: (detail) => {

@@ -19,6 +19,8 @@ const STILL = 0.012;
 const NOTCH = 100;
 /** What comes in this time goes together where each input is a command. */
 const PAUSE_MS = 150;
+/** Whole characters, and never more bytes than a device takes at once: it drops the rest. */
+const PIECES = /.{1,75}/gsu;
 const WHEEL_SWIPE_MS = 200;
 /** So many pixels of the wheel go over the whole picture. */
 const FULL_SWIPE = 1_000;
@@ -75,8 +77,7 @@ export class MirrorInput {
   }
 
   text(text: string): void {
-    for (let at = 0; at < text.length; at += DISPLAY_INPUT_TEXT_LIMIT)
-      this.#type(text.slice(at, at + DISPLAY_INPUT_TEXT_LIMIT));
+    for (const [piece] of text.matchAll(PIECES)) this.#type(piece);
   }
 
   /** Letters that are typed quickly go together where each message is a command. */

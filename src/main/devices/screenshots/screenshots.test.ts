@@ -31,7 +31,7 @@ test('one picture is taken at a time, and one that no window took waits for the 
   const windows: ScreenshotCapture[][] = [];
   const taken = new Set<string>();
   const shortcuts: GlobalShortcuts = {
-    register: async (keys) => keys !== 'Ctrl+T' && Boolean(taken.add(keys)),
+    register: async (keys) => keys !== 'Ctrl+T' && !taken.has(keys) && Boolean(taken.add(keys)),
     unregister: (keys) => void taken.delete(keys),
     isRegistered: (keys) => taken.has(keys),
   };
@@ -52,7 +52,8 @@ test('one picture is taken at a time, and one that no window took waits for the 
 
   const window: ScreenshotCapture[] = [];
   windows.push(window);
-  expect(await screenshots.setScreenshotShortcut('Ctrl+S')).toEqual({ registered: true });
+  const ofTwoWindows = [screenshots.setScreenshotShortcut('Ctrl+S'), screenshots.setScreenshotShortcut('Ctrl+S')];
+  expect(await Promise.all(ofTwoWindows)).toEqual([{ registered: true }, { registered: true }]);
   expect(window).toHaveLength(1);
   expect(await screenshots.setScreenshotShortcut('Ctrl+T')).toEqual({ registered: false, reason: 'in-use' });
   expect(await screenshots.setScreenshotShortcut('Meta+Shift+4')).toEqual({ registered: false, reason: 'reserved' });

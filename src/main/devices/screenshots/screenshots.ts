@@ -1,4 +1,5 @@
 import { mkdir } from 'node:fs/promises';
+import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { ScreenshotCapture, ScreenshotResult, ShortcutRegistration } from '../../../lib/types/screenshot.ts';
 import type { GlobalShortcuts } from '../../../shell/index.ts';
@@ -36,6 +37,8 @@ interface ScreenshotsOptions {
 export class Screenshots {
   readonly #with: ScreenshotsOptions;
   #bound: string | null = null;
+  /** Each window asks for the key as it starts, and only one can have it. */
+  readonly #binding = createWorkQueue(1);
   #isRunning = false;
   #triggeredAt = -Infinity;
   #pending: ScreenshotCapture[] = [];
@@ -83,8 +86,12 @@ export class Screenshots {
   }
 
   /** A page calls this as it starts, so it also gets what no window was there for. */
-  async setScreenshotShortcut(accelerator: string | null): Promise<ShortcutRegistration> {
+  setScreenshotShortcut(accelerator: string | null): Promise<ShortcutRegistration> {
     for (const capture of this.#pending.splice(0)) this.#deliver(capture);
+    return this.#binding(() => this.#bind(accelerator));
+  }
+
+  async #bind(accelerator: string | null): Promise<ShortcutRegistration> {
     const { selectRegion, shortcuts, log, platform = process.platform } = this.#with;
     if (!selectRegion || !shortcuts) return { registered: false, reason: 'unsupported-platform' };
     if (accelerator === this.#bound) {

@@ -44,8 +44,11 @@ async function run({ serial, adb, serverPath, maxSize }: DisplayStreamStart): Pr
   }
   let starting: Promise<void> = Promise.resolve();
   async function leave(): Promise<void> {
-    await Promise.race([Promise.all([stream.stop(), starting]), pause(STOP_LIMIT_MS)]);
-    process.exit(0);
+    const cleared = Promise.all([stream.stop(), starting]).then(() => true);
+    const isClear = await Promise.race([cleared, pause(STOP_LIMIT_MS, false)]);
+    // The app removes what this process did not get to; when it has gone, nobody else does.
+    if (!isClear && !process.connected) await cleared;
+    process.exit(isClear || !process.connected ? 0 : 1);
   }
   function hear(message: unknown): void {
     if (!isStreamInbound(message)) return;
