@@ -13,6 +13,7 @@ import {
 } from '../src/lib/design/composition-scripts.ts';
 import type { DesignExportFormat } from '../src/lib/types/design.ts';
 import { withHiddenPage } from '../src/main/browser/views/hidden-page.ts';
+import { watchCanvasIn } from '../src/main/design/canvas/hung-canvas.ts';
 import { DirectoryPreviewService } from '../src/main/design/directory-preview-service.ts';
 import { DesignExporter } from '../src/main/design/export/design-export.ts';
 import { PagePhotographer } from '../src/main/design/pictures/page-photographer.ts';
@@ -148,6 +149,13 @@ test('a screen that loops for ever leaves the others on the canvas', async () =>
   const colours = new Set<string>();
   for (let at = 0; at < data.length; at += info.channels) colours.add(data.subarray(at, at + 3).toString('hex'));
   expect([...colours]).toEqual(expect.arrayContaining(['ff0000', '0000ff']));
+  // A tab with the canvas comes to rest, too.
+  const frames = await withHiddenPage(web, 'tab', { width: 1_280, height: 800 }, async (view) => {
+    watchCanvasIn(view);
+    await view.navigation.load(`${url}__tdl/canvas.html`);
+    return view.mainFrame.evaluate('document.querySelectorAll("iframe").length');
+  });
+  expect(frames).toBe(3);
 });
 
 test('the controls by which a screen opens something are found without a click', async () => {
