@@ -69,7 +69,10 @@ export class ComputerUseExecutor implements UtilityExecutor {
     const result = await this.#invokeComputerUse({ turn, utility, session, operation }, input);
     const pid = session.cuaActionWindow(input)?.pid ?? cuaSnapshotView(result)?.pid;
     if (pid !== undefined)
-      void session.readAgentCursor(client).then((cursor) => this.#options.audience.acted(pid, turn, cursor));
+      void session.readAgentCursor(client).then((cursor) => {
+        // The last action of a turn must not bring back what its end has dismissed.
+        if (!turn.ended.aborted) this.#options.audience.acted(pid, turn, cursor);
+      });
     return shapeCuaResult(result);
   }
 

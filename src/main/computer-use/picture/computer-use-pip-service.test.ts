@@ -94,6 +94,12 @@ test('the frontmost window that can be pictured is shown with the cursor, until 
   pip.notifyTurnEnded('one');
   await pip.track(7, 'one', 'session', 'auto_review');
   expect(states.at(-1)).toMatchObject({ active: true });
+
+  // Closed behind the end of a turn, it is there again in the next one.
+  pip.notifyTurnEnded('one');
+  await pip.close();
+  await pip.track(7, 'one', 'session', 'auto_review');
+  expect(states.at(-1)).toMatchObject({ active: true });
 });
 
 test('a program without a window is let go, and a picture that comes too late is dropped', async () => {

@@ -91,7 +91,10 @@ export class ComputerUsePipService {
   #cursorInFrame: PipCursor | undefined;
   #connection: Promise<Connection> | undefined;
   #loop: NodeJS.Timeout | undefined;
+  /** Pending from the end of a turn. */
   #dismissal: NodeJS.Timeout | undefined;
+  /** The last connection's end, for which the next one waits: both claim the daemon under one name. */
+  #farewell: Promise<void> = Promise.resolve();
 
   constructor(options: PipOptions) {
     this.#options = options;
@@ -100,7 +103,7 @@ export class ComputerUsePipService {
   /** Follows the program that a thread's agent operates. Never fails for want of a picture. */
   async track(pid: number, threadId: string, sessionId: string | undefined, level: PermissionLevel): Promise<void> {
     if (!Number.isSafeInteger(pid) || pid <= 0) return;
-    clearTimeout(this.#dismissal);
+    this.#cancelDismissal();
     if (threadId === this.#dismissedThreadId) return;
     const before = this.#run;
     this.#run = { pid, threadId, sessionId, level };
@@ -129,7 +132,8 @@ export class ComputerUsePipService {
 
   /** By the user: the thread's turn shows no further picture. */
   async close(): Promise<void> {
-    this.#dismissedThreadId = this.#run?.threadId;
+    // Behind the turn's end there is none left in which it would have to stay closed.
+    if (!this.#dismissal) this.#dismissedThreadId = this.#run?.threadId;
     await this.hide();
   }
 
@@ -153,7 +157,7 @@ export class ComputerUsePipService {
     this.#isRequested = false;
     this.#lastStartedAt = 0;
     this.#forgetWindow();
-    clearTimeout(this.#dismissal);
+    this.#cancelDismissal();
     clearInterval(this.#loop);
     this.#loop = undefined;
     if (wasActive) this.#options.sendState({ active: false });
@@ -175,6 +179,11 @@ export class ComputerUsePipService {
       : 'skipped: no window to name';
     this.#options.log.dev('Computer-use PiP bring-to-front', { pid, window, activated, raised });
     if (activated !== 'done') throw new Error(`The program could not be brought to the front: ${activated}`);
+  }
+
+  #cancelDismissal(): void {
+    clearTimeout(this.#dismissal);
+    this.#dismissal = undefined;
   }
 
   #forgetWindow(): void {
@@ -312,6 +321,7 @@ export class ComputerUsePipService {
 
   async #connect(level: PermissionLevel, generation: number): Promise<Connection> {
     const { bridge } = this.#options;
+    await this.#farewell;
     await bridge.daemon.claimDaemonMode(level, CLAIM_OWNER);
     let client: McpClient | undefined;
     try {
@@ -325,17 +335,25 @@ export class ComputerUsePipService {
         throw new Error('The computer-use preview ended while connecting to Cua Driver');
       return { client, level, lookFields: recordOf(look?.inputSchema ?? {}, 'properties') ?? {} };
     } catch (error) {
-      await client?.close();
-      await bridge.daemon.releaseDaemonClaim(CLAIM_OWNER);
+      await this.#leave(client);
       throw error;
     }
   }
 
   /** One that failed has cleaned up after itself. */
-  async #drop(connection: Promise<Connection> | undefined): Promise<void> {
-    const client = (await connection?.catch(() => undefined))?.client;
-    if (!client) return;
-    await client.close();
+  #drop(connection: Promise<Connection> | undefined): Promise<void> {
+    const before = this.#farewell;
+    this.#farewell = (async () => {
+      const open = await connection?.catch(() => undefined);
+      if (open) await this.#leave(open.client);
+      await before;
+    })();
+    return this.#farewell;
+  }
+
+  /** Never rejects. */
+  async #leave(client: McpClient | undefined): Promise<void> {
+    await client?.close().catch(() => undefined);
     await this.#options.bridge.daemon
       .releaseDaemonClaim(CLAIM_OWNER)
       .catch((error: unknown) => this.#options.log.dev('Cua Driver daemon claim could not be released:', error));
