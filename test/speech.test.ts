@@ -74,12 +74,17 @@ test.skipIf(!canSpeak)(
       await press(page, 'Stop reading');
       await page.getByRole('button', { name: 'Read aloud' }).waitFor(PATIENCE);
 
+      await fieldOf(page, 'Message').fill('Please. Today.');
+      await page.keyboard.press('Home');
+      for (let at = 0; at < 'Please.'.length; at += 1) await page.keyboard.press('ArrowRight');
       // Twice the left Alt key, as anywhere in the window.
       await page.keyboard.press('AltLeft');
       await page.keyboard.press('AltLeft');
       await page.getByRole('timer', { name: 'Length of the recording' }).waitFor(PATIENCE);
       await page.keyboard.press('Enter');
-      await composerHolds(page, 'BUY MILK');
+      // An impatient second one sends nothing before the words are there.
+      await page.keyboard.press('Enter');
+      await composerHolds(page, 'Please. BUY MILK Today.');
 
       await fieldOf(page, 'Message').fill('');
       await dictate(page);
