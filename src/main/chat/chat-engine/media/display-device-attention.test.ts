@@ -9,6 +9,7 @@ const UDID = '6F3C1B0A-5D2E-4C7F-9A8B-0123456789AB';
 test.each([
   ['adb start-server && adb shell ls', undefined],
   ['adb devices', undefined],
+  ['adb devices -l; adb -s R58M shell wm size', { platform: 'android', device: 'R58M' }],
   ['ls -la android', undefined],
   [`xcrun simctl boot ${UDID} && adb shell ls`, { platform: 'ios', device: UDID }],
   ['npx expo run:ios', { platform: 'ios' }],

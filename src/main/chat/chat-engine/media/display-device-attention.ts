@@ -6,8 +6,7 @@ const MISSING_COOLDOWN_MS = 60_000;
 const MAX_REMEMBERED_THREADS = 200;
 
 /** The server goes on running once anything has used it, so a command for it is no sign of a device. */
-const ADB_SERVER =
-  /\badb(?:\.exe)?(?:\s+-\S+(?:\s+\d+)?)*\s+(?:start-server|kill-server|reconnect|version|help|devices|keygen|host-features)\b/;
+const ADB_SERVER = /\badb(?:\.exe)?(?:\s+-\S+(?:\s+\d+)?)*\s+(?:start-server|kill-server|reconnect)\b/;
 const UDID = '[\\dA-F]{8}-(?:[\\dA-F]{4}-){3}[\\dA-F]{12}';
 const SIMULATOR_UDID = new RegExp(`\\b(${UDID})\\b`, 'i');
 const IOS_TOOL =
