@@ -27,7 +27,7 @@ export function askToRemove(workspace: Workspace, { id, name }: BrowserExtension
   const { asked, api, notices } = workspace;
   asked.set({
     title: `Remove ${name}?`,
-    text: 'It goes from every box and project.',
+    text: 'It goes from every box and project, with its settings and all that it has stored there.',
     confirm: 'Remove',
     run: () => void notices.attempt(() => api.invoke('browser:uninstallExtension', id)),
   });

@@ -113,6 +113,8 @@ export interface Commands extends WebCommands {
   'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>;
   'DOM.setFileInputFiles': Command<{ files: readonly string[]; objectId?: string; backendNodeId?: number }>;
   'Extensions.loadUnpacked': Command<{ path: string }, { id: string }>;
+  /** With all that it has stored. */
+  'Extensions.uninstall': Command<{ id: string }>;
   'Extensions.triggerAction': Command<{ id: string; targetId: string }>;
   'Fetch.continueRequest': Command<{ requestId: string }>;
   'Fetch.enable': Command<{

@@ -18,10 +18,17 @@ export interface WebNavigationEvent {
 
 /** The extensions of a session. Each process of the session loads them before its pages. */
 export interface SessionExtensions {
-  /** Of an unpacked extension. Loading it again reads its files anew. Answers its id. */
-  load(folder: string): Promise<string>;
+  /**
+   * Of an unpacked extension, whose folder may still be in the making. Loading it again reads its files anew. Answers its
+   * id.
+   */
+  load(folder: string | Promise<string>): Promise<string>;
+  /** Settles when the worker of a loaded extension has run, and hears what happens from then on. */
+  untilListening(id: string): Promise<void>;
   /** What it has stored stays. */
   unload(id: string): Promise<void>;
+  /** Deletes all that an extension has ever stored in the session, whose files may be gone. It must be unloaded. */
+  erase(id: string): Promise<void>;
   /** A new process has loaded them. */
   onRestarted(listener: () => void): Unsubscribe;
   openHiddenPage(url: string): Promise<HiddenPage>;

@@ -179,18 +179,25 @@ export class FakeSession implements WebSession {
 export class FakeExtensions implements SessionExtensions {
   /** By id, which is the folder's path. */
   readonly loaded = new Set<string>();
+  readonly erased: string[] = [];
   readonly restarted = new Signal();
   readonly onRestarted = this.restarted.subscribe;
   readonly navigation = new Signal<WebNavigationEvent>();
   readonly onNavigation = this.navigation.subscribe;
 
-  async load(folder: string): Promise<string> {
-    this.loaded.add(folder);
+  async load(folder: string | Promise<string>): Promise<string> {
+    this.loaded.add(await folder);
     return folder;
   }
 
+  async untilListening(): Promise<void> {}
+
   async unload(id: string): Promise<void> {
     this.loaded.delete(id);
+  }
+
+  async erase(id: string): Promise<void> {
+    this.erased.push(id);
   }
 
   async openHiddenPage(): Promise<HiddenPage> {

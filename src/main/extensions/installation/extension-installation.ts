@@ -12,6 +12,7 @@ import type {
   ExtensionInstallProgress,
 } from '../../../lib/types/extension.ts';
 import { Logger } from '../../base/logger.ts';
+import { listBrowserProfiles } from '../../browser/jars/browser-profiles.ts';
 import { compatibilityCode } from '../compatibility-code.ts';
 import {
   BROWSER_EXTENSION_SOURCE_DIR,
@@ -86,15 +87,32 @@ export class ExtensionInstallation {
     if (!isExtensionId(extensionId)) throw new TypeError('Browser extension ID is invalid');
     if (this.isChanging(extensionId)) throw new Error('That extension is being installed or updated');
     const { registry, runtime, updates } = this.#extensions;
-    if (!registry.get(extensionId)) return;
-    await this.whileBusy(extensionId, async () => {
+    const record = registry.get(extensionId);
+    if (!record) return;
+    const failures = await this.whileBusy(extensionId, async () => {
       await runtime?.settled();
       await runtime?.unloadEverywhere(extensionId);
       await this.removeFiles(extensionId);
       await registry.remove(extensionId);
       updates.available.delete(extensionId);
+      this.#extensions.publish();
+      return this.#eraseStored(extensionId);
     });
-    this.#extensions.publish();
+    if (failures.length > 0)
+      throw new Error(`${record.name} is gone, but not all that it had stored: ${failures.join(' ')}`);
+  }
+
+  /** In every jar, also where it ran once only. Answers what has failed. */
+  async #eraseStored(extensionId: string): Promise<string[]> {
+    const { environment, web } = this.#extensions.environment.browser;
+    const failures: string[] = [];
+    // One after the other: each may start a process.
+    for (const { partition } of await listBrowserProfiles(environment.profilesFolder))
+      await web
+        .session(partition)
+        .extensions.erase(extensionId)
+        .catch((error: unknown) => failures.push(errorText(error)));
+    return failures;
   }
 
   /** Its files are in nobody else's hands meanwhile. When the work fails, the extension runs again where it did. */

@@ -23,7 +23,7 @@ async function setUp() {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const store = await ExtensionStore.start(folder);
   onTestFinished(() => store[Symbol.asyncDispose]());
-  const { root, sent, extensions } = await startTestExtensions(store.url);
+  const { root, sent, browser, extensions } = await startTestExtensions(store.url);
   const runtime = {
     reconcileLiveJars: vi.fn(async () => {}),
     settled: async () => {},
@@ -41,7 +41,7 @@ async function setUp() {
     [extensionStagingRoot(root), extensionDownloadRoot(root)].flatMap((path) =>
       existsSync(path) ? readdirSync(path) : [],
     );
-  return { folder, store, root, extensions, runtime, install, progress, source, leftovers };
+  return { folder, store, root, browser, extensions, runtime, install, progress, source, leftovers };
 }
 
 test('extensions that people use are installed from the store, two at a time', async () => {
@@ -72,7 +72,7 @@ test('extensions that people use are installed from the store, two at a time', a
 });
 
 test('a package that is not whole, not its publisher’s or not credible is refused, and the old version stays', async () => {
-  const { store, extensions, install, source, leftovers, runtime } = await setUp();
+  const { store, extensions, browser, install, source, leftovers, runtime } = await setUp();
   const id = await store.publish('consent', REAL_EXTENSIONS.consent, (manifest) => (manifest.version = '1.0'));
   const foreign = await store.publish('recorder', REAL_EXTENSIONS.recorder);
   await install(id);
@@ -119,8 +119,11 @@ test('a package that is not whole, not its publisher’s or not credible is refu
     updateAvailableVersion: null,
   });
   expect(runtime.reconcileLiveJars).toHaveBeenCalled();
+  // It has run there once.
+  mkdirSync(join(browser.environment.profilesFolder, 'box-former'), { recursive: true });
   await extensions.installation.uninstall(id);
   expect([existsSync(source(id)), extensions.list()]).toEqual([false, []]);
+  expect(browser.web.session('box-former').extensions).toMatchObject({ erased: [id] });
 });
 
 test('a folder is copied without what links to elsewhere, and refused where that cannot work', async () => {

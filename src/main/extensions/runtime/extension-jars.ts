@@ -97,15 +97,14 @@ export class ExtensionJars implements ExtensionRuntime {
     const { registry } = this.#extensions;
     const { id, declaredPermissions, injected } = record;
     try {
-      const folder = await prepareCopyForLoad(this.#extensions, record);
-      const loadedId = await jar.session.extensions.load(folder);
+      const loadedId = await jar.session.extensions.load(prepareCopyForLoad(this.#extensions, record));
       if (loadedId !== id) {
         await jar.session.extensions.unload(loadedId);
         throw new Error('its files belong to another extension');
       }
       if (declaredPermissions.includes('userScripts')) await jar.session.extensions.allowUserScripts(id);
       jar.ids.add(id);
-      if (injected !== 'none') await this.#untilReady(this.#openBridge(jar, id), id);
+      if (injected !== 'none') await this.#untilReady(jar, id, this.#openBridge(jar, id));
       return await registry.setLoadWarning(id, null);
     } catch (error) {
       Logger.error(`Browser extension ${id} could not be loaded:`, error);
@@ -142,9 +141,13 @@ export class ExtensionJars implements ExtensionRuntime {
     await Promise.all([...running.ids].map((id) => this.#unload(running, id)));
   }
 
-  /** Until its background has run, it would miss what happens in the first pages. */
-  async #untilReady(bridge: BrowserExtensionBridge, id: string): Promise<void> {
-    await withTimeout(bridge.request({ kind: 'keep-alive' }), READY_LIMIT_MS, 'no answer').catch((error: unknown) =>
+  /**
+   * Until its worker has run, it would miss what happens in the first pages. They don't wait for its bridge, which takes
+   * longer; but a worker that has not begun by itself wakes when it is spoken to.
+   */
+  async #untilReady({ session }: RunningJar, id: string, bridge: BrowserExtensionBridge): Promise<void> {
+    const ready = Promise.race([session.extensions.untilListening(id), bridge.request({ kind: 'keep-alive' })]);
+    await withTimeout(ready, READY_LIMIT_MS, 'no answer').catch((error: unknown) =>
       Logger.dev('Browser extension did not report readiness before its startup deadline:', id, errorText(error)),
     );
   }

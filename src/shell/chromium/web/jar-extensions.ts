@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import type { Unsubscribe } from '../../event.ts';
 import { Signal } from '../../signal.ts';
@@ -13,6 +16,8 @@ export class JarExtensions implements SessionExtensions {
   readonly #jar: Jar;
   /** By id: its folder. */
   readonly #loaded = new Map<string, string>();
+  /** By id: whether its worker has run since it was loaded. */
+  readonly #listening = new Map<string, PromiseWithResolvers<void>>();
   readonly #restarted = new Signal();
   readonly onRestarted = this.#restarted.subscribe;
   readonly #navigation = new Signal<WebNavigationEvent>();
@@ -30,6 +35,11 @@ export class JarExtensions implements SessionExtensions {
   async started(process: JarProcess): Promise<void> {
     const { root, helper } = process;
     root.on('Target.detachedFromTarget', ({ targetId }) => this.#ended(targetId));
+    process.serviceWorker.subscribe(({ url, session }) => {
+      const { protocol, hostname } = new URL(url);
+      if (protocol === 'chrome-extension:')
+        session.on('Inspector.workerScriptLoaded', () => this.#listeningOf(hostname).resolve());
+    });
     (await helper).navigation.subscribe((event) => this.#navigation.emit(event));
     if (this.#navigationListeners > 0) await (await helper).followNavigation();
     if (this.#loaded.size === 0) return;
@@ -37,20 +47,37 @@ export class JarExtensions implements SessionExtensions {
     this.#restarted.emit();
   }
 
-  async load(folder: string): Promise<string> {
-    const { process } = await this.#jar.run();
-    const { id } = await process.root.send('Extensions.loadUnpacked', { path: folder });
+  async load(folder: string | Promise<string>): Promise<string> {
+    const [{ process }, path] = await Promise.all([this.#jar.run(), folder]);
+    const { id } = await process.root.send('Extensions.loadUnpacked', { path });
     const helper = await process.helper;
     const { enabled } = await helper.call<{ enabled: boolean }>('management.get', id);
     if (!enabled) await helper.call('management.setEnabled', id, true);
-    this.#loaded.set(id, folder);
+    this.#loaded.set(id, path);
+    await this.#keepTwin(id, path);
     return id;
+  }
+
+  untilListening(id: string): Promise<void> {
+    return this.#listeningOf(id).promise;
   }
 
   async unload(id: string): Promise<void> {
     const wasLoaded = this.#loaded.delete(id);
+    this.#listening.delete(id);
     const running = await this.#jar.running();
     if (wasLoaded && running) await (await running.process.helper).call('management.setEnabled', id, false);
+  }
+
+  async erase(id: string): Promise<void> {
+    const twin = this.#twinOf(id);
+    if (!twin || !existsSync(join(twin, 'manifest.json'))) return;
+    // The engine deletes only what belongs to an extension that it has.
+    await this.#jar.work(async ({ process: { root } }) => {
+      await root.send('Extensions.loadUnpacked', { path: twin });
+      await root.send('Extensions.uninstall', { id });
+    });
+    await rm(twin, { recursive: true, force: true });
   }
 
   async openHiddenPage(url: string): Promise<HiddenPage> {
@@ -110,6 +137,25 @@ export class JarExtensions implements SessionExtensions {
     const running = await this.#jar.running();
     if (!running) return null;
     return (await running.process.helper).call('webNavigation.getAllFrames', { tabId });
+  }
+
+  /** An empty extension of the same id. It tells that something may be stored, and can be loaded to have that deleted. */
+  async #keepTwin(id: string, folder: string): Promise<void> {
+    const twin = this.#twinOf(id);
+    if (!twin || existsSync(join(twin, 'manifest.json'))) return;
+    const { key } = JSON.parse(await readFile(join(folder, 'manifest.json'), 'utf8')) as { key?: string };
+    if (key === undefined) return;
+    await mkdir(twin, { recursive: true });
+    const manifest = { manifest_version: 3, name: 'Removed', version: '1', key };
+    await writeFile(join(twin, 'manifest.json'), JSON.stringify(manifest));
+  }
+
+  #twinOf(id: string): string | undefined {
+    return this.#jar.storagePath && join(this.#jar.storagePath, 'known-extensions', id);
+  }
+
+  #listeningOf(id: string): PromiseWithResolvers<void> {
+    return this.#listening.getOrInsertComputed(id, () => Promise.withResolvers());
   }
 
   #ended(targetId: string | undefined): void {

@@ -28,7 +28,8 @@ export class JarProcess {
   readonly root: DevToolsSession;
   /** A page that the shell did not ask for. */
   readonly strayPage = new Signal<PageTarget>();
-  readonly serviceWorker = new Signal<DevToolsSession>();
+  /** It stands still while listeners prepare it. */
+  readonly serviceWorker = new Signal<{ readonly url: string; readonly session: DevToolsSession }>();
   readonly #extension: string;
   readonly #helper = Promise.withResolvers<JarHelper>();
   /** Of pages that are just being opened. */
@@ -166,7 +167,7 @@ export class JarProcess {
       session.on('Inspector.workerScriptLoaded', () => {
         JarHelper.attach(session).then(this.#helper.resolve, this.#helper.reject);
       });
-    } else if (targetInfo.type === 'service_worker') this.serviceWorker.emit(session);
+    } else if (targetInfo.type === 'service_worker') this.serviceWorker.emit({ url: targetInfo.url, session });
     session.tell('Runtime.runIfWaitingForDebugger', {});
   }
 

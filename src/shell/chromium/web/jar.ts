@@ -194,6 +194,17 @@ export class Jar implements WebSession {
     return this.#run;
   }
 
+  /** The process does not end meanwhile, and rests when nothing else needs it. */
+  async work<Answer>(job: (run: JarRun) => Promise<Answer>): Promise<Answer> {
+    this.#jobs += 1;
+    try {
+      return await job(await this.run());
+    } finally {
+      this.#jobs -= 1;
+      this.#restWhenIdle();
+    }
+  }
+
   /** Undefined where no process runs. */
   async running(): Promise<JarRun | undefined> {
     return this.#run?.catch(() => undefined);
@@ -214,15 +225,8 @@ export class Jar implements WebSession {
     return new HttpDownload(unfinished, headersFor, this.services.dialogs);
   }
 
-  async #call<Answer = void>(name: string, ...args: unknown[]): Promise<Answer> {
-    this.#jobs += 1;
-    try {
-      const helper = await (await this.run()).process.helper;
-      return await helper.call<Answer>(name, ...args);
-    } finally {
-      this.#jobs -= 1;
-      this.#restWhenIdle();
-    }
+  #call<Answer = void>(name: string, ...args: unknown[]): Promise<Answer> {
+    return this.work(async ({ process }) => (await process.helper).call<Answer>(name, ...args));
   }
 
   async #start(isCurrent: () => boolean): Promise<JarRun> {
@@ -261,7 +265,7 @@ export class Jar implements WebSession {
     const { process, downloads } = run;
     const { root } = process;
     process.strayPage.subscribe((page) => void this.#place(page));
-    process.serviceWorker.subscribe((session) => this.introduce(session));
+    process.serviceWorker.subscribe(({ session }) => this.introduce(session));
     downloads.began.subscribe(({ download, frameId }) =>
       this.#download.emit({ download, view: this.#viewOf(frameId) }),
     );
