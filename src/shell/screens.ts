@@ -38,6 +38,8 @@ export interface Screens {
   list(kind: ScreenSourceKind): Promise<readonly ScreenSource[]>;
   /** Undefined for what is gone or hidden. A larger picture is scaled down to `longest` pixels on its longer side. */
   capture(sourceId: string, longest?: number): Promise<ScreenPicture | undefined>;
+  /** For some seconds every program can take the picture of this window, also of parts that others cover. */
+  uncover(sourceId: string): Promise<void>;
 }
 
 /** Keys that work whichever program has the focus. */

@@ -8,12 +8,16 @@ import type { ComputerUseSettings } from './computer-use-settings.ts';
 import { CuaBridgeService } from './cua-bridge-service.ts';
 import { ComputerUsePipService } from './picture/computer-use-pip-service.ts';
 
-export function startComputerUse({ ipc, broadcast }: Core, utilities: Utilities, settings: ComputerUseSettings) {
+export function startComputerUse({ ipc, broadcast, shell }: Core, utilities: Utilities, settings: ComputerUseSettings) {
   const leases = new CuaSnapshotLeases();
+  const { screens } = shell;
+  // Without it the picture is only poorer.
+  const uncover = screens && ((windowId: number) => screens.uncover(`window:${windowId}`).catch(() => undefined));
   const bridge = new CuaBridgeService({ settings, log: Logger });
   const pip = new ComputerUsePipService({
     bridge,
     leases,
+    uncover,
     sendFrame: (frame) => broadcast('computerUse:pipFrame', frame),
     sendState: (state) => broadcast('computerUse:pipState', state),
     log: Logger,
@@ -21,6 +25,7 @@ export function startComputerUse({ ipc, broadcast }: Core, utilities: Utilities,
   const executor = new ComputerUseExecutor({
     daemon: bridge.daemon,
     leases,
+    uncover,
     audience: {
       acted: (pid, { request: { threadId, sessionId, permissionLevel } }, cursor) => {
         void pip.track(pid, threadId, sessionId, permissionLevel);

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ScreenDisplay, ScreenPicture, Screens, ScreenSource, ScreenSourceKind } from '../screens.ts';
 import { reducedPicture } from '../reduced-picture.ts';
 import { Signal } from '../signal.ts';
@@ -10,6 +11,8 @@ const AUTOMATIC = 0;
 const BYTES_PER_PIXEL = 4;
 /** A window whose picture nobody takes any more is painted as before after this time. */
 const KEPT_MS = 10_000;
+/** In which a program paints what was covered until now. */
+const REPAINT_MS = 150;
 /** Larger ones are only drawn smaller. */
 const ICON_SIZE = 32;
 
@@ -94,6 +97,11 @@ export class X11Screens implements Screens {
     return await this.#take(window, { ...size, x: 0, y: 0 }, longest);
   }
 
+  async uncover(sourceId: string): Promise<void> {
+    const [kind, id = ''] = sourceId.split(':');
+    if (kind === 'window' && (await this.#uncover(Number(id)))) await pause(REPAINT_MS);
+  }
+
   /** The server refuses what cannot be seen at the moment. */
   async #take(from: number, bounds: Bounds, longest: number): Promise<ScreenPicture | undefined> {
     const { client, memory } = await this.#connect();
@@ -110,14 +118,14 @@ export class X11Screens implements Screens {
     return image && reduce(image.data);
   }
 
-  /** From now on the server keeps the whole window, also where others lie over it. */
-  async #uncover(window: number): Promise<void> {
+  /** From now on the server keeps the whole window, also where others lie over it. False when it did already. */
+  async #uncover(window: number): Promise<boolean> {
     const { composite } = await this.#connect();
-    if (!composite) return;
+    if (!composite) return false;
     const timer = this.#redirected.get(window);
     if (timer) {
       timer.refresh();
-      return;
+      return false;
     }
     composite.RedirectWindow(window, AUTOMATIC);
     const release = (): void => {
@@ -125,6 +133,7 @@ export class X11Screens implements Screens {
       composite.UnredirectWindow(window, AUTOMATIC);
     };
     this.#redirected.set(window, setTimeout(release, KEPT_MS).unref());
+    return true;
   }
 
   async #describe(window: number): Promise<ScreenSource | undefined> {

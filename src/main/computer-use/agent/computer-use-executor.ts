@@ -37,6 +37,8 @@ interface ExecutorOptions {
   daemon: Pick<DriverDaemon, 'claimDaemonMode' | 'releaseDaemonClaim'>;
   leases: CuaSnapshotLeases;
   audience: ComputerUseAudience;
+  /** Lets the driver see a window that others cover; absent where it always can. */
+  uncover?: ((windowId: number) => Promise<void>) | undefined;
   log: Log;
 }
 
@@ -66,6 +68,8 @@ export class ComputerUseExecutor implements UtilityExecutor {
     const session = this.#sessionOf(turn);
     // Before the call is put together: the tools' own descriptions say what it may hold.
     const client = await turn.clients.ensureMcpClient(utility, session);
+    const windowId = session.cuaActionWindow(input)?.windowId;
+    if (windowId !== undefined) await this.#options.uncover?.(windowId);
     const result = await this.#invokeComputerUse({ turn, utility, session, operation }, input);
     const pid = session.cuaActionWindow(input)?.pid ?? cuaSnapshotView(result)?.pid;
     if (pid !== undefined)

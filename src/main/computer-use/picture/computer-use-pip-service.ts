@@ -40,6 +40,8 @@ const DISMISS_AFTER_MS = 6_000;
 interface PipOptions {
   bridge: Pick<CuaBridgeService, 'resolveUtility' | 'daemon'>;
   leases: Pick<CuaSnapshotLeases, 'cuaSnapshotLeased'>;
+  /** Lets the driver see a window that others cover; absent where it always can. */
+  uncover?: ((windowId: number) => Promise<void>) | undefined;
   sendFrame: (frame: PipFrame) => void;
   sendState: (state: PipState) => void;
   log: Log;
@@ -235,6 +237,7 @@ export class ComputerUsePipService {
         this.#isRequested = true;
         return;
       }
+      await this.#options.uncover?.(windowId);
       const answer = await client.callTool('get_window_state', {
         pid,
         window_id: windowId,
