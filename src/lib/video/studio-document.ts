@@ -10,6 +10,9 @@ import { validateCaptionAppearance, validateCaptions, validateCaptionTransition 
 import { listUpTo, nameUpTo, numberIn, record, SHORTEST_SECONDS, textUpTo, timeIn } from './fields.ts';
 import { validateVideoEdit } from './validate-edit.ts';
 
+/** Refuses to save over what somebody else has saved since. */
+export const OUTDATED_FILM = 'The agent changed these controls. Reload them before saving.';
+
 const MAX_CONTROLS = 32;
 const MAX_AUDIO_TRACKS = 24;
 const MAX_CONTROL_NUMBER = 100_000;

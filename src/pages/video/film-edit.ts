@@ -40,6 +40,7 @@ export class FilmEdit {
   readonly menuAt = new Store<VideoEditPoint | null>(null);
   readonly #api: PageApi;
   readonly #at: readonly [projectId: string, threadId: string, directory: string];
+  readonly #tellOfLoss: (sentence: string) => void;
   #revision = '';
   #past: VideoStudioDocument[] = [];
   #future: VideoStudioDocument[] = [];
@@ -47,12 +48,18 @@ export class FilmEdit {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #saving: Promise<void> | undefined;
   #isDirty = false;
+  /** Something may have changed the film while a change of the user's was on its way. */
+  #readsAgain = false;
+  /** What was asked for before the last answer may be older than it. */
+  #answers = 0;
   #isShowing = false;
   #showAgain = false;
   #isClosed = false;
 
-  constructor(api: PageApi, { projectId, threadId, directory }: WorkPlace) {
+  /** `tellOfLoss` is called when the last change is refused after the editor was closed. */
+  constructor(api: PageApi, { projectId, threadId, directory }: WorkPlace, tellOfLoss: (sentence: string) => void) {
     this.#api = api;
+    this.#tellOfLoss = tellOfLoss;
     this.#at = [projectId, threadId, directory];
   }
 
@@ -66,33 +73,59 @@ export class FilmEdit {
         if (threadId === this.#at[1] && isThis(projectId, directory)) this.#takeGesture(gesture);
       }),
       this.#api.on('design:historyChanged', (projectId) => {
-        if (projectId === this.#at[0] && !this.#isDirty && !this.#saving) void this.read();
+        if (projectId !== this.#at[0]) return;
+        if (this.#isDirty || this.#saving) this.#readsAgain = true;
+        else void this.read();
       }),
     ];
     void this.read();
     return () => {
       this.#isClosed = true;
       for (const stop of stops) stop();
-      clearTimeout(this.#timer);
-      void this.save().finally(() => this.#api.invoke('video:stopEditing', ...this.#at).catch(() => undefined));
+      const isKnown = this.#isRefused();
+      void this.save().then(async () => {
+        const refusal = this.state.get()?.refusal;
+        if (refusal && !isKnown) this.#tellOfLoss(`The last change to ${this.#at[2]} is not saved. ${refusal}`);
+        if (this.#isClosed) await this.#api.invoke('video:stopEditing', ...this.#at).catch(() => undefined);
+      });
     };
   }
 
   /** Takes what is saved, in place of what is not. */
   async read(): Promise<void> {
+    const asked = (this.#answers += 1);
     try {
       const next = await this.#api.invoke('video:studio', ...this.#at);
-      if (this.#isDirty && this.state.get()?.refusal === null) return;
+      if (asked !== this.#answers) return;
+      if (!this.#isRefused() && (this.#isDirty || this.#saving)) {
+        this.#readsAgain = true;
+        return;
+      }
       if (next.revision === this.#revision && !this.#isDirty) return;
       this.#isDirty = false;
       this.#take(next);
       this.show();
     } catch (error) {
-      this.failure.set(sentenceOf(error));
+      const refusal = sentenceOf(error);
+      this.failure.set(refusal);
+      if (this.#isRefused()) this.state.update((now) => now && { ...now, refusal });
     }
   }
 
+  #isRefused(): boolean {
+    return typeof this.state.get()?.refusal === 'string';
+  }
+
+  /** Saves what was refused once more. */
+  async saveAgain(): Promise<void> {
+    this.state.update((now) => now && { ...now, refusal: null });
+    await this.save();
+  }
+
   async enable(): Promise<void> {
+    // The timeline is made of what is saved.
+    await this.save();
+    if (this.#isRefused()) return;
     this.#take(await this.#api.invoke('video:editorEnable', ...this.#at));
     this.show();
   }
@@ -175,7 +208,8 @@ export class FilmEdit {
   /** Settles once everything is saved, or refused. */
   async save(): Promise<void> {
     clearTimeout(this.#timer);
-    await this.#saving;
+    // Another save may begin as soon as one has ended.
+    while (this.#saving) await this.#saving;
     const state = this.state.get();
     if (!state || !this.#isDirty || state.refusal !== null) return;
     const { document } = state;
@@ -185,6 +219,7 @@ export class FilmEdit {
       .then(
         (saved) => {
           this.#revision = saved.revision;
+          this.#answers += 1;
           const now = this.state.get() ?? state;
           // The user may have gone on meanwhile; only what the save itself has noted is new.
           const isCurrent = now.document === document;
@@ -204,12 +239,17 @@ export class FilmEdit {
       )
       .finally(() => {
         this.#saving = undefined;
+        if (!this.#readsAgain || this.#isDirty || this.#isClosed) return;
+        this.#readsAgain = false;
+        void this.read();
       });
     await this.#saving;
   }
 
   #take({ document, manifest, revision }: VideoStudioState): void {
     this.#revision = revision;
+    this.#answers += 1;
+    this.#lastChange = { key: '', at: 0 };
     this.#past = [];
     this.#future = [];
     this.failure.set(null);

@@ -1,5 +1,6 @@
 import { Pause, Play, Redo2, SkipBack, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { OUTDATED_FILM } from '../../lib/video/studio-document.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -32,11 +33,19 @@ export function FilmPage({ subject }: SubjectProps) {
 }
 
 function FilmEditor({ place }: { place: WorkPlace }) {
-  const { api } = useWorkspace();
-  const [film] = useState(() => new FilmEdit(api, place));
+  const { api, notices } = useWorkspace();
+  const [film] = useState(() => new FilmEdit(api, place, (message) => notices.add({ kind: 'error', message })));
   const state = useStore(film.state);
   const failure = useStore(film.failure);
-  useEffect(() => film.open(), [film]);
+  useEffect(() => {
+    const close = film.open();
+    const leave = (): void => void film.save();
+    addEventListener('beforeunload', leave);
+    return () => {
+      removeEventListener('beforeunload', leave);
+      close();
+    };
+  }, [film]);
   const name = place.directory.split('/').at(-1) ?? 'Film';
   const { manifest } = state ?? {};
   const about = manifest ? `${manifest.width} × ${manifest.height}, ${manifest.fps} frames a second` : undefined;
@@ -119,6 +128,11 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
               />
             ) : (
               <Decide question="Your last change is not saved." note={refusal}>
+                {refusal !== OUTDATED_FILM && (
+                  <button type="button" className="plain" onClick={() => void film.saveAgain()}>
+                    Save again
+                  </button>
+                )}
                 <button type="button" className="primary" onClick={() => void film.read()}>
                   Reload
                 </button>

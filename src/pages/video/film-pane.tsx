@@ -25,6 +25,8 @@ import { filmTime } from './film-time.ts';
 
 /** Under this type, a dragged file of the film names itself. */
 export const DRAGGED_ASSET = 'application/x-film-asset';
+/** At once. */
+const MAX_IMPORTED = 16;
 
 interface Props {
   place: WorkPlace;
@@ -40,11 +42,16 @@ export function FilmPane({ place, film, document, actions }: Props) {
   const { projectId, threadId, directory } = place;
   const importFiles = async (paths: string[]): Promise<void> => {
     if (paths.length === 0) return;
-    const assets = await notices.attempt(() =>
-      api.invoke('video:importAssets', projectId, threadId, directory, paths.slice(0, 16)),
-    );
-    if (assets) film.changeEdit((edit) => void edit.assets.push(...assets));
+    // Without a timeline, that tab tells how to get one.
     setTab('media');
+    for (let from = 0; document.edit && from < paths.length; from += MAX_IMPORTED) {
+      const some = paths.slice(from, from + MAX_IMPORTED);
+      const assets = await notices.attempt(() =>
+        api.invoke('video:importAssets', projectId, threadId, directory, some),
+      );
+      if (!assets) return;
+      film.changeEdit((edit) => void edit.assets.push(...assets));
+    }
   };
   return (
     <div

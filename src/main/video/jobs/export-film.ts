@@ -8,7 +8,7 @@ import { withHiddenPage } from '../../browser/views/hidden-page.ts';
 import { createContainedDirectory, videoFile } from '../files/video-paths.ts';
 import type { VideoJobContext } from '../media/inspect-video.ts';
 import { startVideoProcess } from '../media/video-process.ts';
-import { loadFilm } from '../render/film-page.ts';
+import { documentScript, loadFilm } from '../render/film-page.ts';
 import type { FilmFolder } from '../service/film-folders.ts';
 import type { Video } from '../video.ts';
 import {
@@ -62,6 +62,8 @@ export async function exportFilm(
       view.surface.whilePainting(async () => {
         await loadFilm(view, url + VIDEO_PROJECT_ENTRY, (work, limitMs) => bounded(work, signal, limitMs));
         await requireEditablePage(view, document);
+        // The user may have gone on since; picture and sound have to be of one edit.
+        await bounded(view.mainFrame.evaluate(documentScript(document)), signal);
         const source = await prepareFrameSource(view, manifest, signal);
         const { input, output } = pictureArguments(source, manifest);
         const audio = sound ? ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '192k'] : [];

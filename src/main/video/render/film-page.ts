@@ -3,6 +3,7 @@ import {
   compositionRenderReadyScript,
   videoCaptureUrl,
 } from '../../../lib/design/composition-scripts.ts';
+import type { VideoStudioDocument } from '../../../lib/types/video.ts';
 import type { View } from '../../../shell/index.ts';
 
 const LOAD_TIMEOUT_MS = 20_000;
@@ -20,6 +21,10 @@ export async function loadFilm(
   if (isReady !== true)
     throw new Error('The composition did not define window.tdlRenderFrame, so there is no frame to draw.');
 }
+
+/** Shows the document in place of the saved one. Compositions without the runtime have nothing that could change. */
+export const documentScript = (document: VideoStudioDocument): string =>
+  `globalThis.TDLVideo?.setStudio?.(${JSON.stringify(document)}, null)`;
 
 /** Evaluates to nothing, once the page shows the second. */
 export const drawScript = (seconds: number): string =>

@@ -8,7 +8,7 @@ import type { View, Web } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { DirectoryPreviews } from '../../core/directory-previews.ts';
 import { videoClipThumbnailDocument } from '../editor/thumbnail-document.ts';
-import { loadFilm } from './film-page.ts';
+import { documentScript, loadFilm } from './film-page.ts';
 
 const PARTITION = 'video-frames';
 const PICTURE_HEIGHT = 120;
@@ -109,9 +109,8 @@ export class VideoFramePreview {
     return view;
   }
 
-  /** Compositions without the runtime have nothing that could change. */
   async #setDocument(view: View, document: VideoStudioDocument): Promise<void> {
-    await inTime(view.mainFrame.evaluate(`globalThis.TDLVideo?.setStudio?.(${JSON.stringify(document)}, null)`));
+    await inTime(view.mainFrame.evaluate(documentScript(document)));
   }
 
   async #picture(view: View, time: number): Promise<string> {

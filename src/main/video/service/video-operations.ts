@@ -11,6 +11,7 @@ import { assertEnum, type UnknownRecord, validateBoundedString } from '../../../
 import { videoTrackFor } from '../../../lib/video/arrange-clips.ts';
 import { parseVideoSrt } from '../../../lib/video/captions.ts';
 import { timeIn } from '../../../lib/video/fields.ts';
+import { OUTDATED_FILM } from '../../../lib/video/studio-document.ts';
 import { workPath } from '../../design/service/input.ts';
 import type { OperationDescriptor } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import { VIDEO_EDIT_OPERATIONS } from '../editor/apply-operations.ts';
@@ -208,8 +209,9 @@ export function videoOperations(service: VideoStudioService): {
     timeline: (input, owner) => editor.enable(owner, folderOf(input)),
     async import(input, owner) {
       const name = folderOf(input);
-      const { document } = await service.read(owner, name);
+      const { document, revision: current } = await service.read(owner, name);
       if (!document.edit) throw new Error('Enable the editable timeline first');
+      if (input['revision'] !== current) throw new Error(OUTDATED_FILM);
       const assets = await editor.importAssets(owner, name, input['paths']);
       const edit = { ...document.edit, assets: [...document.edit.assets, ...assets] };
       const saved = await service.save(owner, name, { ...document, edit }, input['revision'], 'agent');
@@ -230,11 +232,9 @@ export function videoOperations(service: VideoStudioService): {
     async track(input, owner) {
       const { root, source: name } = await footageOf(owner, input);
       const { x, y, width, height, analyze } = input;
-      const output = await createContainedDirectory(root, `${TRACKING_FOLDER}/${randomUUID()}`);
       const request = {
         root,
         source: name,
-        output,
         x,
         y,
         width,
@@ -243,9 +243,10 @@ export function videoOperations(service: VideoStudioService): {
         duration: timeIn(input['duration'], 'duration', 0.1),
         analyze: analyze === true,
       };
-      return jobs.start(owner.projectId, owner.threadId, 'track', root, (context) =>
-        videoWorkerJob('track', root, request, context),
-      );
+      return jobs.start(owner.projectId, owner.threadId, 'track', root, async (context) => {
+        const output = await createContainedDirectory(root, `${TRACKING_FOLDER}/${randomUUID()}`);
+        return videoWorkerJob('track', root, { ...request, output }, context);
+      });
     },
     export: (input, owner) => startExport(owner, folderOf(input)),
     async jobs({ wait }, { projectId, threadId }) {

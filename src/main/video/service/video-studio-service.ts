@@ -5,7 +5,8 @@ import { VIDEO_PROJECT_MANIFEST } from '../../../lib/design/composition-manifest
 import type { VideoEdit, VideoStudioDocument, VideoStudioState } from '../../../lib/types/video.ts';
 import { assertRecord } from '../../../lib/validation.ts';
 import { recordVideoEditChange } from '../../../lib/video/edit-model.ts';
-import { validateVideoStudio } from '../../../lib/video/studio-document.ts';
+import { OUTDATED_FILM, validateVideoStudio } from '../../../lib/video/studio-document.ts';
+import { isMissing } from '../../base/config-files.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { readCompositionManifest } from '../../design/roots/work-folders.ts';
 import { readVideoStudio, VIDEO_STUDIO_FILE, writeVideoStudio } from '../document/studio-file.ts';
@@ -88,11 +89,14 @@ export class VideoStudioService {
     cause: 'user' | 'agent',
   ): Promise<VideoStudioState> {
     const current = await readVideoStudio(folder);
-    if (typeof expected !== 'string' || expected !== revisionOf(current))
-      throw new Error('The agent changed these controls. Reload them before saving.');
+    if (typeof expected !== 'string' || expected !== revisionOf(current)) throw new Error(OUTDATED_FILM);
     const next = validateVideoStudio(raw);
-    const sources = [...next.audioTracks, ...(next.edit?.assets ?? [])].map(({ source }) => source);
-    for (const source of new Set(sources)) await videoFile(folder, source);
+    const known = sourcesOf(current);
+    for (const source of sourcesOf(next))
+      await videoFile(folder, source).catch((error: unknown) => {
+        // Otherwise a file that went missing would keep the user from saving anything, even a cut without it.
+        if (!isMissing(error) || !known.has(source)) throw error;
+      });
     if (next.edit) {
       const captionRanges = captionsOf(current) === captionsOf(next) ? [] : [...current.captions, ...next.captions];
       recordVideoEditChange(current.edit, next.edit, cause, captionRanges);
@@ -128,6 +132,10 @@ async function stateOf(folder: string): Promise<VideoStudioState> {
 
 function revisionOf(document: VideoStudioDocument): string {
   return createHash('sha256').update(JSON.stringify(document)).digest('hex');
+}
+
+function sourcesOf({ audioTracks, edit }: VideoStudioDocument): Set<string> {
+  return new Set([...audioTracks, ...(edit?.assets ?? [])].map(({ source }) => source));
 }
 
 function captionsOf({ captions, captionStyle, captionAppearance }: VideoStudioDocument): string {

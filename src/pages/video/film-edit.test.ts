@@ -1,0 +1,114 @@
+import { expect, test, vi } from 'vitest';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { VideoStudioDocument } from '../../lib/types/video.ts';
+import { OUTDATED_FILM, validateVideoStudio } from '../../lib/video/studio-document.ts';
+import { FilmEdit } from './film-edit.ts';
+
+/** A film's folder as the app keeps it, and an editor of it. */
+function openFilm() {
+  const listeners = new Map<string, (...payload: string[]) => void>();
+  const kept = { document: validateVideoStudio({}), revision: 0 };
+  const control = { refusal: '', beforeAnswer: async (_channel: string): Promise<void> => {} };
+  const changed = () => listeners.get('design:historyChanged')?.('p', 'film');
+  const answer = () => ({ document: kept.document, revision: String(kept.revision), manifest: null });
+  const put = (document: VideoStudioDocument): void => {
+    Object.assign(kept, { document, revision: kept.revision + 1 });
+    changed();
+  };
+  const api = {
+    on: (channel: string, listener: () => void) => {
+      listeners.set(channel, listener);
+      return () => listeners.delete(channel);
+    },
+    async invoke(
+      channel: string,
+      ...[, , , document, revision]: [string, string, string, VideoStudioDocument, string]
+    ) {
+      if (channel === 'video:save') {
+        if (control.refusal) throw new Error(control.refusal);
+        if (revision !== String(kept.revision)) throw new Error(OUTDATED_FILM);
+        put(document);
+      }
+      const said = answer();
+      await control.beforeAnswer(channel);
+      return said;
+    },
+  };
+  const losses: string[] = [];
+  const place = { projectId: 'p', threadId: 't', directory: 'film' };
+  const film = new FilmEdit(api as unknown as PageApi, place, (sentence) => losses.push(sentence));
+  const close = film.open();
+  const caption = (text: string) => film.change((document) => void (document.captions = [{ text, start: 0, end: 1 }]));
+  const shown = () => film.state.get()?.document.captions[0]?.text;
+  const saved = () => kept.document.captions[0]?.text;
+  return {
+    film,
+    close,
+    caption,
+    shown,
+    saved,
+    put,
+    control,
+    losses,
+    isOpen: () => vi.waitUntil(() => film.state.get()),
+  };
+}
+
+test('whoever waits for a save has everything saved, also what changed during the one before', async () => {
+  const { film, caption, saved, control, isOpen } = openFilm();
+  await isOpen();
+  const first = Promise.withResolvers<void>();
+  control.beforeAnswer = () => first.promise;
+  caption('one');
+  const saves = [film.save()];
+  caption('two');
+  saves.push(
+    film.save(),
+    film.save().then(() => expect(saved()).toBe('two')),
+  );
+  first.resolve();
+  await Promise.all(saves);
+  // The timeline is made of what is saved.
+  caption('three');
+  await film.enable();
+  expect(saved()).toBe('three');
+});
+
+test('an old answer never replaces what was saved since, and an agent’s change during a save is shown', async () => {
+  const { film, caption, shown, put, control, isOpen } = openFilm();
+  await isOpen();
+  const late = Promise.withResolvers<void>();
+  control.beforeAnswer = () => late.promise;
+  const reading = film.read();
+  control.beforeAnswer = async () => {};
+  caption('mine');
+  await film.save();
+  late.resolve();
+  await reading;
+  expect([shown(), film.state.get()?.canUndo]).toEqual(['mine', true]);
+
+  control.beforeAnswer = async (channel) => {
+    if (channel !== 'video:save') return;
+    put(validateVideoStudio({ captions: [{ text: 'agent', start: 0, end: 1 }] }));
+  };
+  caption('mine again');
+  await film.save();
+  await vi.waitUntil(() => shown() === 'agent');
+});
+
+test('what could not be saved can be saved again, and is not lost in silence when the editor closes', async () => {
+  const { film, close, caption, saved, control, losses, isOpen } = openFilm();
+  await isOpen();
+  control.refusal = 'The disk is full.';
+  caption('one');
+  await film.save();
+  expect(film.state.get()?.refusal).toBe('The disk is full.');
+  control.refusal = '';
+  await film.saveAgain();
+  expect([saved(), film.state.get()?.refusal]).toEqual(['one', null]);
+  control.refusal = 'The disk is full.';
+  caption('two');
+  close();
+  await vi.waitUntil(() => losses.length > 0);
+  expect(losses).toEqual(['The last change to film is not saved. The disk is full.']);
+});
