@@ -131,6 +131,15 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await page.locator('.cm-content').waitFor();
     },
   },
+  {
+    name: 'an extension of the browser, with a warning and an update',
+    steps: async (page) => {
+      await page.keyboard.press('Control+k');
+      await page.keyboard.type('extensions');
+      await page.getByRole('option', { name: 'Show the browser’s extensions' }).click();
+      await page.getByRole('button', { name: 'Update to 2.2' }).waitFor();
+    },
+  },
   { name: 'a terminal', steps: (page) => openTab(page, 'Terminal') },
   {
     name: 'all that a thread did',

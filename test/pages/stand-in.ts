@@ -15,6 +15,7 @@ import { conversationAnswers } from './conversation-answers.ts';
 import { designAnswers } from './design-answers.ts';
 import { deviceAnswers } from './device-answers.ts';
 import { expertAnswers } from './expert-answers.ts';
+import { extensionAnswers } from './extension-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { filmAnswers } from './film-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
@@ -68,6 +69,7 @@ export class StandIn {
       ...designAnswers(this),
       ...deviceAnswers(this),
       ...expertAnswers(this),
+      ...extensionAnswers(),
       ...filmAnswers(),
       ...assistantAnswers(this),
       ...updateAnswers(this),

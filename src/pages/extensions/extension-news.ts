@@ -119,6 +119,16 @@ export function offeredIn(address: string): string | null {
   return isExtensionId(id) ? id : null;
 }
 
+/** Its own name is known only at the end: until then the folder's, or what its address in the store says. */
+export function nameOfInstall({ label, webstoreId }: ExtensionInstallProgress): string {
+  const parts = label
+    .replace(/[?#].*/, '')
+    .split(/[\\/]/)
+    .filter(Boolean);
+  const name = webstoreId === null ? parts.at(-1) : parts.at(-2);
+  return name && name !== 'detail' ? name : (webstoreId ?? label);
+}
+
 /** In words of few letters: `37 %` while its size is known. */
 export function progressText({ phase, receivedBytes, totalBytes }: ExtensionInstallProgress): string {
   if (phase === 'queued') return 'Waiting';

@@ -9,7 +9,7 @@ import { List, type ListItem } from '../ui/list.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { ExtensionDetail } from './extension-detail.tsx';
-import { extensionNewsOf, progressText } from './extension-news.ts';
+import { extensionNewsOf, nameOfInstall, progressText } from './extension-news.ts';
 import { askForStoreAddress, InstallDialog } from './install-dialog.tsx';
 import './extensions.css';
 
@@ -63,7 +63,7 @@ export function ExtensionsPage({ subject }: SubjectProps) {
             name: 'Being installed',
             items: installs.map((progress) => ({
               id: progress.installId,
-              name: progress.detail || progress.label,
+              name: nameOfInstall(progress),
               mark: 'run',
               fact: progressText(progress),
             })),

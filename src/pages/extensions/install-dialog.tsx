@@ -5,6 +5,7 @@ import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { extensionNewsOf } from './extension-news.ts';
 
@@ -26,6 +27,7 @@ export function InstallDialog() {
 function StoreAddress({ wish, onClose }: { wish: Wish; onClose: () => void }) {
   const workspace = useWorkspace();
   const [address, setAddress] = useState('');
+  const isUsable = webstoreExtensionIdFromInput(address) !== null;
   const install = async (): Promise<void> => {
     // The list and the toolbar show how far it is.
     void extensionNewsOf(workspace).install('webstore', address, wish.jar);
@@ -34,7 +36,7 @@ function StoreAddress({ wish, onClose }: { wish: Wish; onClose: () => void }) {
     <FormDialog
       title="Install from the Chrome Web Store"
       confirm="Install"
-      ready={webstoreExtensionIdFromInput(address) !== null}
+      ready={isUsable}
       onSubmit={install}
       onClose={onClose}
     >
@@ -45,6 +47,9 @@ function StoreAddress({ wish, onClose }: { wish: Wish; onClose: () => void }) {
         value={address}
         onChange={setAddress}
       />
+      {address.trim() !== '' && !isUsable && (
+        <StateLine mark="todo">Copy the whole address of the extension’s page in the store, or its ID.</StateLine>
+      )}
     </FormDialog>
   );
 }
