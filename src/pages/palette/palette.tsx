@@ -18,12 +18,14 @@ const NOTHING: readonly Hit[] = [];
 export function Palette() {
   const { navigation } = useWorkspace();
   const [query, setQuery] = useState('');
-  const hits = useHits(query.trim());
+  const others = useHitsOfFeatures(query.trim());
+  const hits = useHits(query.trim(), others.hits);
   return (
     <Chooser
       label="Search and commands"
       placeholder="Find a command, a thread or a file"
-      nothing="Nothing is called that."
+      // A model that is still being loaded may find something yet.
+      nothing={others.isWhole ? 'Nothing is called that.' : 'Nothing is called that so far.'}
       query={query}
       onQuery={setQuery}
       hits={hits}
@@ -32,14 +34,13 @@ export function Palette() {
   );
 }
 
-function useHits(query: string): Hit[] {
+function useHits(query: string, others: readonly Hit[]): Hit[] {
   const workspace = useWorkspace();
   const keys = useKeys();
   const all = useStore(workspace.threads.all);
   const projects = useStore(workspace.projects.list);
   const cards = useStore(workspace.waiting.cards);
   const found = useFoundThreads(query);
-  const others = useHitsOfFeatures(query);
   const now = useNow(60_000);
 
   return useMemo(() => {
@@ -97,27 +98,25 @@ function commandsFor(workspace: Workspace): Command[] {
 }
 
 /** Each feature's hits join as they come. */
-function useHitsOfFeatures(query: string): readonly Hit[] {
+function useHitsOfFeatures(query: string): { hits: readonly Hit[]; isWhole: boolean } {
   const workspace = useWorkspace();
-  const [found, setFound] = useState<{ query: string; hits: readonly Hit[] }>({ query: '', hits: NOTHING });
+  const [found, setFound] = useState({ query: '', hits: NOTHING, isWhole: true });
   useEffect(() => {
     if (query.length < 2) return;
     let current = true;
     const byFeature: Hit[][] = [];
-    workspace.features.all.forEach(({ paletteHits }, index) => {
-      paletteHits?.(workspace, query).then(
-        (hits) => {
-          byFeature[index] = hits;
-          if (current) setFound({ query, hits: byFeature.flat() });
-        },
-        () => undefined,
-      );
+    const answers = workspace.features.all.map(async ({ paletteHits }, index) => {
+      byFeature[index] = (await paletteHits?.(workspace, query).catch(() => undefined)) ?? [];
+      if (current && byFeature[index].length) setFound({ query, hits: byFeature.flat(), isWhole: false });
+    });
+    void Promise.all(answers).then(() => {
+      if (current) setFound({ query, hits: byFeature.flat(), isWhole: true });
     });
     return () => {
       current = false;
     };
   }, [workspace, query]);
-  return found.query === query ? found.hits : NOTHING;
+  return found.query === query ? found : { hits: NOTHING, isWhole: query.length < 2 };
 }
 
 const NOBODY: readonly ThreadHit[] = [];
