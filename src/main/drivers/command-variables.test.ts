@@ -2,8 +2,8 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { startupScripts } from './command-variables.ts';
+import { expect, test, vi } from 'vitest';
+import { startupPlaces, startupScripts } from './command-variables.ts';
 
 const SHELLS = ['bash', 'zsh'].filter((shell) => spawnSync(shell, ['-c', ':']).status === 0);
 
@@ -13,20 +13,23 @@ test.each(SHELLS)('the commands of %s have the variables, and what they start ma
     writeFileSync(join(folder, name), text);
     return join(folder, name);
   };
+  // As an app that the desktop has started.
+  vi.stubEnv('SHLVL', undefined);
   try {
     const own = { bash: { BASH_ENV: write('own', 'OWN=yes\n') }, zsh: { ZDOTDIR: mkdtempSync(join(folder, 'own-')) } };
     writeFileSync(join(own.zsh.ZDOTDIR, '.zshenv'), 'OWN=yes\n');
     const say = write('say', 'echo "$OWN: $KEY"\n');
     const run = (app?: number) => {
       const scripts = startupScripts({ KEY: `it's "$1"` }, { ...own.bash, ...own.zsh }, app);
-      const env = { ...process.env, BASH_ENV: write('bash', scripts.bash), ZDOTDIR: folder };
-      write('.zshenv', scripts['.zshenv']);
+      for (const [name, text] of Object.entries(scripts)) write(name, text);
+      const env = { ...process.env, ...startupPlaces(folder) };
       return execFileSync(shell, ['-c', `. ${say}; KEY=other ${shell} ${say}; :`], { env, encoding: 'utf8' });
     };
     expect(run(1)).toBe('yes: it\'s "$1"\nyes: other\n');
     // An agent that is a script itself must not have them.
     expect(run(process.pid)).toBe('yes: \nyes: it\'s "$1"\n');
   } finally {
+    vi.unstubAllEnvs();
     rmSync(folder, { recursive: true });
   }
 });

@@ -60,8 +60,10 @@ export class LastingCommandVariables {
 }
 
 /** Where bash and zsh look for a script to read before a command. */
-function startupPlaces(folder: string): Record<string, string> {
-  return process.platform === 'win32' ? {} : { BASH_ENV: posix.join(folder, 'bash'), ZDOTDIR: folder };
+export function startupPlaces(folder: string): Record<string, string> {
+  if (process.platform === 'win32') return {};
+  // Without a shell above it, bash takes a program that holds its input for a remote login, and reads another file.
+  return { BASH_ENV: posix.join(folder, 'bash'), ZDOTDIR: folder, SHLVL: process.env['SHLVL'] || '1' };
 }
 
 /** What the user has there is read as well. */
