@@ -4,7 +4,7 @@ import type { StorageEngine } from '../storage/storage-engine.ts';
 
 const CONFIG_PATH = 'utilities/computer-use.json';
 
-export interface CuaBridgeConfig {
+interface CuaBridgeConfig {
   enabled: boolean;
   /** What the driver said last about its macOS permissions. */
   permission?: 'granted' | 'missing';

@@ -33,7 +33,7 @@ const PERMISSION_CACHE_TTL_MS = 60_000;
 const NOT_FOUND = 'Cua Driver was not found in a supported install location.';
 const NO_DISPLAY = 'There is no desktop to operate: start the app in a graphical session.';
 
-export interface BridgeOptions {
+interface BridgeOptions {
   settings: ComputerUseSettings;
   log: Log;
   host?: DriverHost;

@@ -22,7 +22,7 @@ import { ScreenPermissions } from './screenshots/screen-permission.ts';
 import { DeviceServer } from './stream/device-server.ts';
 import { streamStarter } from './stream/start-display-stream.ts';
 
-export interface Devices {
+interface Devices {
   service: DisplayService;
   requests: DisplayRequests;
   /** For an agent that works on a device. */

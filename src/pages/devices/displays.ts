@@ -10,7 +10,7 @@ export interface ShownTarget {
 }
 
 /** What stands on Display beside each thread. */
-export class Displays {
+class Displays {
   readonly shown = new Store<ReadonlyMap<string, ShownTarget>>(new Map());
   /** A phone, an emulator or a simulator was seen on this computer. */
   readonly hasDevice = new Store(false);

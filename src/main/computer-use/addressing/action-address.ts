@@ -43,11 +43,11 @@ export interface CuaActionReference {
   session: CuaAddressing['session'];
 }
 
-export type CuaGrounding =
+type CuaGrounding =
   | { kind: 'grounded'; input: UnknownRecord }
   | { kind: 'ungrounded'; reason: 'not-addressed' | 'no-snapshot' | 'foreign-snapshot' | 'unknown-element' };
 
-export type CuaReanchorResult = { input: UnknownRecord } | { refusal: string };
+type CuaReanchorResult = { input: UnknownRecord } | { refusal: string };
 
 /** Undefined when the call acts on nothing that a look at a window has shown. */
 export function cuaActionReference(operation: string, input: UnknownRecord): CuaActionReference | undefined {

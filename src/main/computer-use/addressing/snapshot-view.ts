@@ -28,7 +28,7 @@ export interface CuaSnapshotView {
   elements: CuaElementRow[];
 }
 
-export interface CuaRefusal {
+interface CuaRefusal {
   code: string;
   message: string;
 }

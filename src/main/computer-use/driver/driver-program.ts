@@ -19,13 +19,13 @@ export interface CuaDaemonReport {
   mode?: { mode: DaemonMode; source: string };
 }
 
-export interface CuaDaemonSessions {
+interface CuaDaemonSessions {
   total: number;
   /** Without those that the driver opens for a command of its own. */
   attributed: number;
 }
 
-export interface CommandOutput {
+interface CommandOutput {
   /** Of a program that ran to its end. */
   code: number | null;
   text: string;

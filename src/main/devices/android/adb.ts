@@ -16,7 +16,7 @@ interface AdbTarget {
   usb: boolean;
 }
 
-export function adbCandidates(environment: NodeJS.ProcessEnv = process.env, home = homedir()): string[] {
+function adbCandidates(environment: NodeJS.ProcessEnv = process.env, home = homedir()): string[] {
   const sdk = environment['ANDROID_HOME'] ?? environment['ANDROID_SDK_ROOT'];
   return [
     ...(sdk ? [join(sdk, 'platform-tools/adb')] : []),

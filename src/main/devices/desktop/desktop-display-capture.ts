@@ -39,7 +39,7 @@ async function describeScreens(screens: Screens): Promise<DisplaySource[]> {
   return sources.map((source) => screenDescriptor(source, displays));
 }
 
-export function screenDescriptor(source: ScreenSource, displays: readonly ScreenDisplay[]): DisplaySource {
+function screenDescriptor(source: ScreenSource, displays: readonly ScreenDisplay[]): DisplaySource {
   const index = displays.findIndex(({ id }) => id === source.displayId);
   const display = displays[index];
   const isPrimary = display ? display.primary : displays.length <= 1;

@@ -36,7 +36,7 @@ export interface SimulatorWindow extends Rectangle {
 }
 
 /** Where a device's screen lies, in points of this computer's. */
-export interface SimulatorSurface extends Rectangle {
+interface SimulatorSurface extends Rectangle {
   window: SimulatorWindow;
   measuredAt: number;
 }

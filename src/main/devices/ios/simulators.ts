@@ -35,7 +35,7 @@ export async function listIosSources(platform = process.platform, simctl = SIMCT
 export const listSimulators = (simctl = SIMCTL): Promise<string> =>
   captureText(simctl, ['simctl', 'list', 'devices', 'booted', '-j'], SIMCTL_LIST_TIMEOUT_MS);
 
-export function parseBooted(text: string): BootedSimulator[] {
+function parseBooted(text: string): BootedSimulator[] {
   return devicesIn(text).flatMap(({ runtime, udid, name, state }) =>
     typeof udid === 'string' && typeof name === 'string' && state === 'Booted'
       ? [{ udid, name, runtime: runtimeLabel(runtime) }]

@@ -8,7 +8,7 @@ import type {
 } from '../../../lib/types/display.ts';
 
 /** A device as an agent sees it: under the id that its own tools use. */
-export interface DisplayDeviceOption {
+interface DisplayDeviceOption {
   device: string;
   label: string;
   detail?: string;
@@ -101,7 +101,7 @@ export class DisplayRequests {
 export const keyOf = ({ kind, sourceId }: Pick<DisplaySource, 'kind' | 'sourceId'>): string => `${kind}:${sourceId}`;
 
 /** The one that is named, or the only one. */
-export function chooseDisplaySource(sources: readonly DisplaySource[], device = ''): DisplaySource | undefined {
+function chooseDisplaySource(sources: readonly DisplaySource[], device = ''): DisplaySource | undefined {
   if (device.trim() !== '') return sources.find((source) => matchesDevice(source, device));
   return sources.length === 1 ? sources[0] : undefined;
 }

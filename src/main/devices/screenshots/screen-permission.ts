@@ -20,7 +20,7 @@ interface ScreenPermissionOptions {
 
 type Guidance = { promptable: boolean; settingsRequired: boolean; message: string };
 
-export type EnsuredPermission = { granted: boolean; state: ScreenPermission; message?: string };
+type EnsuredPermission = { granted: boolean; state: ScreenPermission; message?: string };
 
 /** macOS shows a program the screen only when the user has allowed it. */
 export class ScreenPermissions {

@@ -16,6 +16,8 @@ const SIPS_BIN = '/usr/bin/sips';
 const CHOICE_LIMIT_MS = 10 * 60_000;
 const RESIZE_TIMEOUT_MS = 20_000;
 const MAX_ERROR_LENGTH = 2_000;
+/** More than either program writes; one that wrote more would be stopped. */
+const MAX_OUTPUT_BYTES = 1024 * 1024;
 
 export const PERMISSION_TITLE = 'Screenshot needs Screen Recording permission';
 
@@ -35,12 +37,12 @@ export async function selectRegionOnMac(
   try {
     const { code, stderr, error } = await runProgram(programs.capture, ['-i', '-x', '-o', '-t', 'png', raw], {
       timeoutMs: CHOICE_LIMIT_MS,
-      maxBytes: MAX_ERROR_LENGTH,
+      maxBytes: MAX_OUTPUT_BYTES,
     });
     if (error) return { status: 'failed', reason: `The macOS screenshot selector could not start: ${error.message}` };
     const picture = await readFile(raw).catch(() => undefined);
     if (!picture?.length) {
-      const said = stderr.toString('utf8').trim();
+      const said = stderr.toString('utf8').slice(-MAX_ERROR_LENGTH).trim();
       log.dev('The region screenshot selector wrote no file', { code, said });
       return await explainMissing(said, permissions);
     }
@@ -55,7 +57,7 @@ export async function selectRegionOnMac(
     if (width !== source.width || height !== source.height) {
       const resized = await runProgram(programs.resize, ['-z', String(height), String(width), raw], {
         timeoutMs: RESIZE_TIMEOUT_MS,
-        maxBytes: MAX_ERROR_LENGTH,
+        maxBytes: MAX_OUTPUT_BYTES,
       });
       if (resized.code !== 0) throw new Error('The screenshot could not be scaled down');
     }

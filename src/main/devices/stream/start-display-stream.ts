@@ -10,7 +10,7 @@ import { fileURLToPath } from 'node:url';
 const MAX_ERROR_LENGTH = 1_000;
 const KILL_MS = 1_500;
 
-export interface DisplayStreamOptions {
+interface DisplayStreamOptions {
   window: AppWindow;
   sessionId: string;
   adb: string;
