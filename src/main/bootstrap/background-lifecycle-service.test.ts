@@ -202,6 +202,8 @@ test('the menu follows an update that was asked for there', async () => {
   });
   changed({ ...idle, state: 'downloading', downloadProgress: 42 });
   expect(line()).toEqual({ label: 'Downloading Update… 42%' });
+  changed({ ...idle, state: 'downloaded', blockedReason: 'It failed before.' });
+  expect(line()).toMatchObject({ label: 'Check for Updates', click: expect.any(Function) });
   changed(idle);
   await service.requestUpdateCheck();
   expect(line()).toEqual({ label: 'Checking for Updates…' });

@@ -57,9 +57,11 @@ export class UpdateItem {
   }
 
   describe(): MenuItem {
-    const { canAutoUpdate = false, state = 'idle', downloadProgress } = this.#status ?? {};
+    const { canAutoUpdate = false, state = 'idle', downloadProgress, blockedReason } = this.#status ?? {};
     if (!canAutoUpdate) return { label: 'Check for Updates' };
-    switch (state) {
+    // An update that is held back goes on only when somebody asks for it.
+    const isHeld = blockedReason !== undefined && state !== 'checking';
+    switch (isHeld ? 'idle' : state) {
       case 'checking':
         return { label: 'Checking for Updates…' };
       case 'available':

@@ -104,8 +104,12 @@ export class InstallGate {
     await this.#with.records.clearFailure();
   }
 
-  allowsAutomaticDownload(version: string): boolean {
-    return !this.hasFailed(version) || (this.#failure?.attempts ?? 0) < MAX_INSTALL_ATTEMPTS;
+  /** Why this version is not even downloaded by itself any more, if that is so. */
+  refusalOf(version: string): string | undefined {
+    const failure = this.#failure;
+    return failure?.version === version && failure.attempts >= MAX_INSTALL_ATTEMPTS
+      ? describeSuppression(failure)
+      : undefined;
   }
 
   /** At the start: how the last install ended, and whether one is still to be done. */

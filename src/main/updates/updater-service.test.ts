@@ -164,9 +164,7 @@ test('an install that did not happen is not tried again by itself, and its file 
     const updater = launch();
     updater.start();
     const state = attempts < 3 ? 'downloaded' : 'available';
-    await until(updater).toMatchObject({ state });
-    if (attempts < 3)
-      await until(updater).toMatchObject({ blockedReason: expect.stringContaining('2.0.0 has failed') });
+    await until(updater).toMatchObject({ state, blockedReason: expect.stringContaining('2.0.0 has failed') });
     expect(client.installs).toEqual([]);
     expect(dropped.at(-1)).toBe(attempts === 3);
     await updater.stop();

@@ -284,7 +284,9 @@ export class UpdaterService {
     });
     await this.installs.forgetOtherFailures(info.version);
     // What was refused for good would only be loaded to lie there.
-    if (this.installs.inBackground || this.installs.allowsAutomaticDownload(info.version)) await this.downloadUpdate();
+    const blockedReason = this.installs.inBackground ? undefined : this.installs.refusalOf(info.version);
+    if (blockedReason === undefined) await this.downloadUpdate();
+    else this.updateState({ blockedReason });
   }
 
   #nothingNew(): void {
@@ -318,7 +320,12 @@ export class UpdaterService {
 
   async #download(): Promise<void> {
     if (!this.#pendingUpdate) return;
-    this.updateState({ state: 'downloading', errorMessage: undefined, downloadProgress: 0 });
+    this.updateState({
+      state: 'downloading',
+      downloadProgress: 0,
+      errorMessage: undefined,
+      blockedReason: undefined,
+    });
     try {
       await this.#seedResumableDownload(this.#pendingUpdate);
       await this.#options.client.download();

@@ -54,7 +54,7 @@ function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus
       );
     case 'available':
       return (
-        <Setting name={name} note="Is out.">
+        <Setting name={name} note={blockedReason ?? 'Is out.'}>
           {act('Download', updates.download)}
         </Setting>
       );
