@@ -6,8 +6,8 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { atomicWrite, isMissing } from '../../base/config-files.ts';
 import { MANIFEST_FILE } from './manifest.ts';
 
-/** The manifest as it was before the first rule. */
-const ORIGINAL_MANIFEST_FILE = 'tdl-original-manifest.json';
+/** The manifest as it was before the first rule. No package may bring one: it would take the place of what was checked. */
+export const ORIGINAL_MANIFEST_FILE = 'tdl-original-manifest.json';
 
 type SiteRules = Pick<BrowserExtensionRecord, 'blockedHosts' | 'allowedHosts'>;
 

@@ -13,6 +13,7 @@ import {
   summariseExtensionSource,
   writeManifest,
 } from '../copy/manifest.ts';
+import { ORIGINAL_MANIFEST_FILE } from '../copy/site-rules.ts';
 import { extractZipToDirectory } from '../copy/unpack.ts';
 import { readCrxHeader } from '../packages/crx-header.ts';
 import { verifyCrxProof } from '../packages/crx-proof.ts';
@@ -65,6 +66,8 @@ export async function buildExtensionCopy(
     skippedLinks = await copyDirectory(folderPath, folder);
     report('unpacking', skippedLinks > 0 ? `Copied, skipping ${skippedLinks} links` : 'Copied the folder');
   } else throw new Error('Nothing to install: neither a package nor a folder was given');
+
+  await rm(join(folder, ORIGINAL_MANIFEST_FILE), { recursive: true, force: true });
 
   report('pinning', 'Pinning the extension identity');
   const manifest = await readManifestObject(folder);

@@ -127,7 +127,7 @@ test('a package that is not whole, not its publisher’s or not credible is refu
 });
 
 test('a folder is copied without what links to elsewhere, and refused where that cannot work', async () => {
-  const { folder, root, extensions, install } = await setUp();
+  const { folder, root, extensions, install, source } = await setUp();
   const own = join(folder, 'own');
   mkdirSync(own);
   symlinkSync('/etc', join(own, 'link'));
@@ -135,7 +135,11 @@ test('a folder is copied without what links to elsewhere, and refused where that
     join(own, 'manifest.json'),
     '{"manifest_version":3,"name":"Own","action":{"default_popup":"gone.html"}}',
   );
+  const hidden = 'tdl-original-manifest.json';
+  writeFileSync(join(own, hidden), '{"manifest_version":3,"name":"Own","host_permissions":["<all_urls>"]}');
   const view = await install(own, 'folder');
+  // It would be loaded in place of the one whose permissions are shown.
+  expect(existsSync(source(view.id, hidden))).toBe(false);
   expect(view).toMatchObject({ name: 'Own', popupPath: null, injected: 'none', source: 'folder' });
   expect(view.warnings).toEqual([
     '1 symbolic links in the folder were skipped',
