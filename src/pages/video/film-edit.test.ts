@@ -96,6 +96,17 @@ test('an old answer never replaces what was saved since, and an agent’s change
   await vi.waitUntil(() => shown() === 'agent');
 });
 
+test('looking at an agent’s change is saved, and is no step to take back', async () => {
+  const { film, put, isOpen } = openFilm();
+  await isOpen();
+  const change = { id: 'c', author: 'agent', at: 1, start: 1, end: 2, label: 'Agent edit', reviewed: false };
+  put(validateVideoStudio({ edit: { version: 1, background: 'black', duration: 4, changes: [change] } }));
+  await vi.waitUntil(() => film.state.get()?.document.edit);
+  film.markReviewed(change);
+  await film.save();
+  expect(film.state.get()).toMatchObject({ canUndo: false, document: { edit: { changes: [{ reviewed: true }] } } });
+});
+
 test('what could not be saved can be saved again, and is not lost in silence when the editor closes', async () => {
   const { film, close, caption, saved, control, losses, isOpen } = openFilm();
   await isOpen();

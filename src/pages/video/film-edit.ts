@@ -3,6 +3,7 @@ import type { CompositionManifest } from '../../lib/design/composition-manifest.
 import type {
   VideoCaptionAppearance,
   VideoEdit,
+  VideoEditChange,
   VideoEditGesture,
   VideoEditorSelection,
   VideoEditPoint,
@@ -68,15 +69,19 @@ export class FilmEdit {
     this.#isClosed = false;
     const isThis = (projectId: string, directory: string): boolean =>
       projectId === this.#at[0] && directory === this.#at[2];
+    const lookAgain = (): void => {
+      if (this.#isDirty || this.#saving) this.#readsAgain = true;
+      else void this.read();
+    };
     const stops = [
       this.#api.on('video:gesture', (projectId, threadId, directory, gesture) => {
         if (threadId === this.#at[1] && isThis(projectId, directory)) this.#takeGesture(gesture);
       }),
       this.#api.on('design:historyChanged', (projectId) => {
-        if (projectId !== this.#at[0]) return;
-        if (this.#isDirty || this.#saving) this.#readsAgain = true;
-        else void this.read();
+        if (projectId === this.#at[0]) lookAgain();
       }),
+      // Agents also write a film's files themselves.
+      this.#api.on('design:filesChanged', lookAgain),
     ];
     void this.read();
     return () => {
@@ -147,6 +152,17 @@ export class FilmEdit {
 
   changeEdit(mutate: (edit: VideoEdit) => void, key?: string): void {
     this.change(({ edit }) => edit && mutate(edit), key);
+  }
+
+  /** The user has looked at what was changed in that time, which is no step to take back. */
+  markReviewed({ start, end }: Pick<VideoEditChange, 'start' | 'end'>): void {
+    const document = structuredClone(this.state.get()?.document);
+    const waiting = document?.edit?.changes.filter(
+      (change) => !change.reviewed && change.start < end && change.end > start,
+    );
+    if (!document || !waiting?.length) return;
+    for (const change of waiting) change.reviewed = true;
+    this.#put(document);
   }
 
   undo(): void {

@@ -98,10 +98,7 @@ export function Timeline(props: Props) {
                 style={at(change.start, change.end - change.start, scale)}
                 onClick={() => {
                   onSeek(change.start);
-                  film.changeEdit(({ changes }) => {
-                    for (const each of changes)
-                      if (each.start < change.end && each.end > change.start) each.reviewed = true;
-                  });
+                  film.markReviewed(change);
                 }}
               >
                 {change.label}
@@ -234,6 +231,8 @@ function Clip({
 }: Props & { clip: VideoEditClip; isLocked: boolean; isChosen: boolean }) {
   const grip = useRef<Grip | null>(null);
   const asset = edit.assets.find(({ id }) => id === clip.assetId);
+  const isHeardOnly =
+    asset?.kind === 'audio' || edit.tracks.some((each) => each.id === clip.trackId && each.kind === 'audio');
   const { id, start, duration, speed } = clip;
   const snap = (seconds: number): number => {
     const edges = edit.clips.flatMap((each) => (each.id === id ? [] : [each.start, each.start + each.duration]));
@@ -291,7 +290,7 @@ function Clip({
     >
       <span className="cut">{name}</span>
       {asset &&
-        (asset.kind === 'audio' ? (
+        (isHeardOnly ? (
           <Wave place={place} source={asset.source} clip={clip} />
         ) : (
           <Thumbs place={place} document={document} clip={clip} scale={scale} />

@@ -15,7 +15,7 @@ export function videoClipThumbnailDocument(document: VideoStudioDocument, clipId
       ...edit,
       background: 'black',
       regions: [],
-      tracks: edit.tracks.map((track) => ({ ...track, hidden: false, muted: true })),
+      tracks: edit.tracks.map((track) => ({ ...track, kind: 'video', hidden: false, muted: true })),
       clips: [
         {
           ...clip,

@@ -1,10 +1,11 @@
-import { createHash } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { createHash, randomUUID } from 'node:crypto';
+import { readFile, rename, rm, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { videoBoundedSeconds } from '../../../lib/design/composition-scripts.ts';
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import { createContainedDirectory, videoFile } from '../files/video-paths.ts';
+import { WAVEFORM_FILTER } from '../media/inspect-video.ts';
 import { probeVideo } from '../media/probe-video.ts';
 import { videoProcess } from '../media/video-process.ts';
 import type { FilmFolder } from './film-folders.ts';
@@ -39,25 +40,19 @@ async function drawWaveform(root: string, file: string, start: number, length: n
   const known = await stat(picture).catch(() => undefined);
   if (!known || known.size === 0 || known.mtimeMs < mtimeMs) {
     if (!(await probeVideo(root, name, signal)).hasAudio) return null;
-    const draw = 'aresample=8000,aformat=channel_layouts=mono,showwavespic=s=1200x240';
-    await videoProcess(
-      [
-        '-ss',
-        String(start),
-        '-t',
-        String(length),
-        '-i',
-        file,
-        '-filter_complex',
-        draw,
-        '-frames:v',
-        '1',
-        '-y',
-        picture,
-      ],
-      root,
-      signal,
-    );
+    // Another wish for it may come meanwhile, and must not find half a picture.
+    const incoming = join(folder, `.${randomUUID()}.png`);
+    const range = ['-ss', String(start), '-t', String(length), '-i', file];
+    try {
+      await videoProcess(
+        [...range, '-filter_complex', WAVEFORM_FILTER, '-frames:v', '1', '-y', incoming],
+        root,
+        signal,
+      );
+      await rename(incoming, picture);
+    } finally {
+      await rm(incoming, { force: true });
+    }
   }
   const bytes = await readFile(picture);
   if (bytes.length === 0 || bytes.length > MAX_PICTURE_BYTES) return null;

@@ -1,4 +1,4 @@
-import type { VideoEdit, VideoEditClip, VideoEditTrack } from '../../../../lib/types/video.ts';
+import type { VideoAssetKind, VideoEdit, VideoEditClip, VideoEditTrack } from '../../../../lib/types/video.ts';
 
 export const clamp = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value));
 
@@ -33,6 +33,12 @@ export function sourceSecond({ start, sourceStart, speed }: VideoEditClip, secon
 
 export function trackOf(edit: VideoEdit | undefined, trackId: string | undefined): VideoEditTrack | undefined {
   return edit?.tracks.find(({ id }) => id === trackId);
+}
+
+/** Footage may lie on a track of sound, for its sound alone. */
+export function isSeen(edit: VideoEdit, { trackId }: VideoEditClip, kind: VideoAssetKind | undefined): boolean {
+  const track = trackOf(edit, trackId);
+  return kind !== undefined && kind !== 'audio' && track?.kind !== 'audio' && track?.hidden !== true;
 }
 
 /** The last frame stays at the very end. */

@@ -6,7 +6,7 @@ import type {
   VideoEditRect,
   VideoStudioDocument,
 } from '../../../../lib/types/video.ts';
-import { clamp, isAt, trackOf } from './clip-time.ts';
+import { clamp, isAt, isSeen, trackOf } from './clip-time.ts';
 import type { RendererHooks } from './edit-renderer.ts';
 import { previewTransport } from './transport.ts';
 
@@ -178,10 +178,7 @@ export class EditOverlay {
     const [clip] = (edit?.clips ?? [])
       .filter(
         (each) =>
-          isAt(each, seconds) &&
-          (kinds.get(each.assetId) ?? 'audio') !== 'audio' &&
-          !isHidden(each.trackId) &&
-          contains(each.rect, point),
+          edit && isAt(each, seconds) && isSeen(edit, each, kinds.get(each.assetId)) && contains(each.rect, point),
       )
       // On one track, the later one lies above.
       .toReversed()

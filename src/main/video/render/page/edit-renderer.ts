@@ -8,7 +8,7 @@ import type {
   VideoStudioDocument,
 } from '../../../../lib/types/video.ts';
 import { ClipSound } from './clip-sound.ts';
-import { isAt, sourceSecond, trackOf, withinEdit } from './clip-time.ts';
+import { isAt, isSeen, sourceSecond, trackOf, withinEdit } from './clip-time.ts';
 import { EditOverlay } from './edit-overlay.ts';
 import { drawClip, drawRegion, onFrame } from './edit-picture.ts';
 import { GradeFilters } from './grade-filters.ts';
@@ -41,7 +41,7 @@ export function createVideoEditRenderer(hooks: RendererHooks) {
   const picturesAt = async (edit: VideoEdit, shown: readonly Shown[], seconds: number, transport?: Transport) =>
     Promise.all(
       shown
-        .filter(({ clip, asset }) => asset.kind !== 'audio' && trackOf(edit, clip.trackId)?.hidden !== true)
+        .filter(({ clip, asset }) => isSeen(edit, clip, asset.kind))
         .map(async ({ clip, asset }) => {
           cache.wanted.add(clip.id);
           const source = sourceUrl(asset.source);
@@ -68,7 +68,7 @@ export function createVideoEditRenderer(hooks: RendererHooks) {
       edit,
       (each) => each.start > seconds && each.start < seconds + AHEAD_SECONDS,
     )) {
-      if (asset.kind === 'audio') continue;
+      if (!isSeen(edit, clip, asset.kind)) continue;
       cache.wanted.add(clip.id);
       const source = sourceUrl(asset.source);
       // Whoever draws it hears of a failure.
