@@ -57,10 +57,10 @@ test.skipIf(!AccessibleDesktop.isAvailable())(
     expect(work.heard).toContain("read back 'Heron Lake'");
     const picture = page.getByRole('region', { name: 'An agent works in Zenity' });
     await picture.locator('.pointer').waitFor();
+    // The app's own window covers the dialog until now.
+    await expect.poll(() => coloursIn(picture.locator('img'))).toBeGreaterThan(10);
     await picture.getByRole('button', { name: 'Bring Zenity to the front' }).click();
     await expect.poll(() => desktop.frontWindow).toBe('Order');
-    // Without a compositor, this desktop has no picture of what is covered.
-    await expect.poll(() => coloursIn(picture.locator('img'))).toBeGreaterThan(10);
     await look(work.app, 'computer-use-picture');
 
     await work.ask(
