@@ -1,10 +1,14 @@
-import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { LineReader } from '../../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
-import { isRecord } from '../../../../lib/validation.ts';
+import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { VANTLE_PROTOCOL_VERSION } from '../../../../lib/vantles/service-protocol.ts';
-import { VANTLE_PROTOCOL_MISMATCH } from '../../../../lib/vantles/service-refusals.ts';
+import { VANTLE_PROTOCOL_MISMATCH, VANTLE_REQUEST_FAILED } from '../../../../lib/vantles/service-refusals.ts';
 import { answerLine } from './answer.ts';
+
+/** So long a harness may take to read its input before the next request is looked at. */
+const WRITE_MS = 1_000;
 
 export interface AttachParts {
   askDaemon(line: string): Promise<string>;
@@ -17,25 +21,39 @@ export interface AttachParts {
  * up neither the runs nor another app.
  */
 export async function attach(input: Readable, output: Writable, parts: AttachParts): Promise<void> {
-  for await (const text of createInterface({ input, crlfDelay: Infinity })) {
-    const line = text.trim();
-    if (line === '') continue;
-    const answer = await answerOf(line, parts);
-    await new Promise<void>((resolve) => output.write(`${answer.trim()}\n`, () => resolve()));
+  const lines = new LineReader();
+  let answered = Promise.resolve();
+  for await (const chunk of input as AsyncIterable<Buffer>) {
+    for (const text of lines.push(chunk)) {
+      const line = text.trim();
+      if (line === '') continue;
+      const request = parseJson(line);
+      const answer = answerOf(line, isRecord(request) ? request : {}, parts);
+      answered = answered.then(async () => print(output, await answer));
+      // The request that stops a harness may stand behind words that this harness never reads.
+      const isWrite = isRecord(request) && request['method'] === 'write';
+      await (isWrite ? Promise.race([answered, sleep(WRITE_MS)]) : answered);
+    }
   }
+  await answered;
 }
 
-async function answerOf(line: string, { askDaemon, workspace, rootOperation }: AttachParts): Promise<string> {
-  const request = parseJson(line);
-  const method = isRecord(request) ? request['method'] : undefined;
+function print(output: Writable, answer: string): Promise<void> {
+  return new Promise((resolve) => output.write(`${answer.trim()}\n`, () => resolve()));
+}
+
+async function answerOf(line: string, request: UnknownRecord, parts: AttachParts): Promise<string> {
+  const { askDaemon, workspace, rootOperation } = parts;
+  const { method, protocolVersion, input } = request;
   const work = method === 'workspace' ? workspace : method === 'root-operation' ? rootOperation : undefined;
-  if (isRecord(request) && work !== undefined)
+  if (work !== undefined)
     return answerLine(async () => {
-      if (request['protocolVersion'] !== VANTLE_PROTOCOL_VERSION) throw new Error(VANTLE_PROTOCOL_MISMATCH);
-      return work(request['input']);
+      if (protocolVersion !== VANTLE_PROTOCOL_VERSION) throw new Error(VANTLE_PROTOCOL_MISMATCH);
+      return work(input);
     });
   try {
-    return await askDaemon(`${line}\n`);
+    // A connection that was cut says nothing, and the app would give the next answer to this request.
+    return (await askDaemon(`${line}\n`)) || (await answerLine(() => Promise.reject(new Error(VANTLE_REQUEST_FAILED))));
   } catch (error) {
     return answerLine(() => Promise.reject(error));
   }
