@@ -33,7 +33,11 @@ export async function runDaemon(paths: ServicePaths, collaborators: DaemonCollab
     runs,
     machine: new MachineProbe(discovery),
     close: () => {
-      setTimeout(() => closeServer(server, paths, utilityHost), CLOSE_DELAY_MS);
+      const closeUnlessAtWork = async (): Promise<void> => {
+        // Somebody may have started a run since the answer.
+        if (server.listening && !runs.hasLiveProcess()) closeServer(server, paths, utilityHost);
+      };
+      setTimeout(() => void queue.run('requests', closeUnlessAtWork), CLOSE_DELAY_MS);
     },
   };
   const server = createServer({ allowHalfOpen: true }, (socket) => {

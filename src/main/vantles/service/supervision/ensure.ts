@@ -9,7 +9,8 @@ import { type ServicePaths, serviceRevision } from '../service-paths.ts';
 import { forceStopDaemon, startDaemon } from './start-daemon.ts';
 
 const POLL_MS = 100;
-const LEAVE_MS = 5_000;
+/** A run that was stopped gets five seconds to end. */
+const LEAVE_MS = 7_000;
 /** The app gives the whole installation a minute. */
 const START_MS = 12_000;
 const ATTEMPTS = 2;
@@ -21,13 +22,7 @@ export async function ensureDaemon(paths: ServicePaths): Promise<string> {
   if (current?.text === '') current = await probe(paths);
   if (current?.isCurrent === true) return current.text;
   if (current !== undefined && current.activeRuns > 0) throw new Error(VANTLE_REPLACEMENT_BUSY);
-  if (current !== undefined) {
-    await ask(paths, 'shutdown').catch(() => undefined);
-    // While its lock is there, the next one would end at once.
-    const isGone = async (): Promise<boolean> =>
-      (await probe(paths)) === undefined && (await readLock(paths.lock)) === undefined;
-    await until(LEAVE_MS, async () => (await isGone()) || undefined);
-  }
+  if (current !== undefined) await until(LEAVE_MS, async () => (await hasLeft(paths)) || undefined);
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     await startDaemon();
     const started = await until(START_MS, async () => {
@@ -38,6 +33,16 @@ export async function ensureDaemon(paths: ServicePaths): Promise<string> {
     await forceStopDaemon(paths);
   }
   throw new Error(VANTLE_REPLACEMENT_FAILED);
+}
+
+/** Asks again each time: the service refuses while a run that was stopped has not ended. */
+async function hasLeft(paths: ServicePaths): Promise<boolean> {
+  await ask(paths, 'shutdown').catch(() => undefined);
+  const current = await probe(paths);
+  // Whatever began meanwhile is not to be lost.
+  if (current !== undefined && current.activeRuns > 0) throw new Error(VANTLE_REPLACEMENT_BUSY);
+  // While its lock is there, the next one would end at once.
+  return current === undefined && (await readLock(paths.lock)) === undefined;
 }
 
 interface ProbeAnswer {
