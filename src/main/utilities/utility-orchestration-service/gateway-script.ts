@@ -3,7 +3,6 @@
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
-import { createInterface } from 'node:readline';
 import { json } from 'node:stream/consumers';
 import {
   BRIDGE_TIMEOUT_VARIABLE,
@@ -14,6 +13,7 @@ import {
   TOOL_LIST_ROUTE,
   withoutSecretValues,
 } from '../../../lib/gateway/bridge.ts';
+import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 
 // An import would load the module's WebSocket client too, while the harness waits for this to start.
@@ -122,12 +122,15 @@ async function take({ id, method, params }: UnknownRecord): Promise<void> {
   }
 }
 
-createInterface({ input: process.stdin })
-  .on('line', (line) => {
-    try {
-      void take(recordOr(JSON.parse(line)));
-    } catch {
-      // No message of the protocol.
+const lines = new LineReader();
+process.stdin
+  .on('data', (chunk: Buffer) => {
+    for (const line of lines.push(chunk)) {
+      try {
+        void take(recordOr(JSON.parse(line)));
+      } catch {
+        // No message of the protocol.
+      }
     }
   })
-  .on('close', () => process.exit(0));
+  .on('end', () => process.exit(0));
