@@ -5,7 +5,7 @@ import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
 import { ModelServer } from '../test/support/model-server.ts';
 import { printFigures } from './figures.ts';
 import { MainProcess } from './support/main-process.ts';
-import { printFrames, workClockOf } from './support/window.ts';
+import { printFrames, wordsToScreen, workClockOf } from './support/window.ts';
 
 const WORDS = 200;
 const MESSAGES = 5;
@@ -18,24 +18,6 @@ const MEASURED_MS = 10_000;
 
 interface BenchWindow {
   api: { invoke(channel: string, ...args: unknown[]): Promise<unknown> };
-  shownAt: Record<string, number>;
-}
-
-/** Notes when each numbered word first stands in a painted frame. */
-function watchWords(page: Page): Promise<void> {
-  return page.evaluate(() => {
-    const shownAt: Record<string, number> = {};
-    Object.assign(globalThis, { shownAt });
-    new MutationObserver(() => {
-      const words = document.querySelector('main')?.textContent?.match(/word\d+\b/g) ?? [];
-      const fresh = words.filter((word) => !(word in shownAt));
-      for (const word of fresh) shownAt[word] = Number.POSITIVE_INFINITY;
-      if (fresh.length > 0)
-        requestAnimationFrame(() => {
-          for (const word of fresh) shownAt[word] = Date.now();
-        });
-    }).observe(document.body, { subtree: true, childList: true, characterData: true });
-  });
 }
 
 function numberedWords(count: number): string {
@@ -93,22 +75,13 @@ for (let message = 0; message < MESSAGES; message += 1) {
 }
 printFigures('sent message to the model', toModel);
 
-await watchWords(page);
-const writtenAt = new Map<string, number>();
-model.onFrame = (frame) => {
-  for (const word of frame.match(/word\d+\b/g) ?? []) if (!writtenAt.has(word)) writtenAt.set(word, Date.now());
-};
+const toScreen = await wordsToScreen(page, model);
 model.script({ text: numberedWords(WORDS), paceMs: 20 });
 await composer.fill('Write words');
 await page.keyboard.press('Enter');
 await page.getByText(`word${WORDS - 1}`).waitFor({ timeout: 60_000 });
 await pause(200);
-const shownAt = await page.evaluate(() => (globalThis as unknown as BenchWindow).shownAt);
-printFigures(
-  "the model's word to the painted frame",
-  [...writtenAt].map(([word, written]) => (shownAt[word] ?? Number.NaN) - written).filter(Number.isFinite),
-);
-model.onFrame = undefined;
+printFigures("the model's word to the painted frame", await toScreen());
 
 await page.getByRole('button', { name: 'Send' }).waitFor();
 model.script(...Array.from({ length: THREADS }, () => ({ text: numberedWords(LONG_ANSWER), paceMs: PACE_MS })));

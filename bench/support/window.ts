@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import type { ModelServer } from '../../test/support/model-server.ts';
 import { printFigures } from '../figures.ts';
 
 const WRITTEN =
@@ -46,4 +47,35 @@ export function printFrames(name: string, gaps: readonly number[]): void {
   const dropped = gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / FRAME_MS) - 1), 0);
   printFigures(name, gaps, 'ms', 1);
   console.log('  dropped'.padEnd(44), `${String(dropped).padStart(13)} of ${gaps.length + dropped}`);
+}
+
+/** Notes when each numbered word first stands in a painted frame. */
+function watchWords(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    const shownAt: Record<string, number> = {};
+    Object.assign(globalThis, { shownAt });
+    new MutationObserver(() => {
+      const words = document.querySelector('main')?.textContent?.match(/word\d+\b/g) ?? [];
+      const fresh = words.filter((word) => !(word in shownAt));
+      for (const word of fresh) shownAt[word] = Number.POSITIVE_INFINITY;
+      if (fresh.length > 0)
+        requestAnimationFrame(() => {
+          for (const word of fresh) shownAt[word] = Date.now();
+        });
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+}
+
+/** From now on, how long each numbered word takes from the model to a painted frame. */
+export async function wordsToScreen(page: Page, model: ModelServer): Promise<() => Promise<number[]>> {
+  await watchWords(page);
+  const writtenAt = new Map<string, number>();
+  model.onFrame = (frame) => {
+    for (const word of frame.match(/word\d+\b/g) ?? []) if (!writtenAt.has(word)) writtenAt.set(word, Date.now());
+  };
+  return async () => {
+    model.onFrame = undefined;
+    const shownAt = await page.evaluate(() => (globalThis as unknown as { shownAt: Record<string, number> }).shownAt);
+    return [...writtenAt].map(([word, written]) => (shownAt[word] ?? Number.NaN) - written).filter(Number.isFinite);
+  };
 }
