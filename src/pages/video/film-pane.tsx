@@ -326,6 +326,7 @@ function Control({
       <span>{label}</span>
       <input
         className={kind === 'color' ? undefined : 'field'}
+        maxLength={4_096}
         type={kind}
         value={value}
         onChange={({ target }) => {

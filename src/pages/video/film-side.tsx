@@ -187,7 +187,9 @@ function ClipSide({
           </div>
           {rectFields('Picture', rect, (next) =>
             set('rect', (changed) => {
-              changed.rect = next;
+              const within = (length: number): number => Math.min(2, Math.max(0.01, length));
+              const [x, y] = [Math.min(1, Math.max(-1, next.x)), Math.min(1, Math.max(-1, next.y))];
+              changed.rect = { x, y, width: within(next.width), height: within(next.height) };
             }),
           )}
           {rectFields('Crop', crop, (next) =>
@@ -346,6 +348,7 @@ function CaptionSide({ film, caption, index }: { film: FilmEdit; caption: VideoC
       <textarea
         className="field film-caption"
         aria-label="Text of the caption"
+        maxLength={2_048}
         value={caption.text}
         onChange={({ target }) =>
           set('text', (changed) => {

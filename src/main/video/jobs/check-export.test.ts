@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -24,13 +24,15 @@ beforeAll(async () => {
   const film = await readFile(join(root, 'silent.mp4'));
   await writeFile(join(root, 'cut.mp4'), film.subarray(0, Math.round(film.length * 0.7)));
   await writeFile(join(root, 'empty.mp4'), '');
-});
+  await copyFile(join(root, 'silent.mp4'), join(root, 'corrupted-tapes.mp4'));
+}, 60_000);
 afterAll(() => rm(root, { recursive: true }));
 
-it('takes a film that is as declared, and says what is wrong with any other', async () => {
+it('takes a film that is as declared, and says what is wrong with any other', { timeout: 60_000 }, async () => {
   const check = (file: string, change = {}) => checkVideoExport(root, file, { ...expected, ...change }, signal);
   await expect(check('sound.mp4', { audio: 'required' })).resolves.toMatchObject({ audio: 'audible', duration: 2 });
   await expect(check('silent.mp4')).resolves.toMatchObject({ audio: 'silent', peakDb: null });
+  await expect(check('corrupted-tapes.mp4')).resolves.toMatchObject({ duration: 2 });
   const faults: [file: string, change: object, sentence: string][] = [
     ['none.mp4', {}, 'The export produced no file at none.mp4.'],
     ['empty.mp4', {}, 'The export produced no file at empty.mp4.'],
@@ -46,7 +48,7 @@ it('takes a film that is as declared, and says what is wrong with any other', as
   expect((await readFile(join(root, 'last.jpg'))).length).toBeGreaterThan(1_000);
 });
 
-it('mixes the clips where they are heard, with their speed, fades and filters', async () => {
+it('mixes the clips where they are heard, with their speed, fades and filters', { timeout: 60_000 }, async () => {
   const asset = {
     id: 'a',
     name: 'a',

@@ -59,8 +59,10 @@ export async function checkVideoExport(
       `The exported file runs ${duration.toFixed(2)}s while the composition declares ${expected.duration}s.`,
     );
 
-  const tail = ['-sseof', '-0.2', '-i', join(root, file), '-map', '0:v:0', '-frames:v', '1', '-f', 'null', '-'];
-  const damage = damageIn(await videoProcess(tail, root, signal));
+  const path = join(root, file);
+  const tail = ['-sseof', '-0.2', '-i', path, '-map', '0:v:0', '-frames:v', '1', '-f', 'null', '-'];
+  // A film may be named after a fault.
+  const damage = damageIn((await videoProcess(tail, root, signal)).replaceAll(path, 'film'));
   if (damage !== undefined)
     throw new Error(`The exported file is not whole: ffmpeg reported "${damage}" while reading its last frame.`);
 

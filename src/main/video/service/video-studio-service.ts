@@ -78,7 +78,8 @@ export class VideoStudioService {
   }
 
   async dispose(): Promise<void> {
-    await Promise.all([this.jobs.dispose(), this.framePreviews.dispose()]);
+    // A closing window saves what its user has changed last.
+    await Promise.allSettled([...this.#writes.values(), this.jobs.dispose(), this.framePreviews.dispose()]);
   }
 
   async #save(
