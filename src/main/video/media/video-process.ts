@@ -69,14 +69,8 @@ export async function videoProcess(args: readonly string[], cwd: string, signal:
   return completion;
 }
 
-/** Imported files have an id before their name, which nobody knows them by. */
-const UNREADABLE = /([^/\\\n]+): Invalid data found when processing input/;
-const IMPORT_ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-/;
-
 function failureIn(report: string): string {
-  if (report.includes('No space left on device')) return 'the disk is full.';
-  const [, unreadable] = UNREADABLE.exec(report) ?? [];
-  if (unreadable !== undefined)
-    return `${unreadable.replace(/^Error opening input file /, '').replace(IMPORT_ID, '')} is damaged, or holds no picture and no sound.`;
-  return report.slice(-MAX_FAILURE_CHARS).trim() || 'ffmpeg ended without a word.';
+  return report.includes('No space left on device')
+    ? 'the disk is full.'
+    : report.slice(-MAX_FAILURE_CHARS).trim() || 'ffmpeg ended without a word.';
 }
