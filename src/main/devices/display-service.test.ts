@@ -33,6 +33,7 @@ async function setUp() {
     dispose: vi.fn(),
   } as const;
   const streams = { started: 0, stopped: 0 };
+  const breaksAfter = { ms: Infinity };
   const services = new AppServiceRegistry();
   const service = new DisplayService({
     window: () => window,
@@ -44,9 +45,10 @@ async function setUp() {
       'desktop-window': none,
     },
     createCapture: () => capture,
-    startStream({ onLive }) {
+    startStream({ onLive, onEnded }) {
       streams.started += 1;
       queueMicrotask(onLive);
+      if (breaksAfter.ms < Infinity) setTimeout(() => onEnded(undefined, true), breaksAfter.ms);
       return { stop: async () => void (streams.stopped += 1) };
     },
     streamServer: async () => '/server',
@@ -57,7 +59,19 @@ async function setUp() {
   const heard = (channel: string) =>
     window.contents.received.filter((event) => event.channel === channel).map(({ args }) => args[0]);
   const phases = () => heard('display:captureState').map((state) => (state as { phase: string }).phase);
-  return { service, services, window, capture, streams, heard, phases };
+  return { service, services, window, capture, streams, breaksAfter, heard, phases };
+}
+
+function installAdb(): void {
+  const sdk = mkdtempSync(join(tmpdir(), 'sdk-'));
+  onTestFinished(() => {
+    rmSync(sdk, { recursive: true });
+    vi.unstubAllEnvs();
+  });
+  mkdirSync(join(sdk, 'platform-tools'));
+  writeFileSync(join(sdk, 'platform-tools/adb'), '');
+  chmodSync(join(sdk, 'platform-tools/adb'), 0o755);
+  vi.stubEnv('ANDROID_HOME', sdk);
 }
 
 test('a picture is sent when it has changed, and none is taken for a window that nobody sees', async () => {
@@ -83,15 +97,7 @@ test('a picture is sent when it has changed, and none is taken for a window that
 });
 
 test('a minimized window ends the video of a device after a while, and a restored one has it again', async () => {
-  const sdk = mkdtempSync(join(tmpdir(), 'sdk-'));
-  onTestFinished(() => {
-    rmSync(sdk, { recursive: true });
-    vi.unstubAllEnvs();
-  });
-  mkdirSync(join(sdk, 'platform-tools'));
-  writeFileSync(join(sdk, 'platform-tools/adb'), '');
-  chmodSync(join(sdk, 'platform-tools/adb'), 0o755);
-  vi.stubEnv('ANDROID_HOME', sdk);
+  installAdb();
   const { service, window, streams } = await setUp();
   service.start({ ...REQUEST, kind: 'android' });
   await vi.advanceTimersByTimeAsync(1_000);
@@ -103,6 +109,18 @@ test('a minimized window ends the video of a device after a while, and a restore
   window.restore();
   await vi.advanceTimersByTimeAsync(1_000);
   expect(streams).toEqual({ started: 2, stopped: 1 });
+});
+
+test('a video that always breaks off at once gives way to stills for good', async () => {
+  installAdb();
+  const { service, capture, streams, breaksAfter } = await setUp();
+  breaksAfter.ms = 200;
+  service.start({ ...REQUEST, kind: 'android' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(streams.started).toBe(5);
+  const taken = capture.grab.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(capture.grab.mock.calls.length).toBeGreaterThan(taken + 2);
 });
 
 test('a target that gives nothing is asked ever more rarely, and comes back with its first picture', async () => {

@@ -39,6 +39,8 @@ const STREAM_REARM_ATTEMPTS = 5;
 const STREAM_REARM_MS = 1_000;
 const STREAM_REARM_MAX_MS = 10_000;
 const STREAM_RETRY_MS = 3_000;
+/** A stream that breaks off sooner, as one that the page cannot decode, has not proved that streams work. */
+const STREAM_STEADY_MS = 5_000;
 const HINT_RECHECK_MS = 4_000;
 const PRESSURE_READING_TTL_MS = 15_000;
 
@@ -82,9 +84,10 @@ interface DisplaySession extends DisplaySessionRequest {
   streamSize: number;
   /** Only stills from now on. */
   streamBroken: boolean;
-  /** Streams that ended since the last one that was live. */
+  /** Streams that ended since the last one that was live for a while. */
   streamStarts: number;
   streamWasLive: boolean;
+  streamLiveAt: number;
   streamTimer?: NodeJS.Timeout;
   hideTimer?: NodeJS.Timeout;
   resizeTimer?: NodeJS.Timeout;
@@ -134,6 +137,7 @@ export class DisplayService {
       streamBroken: false,
       streamStarts: 0,
       streamWasLive: false,
+      streamLiveAt: 0,
     };
     this.#sessions.set(session.sessionId, session);
     this.#watchPage();
@@ -334,7 +338,7 @@ export class DisplayService {
         if (session.disposed || session.stream !== stream) return;
         session.streamLive = true;
         session.streamWasLive = true;
-        session.streamStarts = 0;
+        session.streamLiveAt = Date.now();
         session.failures = 0;
         delete session.detail;
         // The video takes the place of the last still, which is then to be sent again.
@@ -350,6 +354,7 @@ export class DisplayService {
 
   /** By itself: stills fill the gap until the next one, if there is to be one. */
   #streamEnded(session: DisplaySession, detail = ''): void {
+    if (session.streamLive && Date.now() - session.streamLiveAt >= STREAM_STEADY_MS) session.streamStarts = 0;
     delete session.stream;
     session.streamLive = false;
     session.streamStarts += 1;
