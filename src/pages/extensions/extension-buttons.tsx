@@ -107,7 +107,7 @@ export function ExtensionButtons({ row, onOpen }: ExtensionButtonsProps) {
                 onClick={() => void news.press(row.tabId, extension.id)}
                 onContextMenu={(event) => showMenu(event, extension)}
               >
-                <ExtensionIcon address={activity?.iconUrl ?? extension.iconDataUrl} />
+                <ExtensionIcon address={activity?.iconUrl ?? extension.iconDataUrl} name={extension.name} />
                 {activity?.badgeText && <span className="badge">{activity.badgeText}</span>}
               </button>
             );

@@ -39,7 +39,7 @@ export function ExtensionDetail({ extension }: { extension: BrowserExtensionView
     <Detail
       title={
         <>
-          <ExtensionIcon address={extension.iconDataUrl} /> {name} <span className="fact">{version}</span>
+          <ExtensionIcon address={extension.iconDataUrl} name={name} /> {name} <span className="fact">{version}</span>
         </>
       }
       lead={description}

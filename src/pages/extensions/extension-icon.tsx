@@ -1,5 +1,10 @@
-import { Puzzle } from 'lucide-react';
-
-export function ExtensionIcon({ address }: { address: string | null }) {
-  return address ? <img className="extension-icon" src={address} alt="" draggable={false} /> : <Puzzle className="i" />;
+/** An extension without a picture has its first letter: the puzzle piece stands for all of them. */
+export function ExtensionIcon({ address, name }: { address: string | null; name: string }) {
+  return address ? (
+    <img className="extension-icon" src={address} alt="" draggable={false} />
+  ) : (
+    <span className="extension-icon letter" aria-hidden>
+      {name.slice(0, 1).toUpperCase()}
+    </span>
+  );
 }

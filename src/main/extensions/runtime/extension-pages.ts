@@ -140,10 +140,13 @@ export class ExtensionPages {
     return this.#popups.hostExtension(tab, view, { id, name, kind }, url);
   }
 
-  /** A pop-up has the size that its page wants, and may change it. */
+  /** A pop-up has the size that its page wants, and may change it. After a crash an ordinary page stands there, which has ours. */
   async #followSize(record: PopupRecord): Promise<void> {
+    let hasOwnSize = true;
+    record.view.onGone(() => (hasOwnSize = false));
     while (!record.view.isDestroyed()) {
       const size = await record.view.mainFrame.evaluate(NEXT_SIZE, { world: 'size' }).catch(() => undefined);
+      if (!hasOwnSize) return;
       if (Array.isArray(size)) this.#popups.windows.change(record, { size: { width: size[0], height: size[1] } });
       else await new Promise((resolve) => setTimeout(resolve, 100).unref());
     }
