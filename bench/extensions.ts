@@ -9,7 +9,9 @@ import { WebSite } from '../test/support/web-site.ts';
 import { printFigures } from './figures.ts';
 
 const STARTS = Number(process.env['STARTS'] ?? 5);
-const REST_SECONDS = 10;
+/** The app still has things to do after its start. */
+const SETTLE_SECONDS = 10;
+const REST_SECONDS = 15;
 const BADGES = 9;
 
 using site = await WebSite.serve({ '/page': '<title>Page</title>text' });
@@ -74,6 +76,22 @@ function workOf({ process: { pid } }: RunningApp): number {
   return (Number(fields[11]) + Number(fields[12])) / 100;
 }
 
+/** What part of a core the main process takes while nobody does anything. */
+async function restOf(app: RunningApp): Promise<number> {
+  await pause(SETTLE_SECONDS * 1_000);
+  const before = workOf(app);
+  await pause(REST_SECONDS * 1_000);
+  return (workOf(app) - before) / REST_SECONDS;
+}
+
+async function switchAll({ page }: RunningApp, enabled: boolean): Promise<void> {
+  await page.evaluate(async (on) => {
+    const { api } = globalThis as unknown as { api: { invoke(channel: string, ...args: unknown[]): Promise<unknown> } };
+    for (const { id } of (await api.invoke('browser:listExtensions')) as { id: string }[])
+      await api.invoke('browser:updateExtension', 'browser-global', id, { enabled: on });
+  }, enabled);
+}
+
 async function firstPages(home: TestHome): Promise<number[]> {
   await firstPage(home);
   const times: number[] = [];
@@ -93,10 +111,10 @@ const withThree = await firstPages(home);
 const { app, browser } = await open(home);
 await browser.go(`${site.origin}/page`);
 await browser.shows('Page');
-await pause(5_000);
-const before = workOf(app);
-await pause(REST_SECONDS * 1_000);
-const atRest = (workOf(app) - before) / REST_SECONDS;
+const atRest = await restOf(app);
+await switchAll(app, false);
+const atRestWithout = await restOf(app);
+await switchAll(app, true);
 
 await install(app, writeBadger(home.makeFolder('badger')));
 const delays = await app.page.evaluate(
@@ -117,6 +135,7 @@ const delays = await app.page.evaluate(
 
 printFigures('first page of a box without extensions', without);
 printFigures('first page with three extensions', withThree);
-printFigures('main process at rest, of a core', [atRest * 100], '%', 1);
+printFigures('main process at rest without extensions, of a core', [atRestWithout * 100], '%', 1);
+printFigures('main process at rest with three, of a core', [atRest * 100], '%', 1);
 printFigures('a badge to its place', delays);
 await app.stop();
