@@ -19,10 +19,10 @@ export interface WebNavigationEvent {
 /** The extensions of a session. Each process of the session loads them before its pages. */
 export interface SessionExtensions {
   /**
-   * Of an unpacked extension, whose folder may still be in the making. Loading it again reads its files anew. Answers its
-   * id.
+   * Of an unpacked extension, whose folder may still be in the making. Loading it again reads its files anew. It can read
+   * no other file of the disk.
    */
-  load(folder: string | Promise<string>): Promise<string>;
+  load(id: string, folder: string | Promise<string>): Promise<void>;
   /** Settles when the worker of a loaded extension has run, and hears what happens from then on. */
   untilListening(id: string): Promise<void>;
   /** What it has stored stays. */

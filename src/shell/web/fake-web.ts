@@ -177,7 +177,7 @@ export class FakeSession implements WebSession {
 
 /** They are loaded, and do nothing. */
 export class FakeExtensions implements SessionExtensions {
-  /** By id, which is the folder's path. */
+  /** By id. */
   readonly loaded = new Set<string>();
   readonly erased: string[] = [];
   readonly restarted = new Signal();
@@ -185,9 +185,9 @@ export class FakeExtensions implements SessionExtensions {
   readonly navigation = new Signal<WebNavigationEvent>();
   readonly onNavigation = this.navigation.subscribe;
 
-  async load(folder: string | Promise<string>): Promise<string> {
-    this.loaded.add(await folder);
-    return folder;
+  async load(id: string, folder: string | Promise<string>): Promise<void> {
+    await folder;
+    this.loaded.add(id);
   }
 
   async untilListening(): Promise<void> {}

@@ -97,11 +97,7 @@ export class ExtensionJars implements ExtensionRuntime {
     const { registry } = this.#extensions;
     const { id, declaredPermissions, injected } = record;
     try {
-      const loadedId = await jar.session.extensions.load(prepareCopyForLoad(this.#extensions, record));
-      if (loadedId !== id) {
-        await jar.session.extensions.unload(loadedId);
-        throw new Error('its files belong to another extension');
-      }
+      await jar.session.extensions.load(id, prepareCopyForLoad(this.#extensions, record));
       if (declaredPermissions.includes('userScripts')) await jar.session.extensions.allowUserScripts(id);
       jar.ids.add(id);
       if (injected !== 'none') await this.#untilReady(jar, id, this.#openBridge(jar, id));

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import type { Unsubscribe } from '../../event.ts';
 import { Signal } from '../../signal.ts';
 import type { HiddenPage, SessionExtensions, WebNavigationEvent } from '../../web/extensions.ts';
 import type { View } from '../../web/web.ts';
+import { FileBarrier } from './file-barrier.ts';
 import type { Jar } from './jar.ts';
 import type { JarProcess } from './jar-process.ts';
 import { ChromiumView } from './view.ts';
@@ -16,6 +17,7 @@ export class JarExtensions implements SessionExtensions {
   readonly #jar: Jar;
   /** By id: its folder. */
   readonly #loaded = new Map<string, string>();
+  readonly #barriers = new WeakMap<JarProcess, FileBarrier>();
   /** By id: whether its worker has run since it was loaded. */
   readonly #listening = new Map<string, PromiseWithResolvers<void>>();
   readonly #restarted = new Signal();
@@ -43,19 +45,13 @@ export class JarExtensions implements SessionExtensions {
     (await helper).navigation.subscribe((event) => this.#navigation.emit(event));
     if (this.#navigationListeners > 0) await (await helper).followNavigation();
     if (this.#loaded.size === 0) return;
-    await Promise.allSettled(this.#loaded.values().map((path) => root.send('Extensions.loadUnpacked', { path })));
+    await Promise.allSettled(this.#loaded.entries().map(([id, path]) => this.#loadInto(process, id, path)));
     this.#restarted.emit();
   }
 
-  async load(folder: string | Promise<string>): Promise<string> {
-    const [{ process }, path] = await Promise.all([this.#jar.run(), folder]);
-    const { id } = await process.root.send('Extensions.loadUnpacked', { path });
-    const helper = await process.helper;
-    const { enabled } = await helper.call<{ enabled: boolean }>('management.get', id);
-    if (!enabled) await helper.call('management.setEnabled', id, true);
-    this.#loaded.set(id, path);
-    await this.#keepTwin(id, path);
-    return id;
+  async load(id: string, folder: string | Promise<string>): Promise<void> {
+    const { process } = await this.#jar.run();
+    this.#loaded.set(id, await this.#loadInto(process, id, folder));
   }
 
   untilListening(id: string): Promise<void> {
@@ -73,9 +69,10 @@ export class JarExtensions implements SessionExtensions {
     const twin = this.#twinOf(id);
     if (!twin || !existsSync(join(twin, 'manifest.json'))) return;
     // The engine deletes only what belongs to an extension that it has.
-    await this.#jar.work(async ({ process: { root } }) => {
-      await root.send('Extensions.loadUnpacked', { path: twin });
-      await root.send('Extensions.uninstall', { id });
+    await this.#jar.work(async ({ process }) => {
+      await process.root.send('Extensions.loadUnpacked', { path: twin });
+      await process.root.send('Extensions.uninstall', { id });
+      this.#barrierOf(process).forget(id);
     });
     await rm(twin, { recursive: true, force: true });
   }
@@ -116,7 +113,7 @@ export class JarExtensions implements SessionExtensions {
     const change = JSON.stringify({ extensionId: id, userScriptsAccess: true });
     await process.askBrowserPage(
       'chrome://extensions/',
-      `chrome.developerPrivate.updateExtensionConfiguration(${change})`,
+      () => `chrome.developerPrivate.updateExtensionConfiguration(${change})`,
     );
   }
 
@@ -139,15 +136,32 @@ export class JarExtensions implements SessionExtensions {
     return (await running.process.helper).call('webNavigation.getAllFrames', { tabId });
   }
 
+  /** Answers the folder. */
+  async #loadInto(process: JarProcess, id: string, folder: string | Promise<string>): Promise<string> {
+    const barred = this.#barrierOf(process).bar(id, () => this.#ensureTwin(id, folder));
+    const [path] = await Promise.all([folder, barred]);
+    await process.root.send('Extensions.loadUnpacked', { path });
+    const helper = await process.helper;
+    const { enabled } = await helper.call<{ enabled: boolean }>('management.get', id);
+    if (!enabled) await helper.call('management.setEnabled', id, true);
+    return path;
+  }
+
+  #barrierOf(process: JarProcess): FileBarrier {
+    return this.#barriers.getOrInsertComputed(process, () => new FileBarrier(process));
+  }
+
   /** An empty extension of the same id. It tells that something may be stored, and can be loaded to have that deleted. */
-  async #keepTwin(id: string, folder: string): Promise<void> {
+  async #ensureTwin(id: string, folder: string | Promise<string>): Promise<string> {
     const twin = this.#twinOf(id);
-    if (!twin || existsSync(join(twin, 'manifest.json'))) return;
-    const { key } = JSON.parse(await readFile(join(folder, 'manifest.json'), 'utf8')) as { key?: string };
-    if (key === undefined) return;
+    if (!twin) throw new Error('A temporary session has no extensions');
+    const path = join(twin, 'manifest.json');
+    if (existsSync(path)) return twin;
+    const { key } = JSON.parse(await readFile(join(await folder, 'manifest.json'), 'utf8')) as { key?: string };
     await mkdir(twin, { recursive: true });
-    const manifest = { manifest_version: 3, name: 'Removed', version: '1', key };
-    await writeFile(join(twin, 'manifest.json'), JSON.stringify(manifest));
+    await writeFile(`${path}.new`, JSON.stringify({ manifest_version: 3, name: 'Removed', version: '1', key }));
+    await rename(`${path}.new`, path);
+    return twin;
   }
 
   #twinOf(id: string): string | undefined {

@@ -98,15 +98,15 @@ export class JarProcess {
 
   /** No command does it, but the browser's own page about its network can. */
   closeConnections(): Promise<unknown> {
-    return this.askBrowserPage('chrome://net-internals/#sockets', `chrome.send('flushSocketPools')`);
+    return this.askBrowserPage('chrome://net-internals/#sockets', () => `chrome.send('flushSocketPools')`);
   }
 
-  async askBrowserPage(url: string, source: string): Promise<unknown> {
+  async askBrowserPage(url: string, source: () => string | Promise<string>): Promise<unknown> {
     const { session, targetId } = await this.openHiddenPage('about:blank');
     session.tell('Runtime.runIfWaitingForDebugger', {});
     await session.send('Page.navigate', { url });
     try {
-      return await session.evaluate(source);
+      return await session.evaluate(await source());
     } finally {
       this.root.tell('Target.closeTarget', { targetId });
     }
