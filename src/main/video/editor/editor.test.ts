@@ -87,7 +87,7 @@ it('imports only what the user has chosen, and leaves nothing of what it refuses
   await expect(importAsset(film, join(folder, 'notes.txt'), chosen)).rejects.toThrow(
     'Unsupported media file: notes.txt',
   );
-  await expect(importAsset(film, join(folder, 'broken.mp4'), chosen)).rejects.toThrow('Media processing failed');
+  await expect(importAsset(film, join(folder, 'broken.mp4'), chosen)).rejects.toThrow('Media processing failed: broken.mp4 is damaged');
   const imported = await importAsset(film, source, chosen);
   expect(imported).toMatchObject({ name: 'Clip (1).PNG', kind: 'image', duration: 5, hasAudio: false });
   expect(await readdir(join(film, 'assets'))).toEqual([`${imported.id}-Clip _1_.PNG`]);
@@ -121,6 +121,12 @@ it('begins a film from one that comes with the app, and never touches what is so
   await expect(copyVideoStarter({ name: '../films', startersRoot, target })).rejects.toThrow(
     '"../films" is not the name of a shipped film. The films are chapter-recap, product-tour, title-card.',
   );
+
+  const used = join(folder, 'used');
+  await mkdir(used);
+  await writeFile(join(used, 'studio.json'), 'mine');
+  await expect(copyVideoStarter({ name: 'title-card', startersRoot, target: used })).rejects.toThrow('EEXIST');
+  expect([await readdir(used), await readFile(join(used, 'studio.json'), 'utf8')]).toEqual([['studio.json'], 'mine']);
 
   const installer = new VideoRuntimeInstaller(APP);
   const install = () => installer.installVideoRuntime(folder, target);

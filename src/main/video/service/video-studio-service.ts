@@ -104,8 +104,8 @@ export class VideoStudioService {
     }
     const { directoryPreviews } = this.video.core;
     await this.#captureHistory(owner, placement.display, cause);
-    // The editor has shown its pages what it saves. An agent's edit is loaded anew.
-    if (cause === 'user')
+    // The editor has shown its pages what it saves of a timeline. All else is loaded anew.
+    if (cause === 'user' && next.edit)
       directoryPreviews.expectWrites(folder, [VIDEO_STUDIO_FILE, VIDEO_PROJECT_MANIFEST, VIDEO_RUNTIME_FILE]);
     const { edit } = await writeVideoStudio(folder, next);
     if (edit) {

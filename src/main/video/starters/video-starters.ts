@@ -1,4 +1,5 @@
-import { copyFile, mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { copyFile, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   describeVideoProjectManifest,
@@ -55,7 +56,13 @@ export async function copyVideoStarter({
       'That folder already holds a composition. Name a folder that does not have one, or edit the composition that is there.',
     );
   const files: string[] = [];
-  await copyTree(join(startersRoot, name), target, '', files);
+  try {
+    await copyTree(join(startersRoot, name), target, '', files);
+  } catch (error) {
+    // Half a film would be taken for a composition that is there.
+    await Promise.all(files.map((file) => rm(join(target, file), { force: true })));
+    throw error;
+  }
   return { files: files.toSorted(), starter };
 }
 
@@ -84,7 +91,7 @@ async function copyTree(source: string, target: string, below: string, files: st
     if (path === VIDEO_RUNTIME_FILE) continue;
     if (entry.isDirectory()) await copyTree(source, target, path, files);
     else if (entry.isFile()) {
-      await copyFile(join(source, path), join(target, path));
+      await copyFile(join(source, path), join(target, path), constants.COPYFILE_EXCL);
       files.push(path);
     }
   }
