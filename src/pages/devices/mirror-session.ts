@@ -8,6 +8,7 @@ import type {
   DisplaySource,
 } from '../../lib/types/display.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { sentenceOf } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { VideoPicture } from './video-picture.ts';
@@ -39,7 +40,7 @@ export class MirrorSession {
 
   /** Paints on the canvas until the answered function is called. */
   open(canvas: HTMLCanvasElement): () => void {
-    const { api, notices } = this.#workspace;
+    const { api } = this.#workspace;
     const { kind, sourceId } = this.#source;
     const sessionId = crypto.randomUUID();
     this.#id = sessionId;
@@ -54,9 +55,11 @@ export class MirrorSession {
       api.on('display:captureState', (state) => state.sessionId === sessionId && this.state.set(state)),
       api.on('display:frame', (frame) => frame.sessionId === sessionId && void this.#showStill(frame)),
     ];
-    void notices.attempt(() =>
-      api.invoke('display:start', { sessionId, tabId: `display:${this.#threadId}`, kind, sourceId }),
-    );
+    api
+      .invoke('display:start', { sessionId, tabId: `display:${this.#threadId}`, kind, sourceId })
+      .catch((error: unknown) =>
+        this.state.set({ sessionId, phase: 'failed', input: false, detail: sentenceOf(error) }),
+      );
     void api.invoke('display:notePanel', { kind, sourceId, threadId: this.#threadId });
     return () => {
       for (const stop of stops) stop();
