@@ -6,6 +6,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { FromLayers, LayerInput, ToLayers } from '../src/lib/view-layers.ts';
+import { extensionIdFromManifestKey, generateExtensionKey } from '../src/main/extensions/packages/extension-key.ts';
 import type { Download, View, Web, WebSession } from '../src/shell/index.ts';
 import { FakeWeb } from '../src/shell/web/fake-web.ts';
 import { startChromium, startFake, type Subject } from './shell-subjects.ts';
@@ -183,6 +184,26 @@ describe('the web on Chromium', () =>
       const click = async ({ input }: View, x: number, y: number, more = {}): Promise<void> => {
         for (const type of ['move', 'down', 'up'] as const) await input.mouse({ type, x, y, ...more });
       };
+
+      test('an extension for all sites reads no file of the disk', async () => {
+        const { session, folder } = bench();
+        const key = generateExtensionKey();
+        const id = extensionIdFromManifestKey(key) ?? '';
+        const files = {
+          'manifest.json': `{"manifest_version":3,"name":"All","version":"1","key":"${key}","host_permissions":["<all_urls>"]}`,
+          'page.html': '<!doctype html><title>Page</title>',
+        };
+        const own = mkdtempSync(join(folder, 'extension-'));
+        for (const [name, text] of Object.entries(files)) writeFileSync(join(own, name), text);
+        await session.extensions.load(id, own);
+        const page = await session.extensions.openHiddenPage(`chrome-extension://${id}/page.html`);
+        await expect.poll(() => page.evaluate('document.title').catch(() => '')).toBe('Page');
+        const read = (url: string) => page.evaluate(`fetch('${url}').then(() => 'read', () => 'refused')`);
+        expect(await read(at('/one'))).toBe('read');
+        expect(await read(`file://${own}/page.html`)).toBe('refused');
+        page.close();
+        await session.extensions.unload(id);
+      });
 
       test('a view that is parked, or placed nowhere, takes clicks and is captured', async () => {
         const [parked, nowhere] = [await bench().open('/button'), await bench().open('/button')];
