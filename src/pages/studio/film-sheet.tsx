@@ -51,14 +51,10 @@ export function FilmStage({ place }: { place: WorkPlace }) {
 
 export function FilmButtons({ place }: { place: WorkPlace }) {
   const workspace = useWorkspace();
-  const { api, notices } = workspace;
-  const { job, refresh } = useExport(place);
+  const { job, start } = useExport(place);
   const [isExporting, setExporting] = useState(false);
-  const { projectId, threadId, directory } = place;
-  const start = async (): Promise<void> => {
-    const started = await notices.attempt(() => api.invoke('video:export', projectId, threadId, directory));
-    refresh();
-    if (started) setExporting(true);
+  const startExport = async (): Promise<void> => {
+    if (await start()) setExporting(true);
   };
   return (
     <>
@@ -68,12 +64,12 @@ export function FilmButtons({ place }: { place: WorkPlace }) {
       <button
         type="button"
         className="quiet"
-        onClick={() => (job?.state === 'running' ? setExporting(true) : void start())}
+        onClick={() => (job?.state === 'running' ? setExporting(true) : void startExport())}
       >
         {job?.state === 'running' ? `Exporting, ${Math.round(job.progress * 100)}%` : 'Export'}
       </button>
       {isExporting && (
-        <ExportDialog place={place} job={job} onAgain={() => void start()} onClose={() => setExporting(false)} />
+        <ExportDialog place={place} job={job} onAgain={() => void startExport()} onClose={() => setExporting(false)} />
       )}
     </>
   );

@@ -1,5 +1,5 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { VideoJobRecord } from '../../lib/types/video.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { WorkPlace } from '../studio/work-history.ts';
@@ -14,11 +14,12 @@ const STATES = {
 } as const satisfies Record<VideoJobRecord['state'], OperationStep['state']>;
 
 /** The conversation's last export, which goes on while nobody looks. */
-export function useExport({ projectId, threadId }: WorkPlace): {
+export function useExport({ projectId, threadId, directory }: WorkPlace): {
   job: VideoJobRecord | undefined;
-  refresh: () => void;
+  /** Answers whether one has begun. `prepare` answers whether there is something to export. */
+  start: (prepare?: () => Promise<boolean>) => Promise<boolean>;
 } {
-  const { api } = useWorkspace();
+  const { api, notices } = useWorkspace();
   const [job, setJob] = useState<VideoJobRecord>();
   const [looks, setLooks] = useState(0);
   useEffect(() => {
@@ -37,7 +38,23 @@ export function useExport({ projectId, threadId }: WorkPlace): {
       clearTimeout(timer);
     };
   }, [api, projectId, threadId, looks]);
-  return { job, refresh: () => setLooks((now) => now + 1) };
+  const isStarting = useRef(false);
+  const start = async (prepare?: () => Promise<boolean>): Promise<boolean> => {
+    // The second click of a double click wants no second film.
+    if (isStarting.current) return false;
+    isStarting.current = true;
+    try {
+      if (prepare && !(await prepare())) return false;
+      const started = await notices.attempt(() => api.invoke('video:export', projectId, threadId, directory));
+      // The one before it is over, and no longer to be shown.
+      if (started) setJob(started);
+      setLooks((now) => now + 1);
+      return started !== undefined;
+    } finally {
+      isStarting.current = false;
+    }
+  };
+  return { job, start };
 }
 
 export function ExportDialog({
@@ -56,7 +73,7 @@ export function ExportDialog({
   const { state = 'running', stage = 'Starting', progress = 0, error, files = [], root = '' } = job ?? {};
   const [file = ''] = files;
   const stepState = STATES[state];
-  const sentence = state === 'completed' ? file : (error ?? stage);
+  const sentence = state === 'completed' ? <span title={file}>{file.split('/').at(-1)}</span> : (error ?? stage);
   const steps: OperationStep[] = [
     {
       id: 'export',

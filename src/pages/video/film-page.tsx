@@ -68,7 +68,7 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
   const { document, manifest, savedAt, refusal } = state;
   const fps = manifest?.fps ?? 30;
   const actions = useMemo(() => new FilmActions(film, fps), [film, fps]);
-  const { job, refresh } = useExport(place);
+  const { job, start } = useExport(place);
   const [isExporting, setExporting] = useState(false);
   const { projectId, threadId, directory } = place;
   const latest = useAnswer(
@@ -77,11 +77,11 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
     job?.state,
   )?.value;
   const startExport = async (): Promise<void> => {
-    await film.save();
-    if (film.state.get()?.refusal !== null) return;
-    const started = await notices.attempt(() => api.invoke('video:export', projectId, threadId, directory));
-    refresh();
-    if (started) setExporting(true);
+    const isSaved = async (): Promise<boolean> => {
+      await film.save();
+      return film.state.get()?.refusal === null;
+    };
+    if (await start(isSaved)) setExporting(true);
   };
   const enable = (): void => void notices.attempt(() => film.enable());
   const show = useCallback(() => film.show(), [film]);

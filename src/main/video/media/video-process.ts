@@ -69,8 +69,15 @@ export async function videoProcess(args: readonly string[], cwd: string, signal:
   return completion;
 }
 
+/** Newer programs tell the file and the fault in two lines. */
+const UNREADABLE =
+  /^(?:Error opening input file )?(?:[A-Z]:)?[\\/].*?([^\\/\n]+)(?:\.\nError opening input files)?: (?:Invalid data found when processing input|could not find codec parameters)/m;
+/** Nobody knows an imported file by the id before its name. */
+const IMPORT_ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-/;
+
 function failureIn(report: string): string {
-  return report.includes('No space left on device')
-    ? 'the disk is full.'
-    : report.slice(-MAX_FAILURE_CHARS).trim() || 'ffmpeg ended without a word.';
+  if (report.includes('No space left on device')) return 'the disk is full.';
+  const [, file] = UNREADABLE.exec(report) ?? [];
+  if (file !== undefined) return `${file.replace(IMPORT_ID, '')} is damaged, or is no video, picture or sound.`;
+  return report.slice(-MAX_FAILURE_CHARS).trim() || 'ffmpeg ended without a word.';
 }
