@@ -6,6 +6,8 @@ import type { BoundedFolder } from './bounded-folder.ts';
 
 const MAX_IMPORT_DEPTH = 8;
 const REMOTE = /^(?:https?:|\/\/|file:|javascript:)/i;
+/** A quoted reference, such as a drawing within the text, may hold parentheses. */
+const CSS_URL = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^)]*))\s*\)/gi;
 /** They need no file. */
 const INLINE = /^(?:data:|#)/;
 
@@ -75,7 +77,8 @@ export class SelfContainedPage {
       const value = attributeOf(tag, name);
       if (value === undefined || INLINE.test(value)) continue;
       const data = await this.#dataUrl(value, this.#page);
-      inlined = inlined.replace(value, () => data);
+      // The same text may stand in another attribute, such as `alt`.
+      inlined = inlined.replace(attributePattern(name), () => `${name}="${data}"`);
     }
     return inlined;
   }
@@ -93,8 +96,8 @@ export class SelfContainedPage {
       ([, double, single = '']) => this.#stylesheet(double ?? single, from, depth + 1),
     );
     if (/@import\s/i.test(whole)) throw new Error('Unsupported stylesheet import; inline it before exporting');
-    return replaceAll(whole, /url\(([^)]*)\)/gi, async ([match, raw = '']) => {
-      const reference = raw.trim().replace(/^(["'])(.*)\1$/s, '$2');
+    return replaceAll(whole, CSS_URL, async ([match, double, single, bare = '']) => {
+      const reference = (double ?? single ?? bare).trim();
       return INLINE.test(reference) ? match : `url("${await this.#dataUrl(reference, from)}")`;
     });
   }
@@ -114,8 +117,13 @@ export class SelfContainedPage {
 
 /** The first one of the name, and only a quoted value. */
 function attributeOf(tag: string, name: string): string | undefined {
-  const [, double, single] = new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i').exec(tag) ?? [];
+  const [, double, single] = attributePattern(name).exec(tag) ?? [];
   return double ?? single;
+}
+
+/** `data-src` is not `src`. */
+function attributePattern(name: string): RegExp {
+  return new RegExp(`(?<![\\w-])${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i');
 }
 
 /** The element ends at its own closing tag, and at none in its text. */

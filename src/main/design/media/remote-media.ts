@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, open, readdir, rename, rm, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MediaCraft } from '../../../lib/design/crafts.ts';
@@ -97,7 +98,8 @@ export async function saveRemoteMedia(request: RemoteMediaRequest): Promise<Save
     }
   } catch (error) {
     if (!response.body.locked) await response.body.cancel().catch(() => undefined);
-    Logger.dev('Remote media save failed', request.source, errorText(error));
+    // Without the query: it may sign whoever holds the link in.
+    Logger.dev('Remote media save failed', checked.url.origin + checked.url.pathname, errorText(error));
     throw error;
   }
 }
@@ -114,13 +116,18 @@ async function reserveFile(
   for (;;) {
     const filename = designMediaFileName({ ...hints, taken });
     const path = join(directory, filename);
+    taken.add(filename);
+    let file: FileHandle;
     try {
-      return { filename, path, file: await open(path + PART_SUFFIX, 'wx') };
+      file = await open(path + PART_SUFFIX, 'wx');
     } catch (cause) {
-      if (!(cause instanceof Error && 'code' in cause && cause.code === 'EEXIST'))
-        throw policy.notWritableError(path, cause);
-      taken.add(filename);
+      if (cause instanceof Error && 'code' in cause && cause.code === 'EEXIST') continue;
+      throw policy.notWritableError(path, cause);
     }
+    if (!existsSync(path)) return { filename, path, file };
+    // Another save ended under this name since the folder was read.
+    await file.close();
+    await rm(path + PART_SUFFIX, { force: true });
   }
 }
 

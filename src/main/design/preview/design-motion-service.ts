@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { samePageUrl } from '../../../lib/browser/addresses.ts';
@@ -138,6 +139,8 @@ function requireRevision(source: string, revision: unknown): void {
 async function readScreen({ path, entry }: ScreenFile): Promise<string> {
   const source = await readFile(path);
   if (source.length > MAX_SOURCE_BYTES) throw new Error(`${entry} is larger than 512 KiB`);
+  // Written back it would have lost its letters.
+  if (!isUtf8(source)) throw new Error(`${entry} must be UTF-8 text`);
   return source.toString('utf8');
 }
 

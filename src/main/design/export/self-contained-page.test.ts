@@ -1,0 +1,21 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { BoundedFolder } from './bounded-folder.ts';
+import { SelfContainedPage } from './self-contained-page.ts';
+
+test('only what a page loads is put in, whatever else its attributes and drawings say', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'page-'));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const drawing = `url("data:image/svg+xml,<svg><g transform='scale(2)' fill='rgb(0,0,0)'/></svg>")`;
+  writeFileSync(join(root, 'a.png'), 'A');
+  writeFileSync(
+    join(root, 'index.html'),
+    `<style>i { background: ${drawing}, url( 'a.png' ) }</style><img alt="a.png" data-src="b.png" src='a.png'>`,
+  );
+  const data = 'data:image/png;base64,QQ==';
+  expect(await new SelfContainedPage(new BoundedFolder(root), 'index.html').render()).toBe(
+    `<style>i { background: ${drawing}, url("${data}") }</style><img alt="a.png" data-src="b.png" src="${data}">`,
+  );
+});
