@@ -30,6 +30,8 @@ it('shows an agent frames, and the words that were recognised where they were sp
   });
   const strip = await inspectVideo('filmstrip', root, { source: 'film.mp4', count: 3 }, context);
   expect(strip.result).toEqual({ start: 0, duration: 6, times: [0, 2, 4] });
+  const behind = { source: 'film.mp4', start: 5.95, count: 1 };
+  await expect(inspectVideo('filmstrip', root, behind, context)).rejects.toThrow('no picture in this range');
   for (const [index, file] of strip.files.entries()) {
     expect(file).toMatch(new RegExp(`^\\.tdl/work/.*/frame-${index + 1}\\.jpg$`));
     expect(await probeVideo(root, file, signal)).toMatchObject({ width: 480, height: 270 });

@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { access, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { VideoCaption, VideoCaptionWord } from '../../../lib/types/video.ts';
@@ -92,15 +92,25 @@ async function filmstrip(
   count: number,
   { signal, update }: VideoJobContext,
 ): Promise<{ files: string[]; times: number[] }> {
-  const times = Array.from({ length: count }, (_, index) => start + (duration * index) / count);
+  const times: number[] = [];
   const files: string[] = [];
-  for (const [index, time] of times.entries()) {
+  for (let index = 0; index < count; index++) {
+    const time = start + (duration * index) / count;
     const file = join(output, `frame-${index + 1}.jpg`);
     const picture = ['-frames:v', '1', '-vf', 'scale=480:-2', '-y', file];
     await videoProcess(['-ss', String(time), '-i', source, ...picture], root, signal);
-    files.push(file);
+    // The picture may end before the sound, and ffmpeg calls it no failure.
+    const isThere = await access(file).then(
+      () => true,
+      () => false,
+    );
+    if (isThere) {
+      files.push(file);
+      times.push(time);
+    }
     update((index + 1) / count, `Frame ${index + 1} of ${count}`);
   }
+  if (files.length === 0) throw new Error('The source has no picture in this range');
   return { files, times };
 }
 

@@ -10,7 +10,7 @@ import type { VideoJobRecord, VideoStudioDocument, VideoStudioState } from '../.
 import { assertEnum, type UnknownRecord, validateBoundedString } from '../../../lib/validation.ts';
 import { videoTrackFor } from '../../../lib/video/arrange-clips.ts';
 import { parseVideoSrt } from '../../../lib/video/captions.ts';
-import { timeIn } from '../../../lib/video/fields.ts';
+import { numberIn, timeIn } from '../../../lib/video/fields.ts';
 import { OUTDATED_FILM } from '../../../lib/video/studio-document.ts';
 import { workPath } from '../../design/service/input.ts';
 import type { OperationDescriptor } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
@@ -231,17 +231,17 @@ export function videoOperations(service: VideoStudioService): {
     },
     async track(input, owner) {
       const { root, source: name } = await footageOf(owner, input);
-      const { x, y, width, height, analyze } = input;
+      const part = (field: string): number => numberIn(input[field], field, 0, 1);
       const request = {
         root,
         source: name,
-        x,
-        y,
-        width,
-        height,
+        x: part('x'),
+        y: part('y'),
+        width: part('width'),
+        height: part('height'),
         start: timeIn(input['start'], 'start'),
         duration: timeIn(input['duration'], 'duration', 0.1),
-        analyze: analyze === true,
+        analyze: input['analyze'] === true,
       };
       return jobs.start(owner.projectId, owner.threadId, 'track', root, async (context) => {
         const output = await createContainedDirectory(root, `${TRACKING_FOLDER}/${randomUUID()}`);
