@@ -30,10 +30,13 @@ export function startExtensions(
   });
   browser.navigation.isExtensionPageAllowed = (url, jar) => extensions.isExtensionPageAllowed(url, jar);
   browser.hooks.erasingJar.add((jar, forever) => forever && extensions.forgetJar(jar));
-  core.onQuit('before', 'browser extensions', () => extensions.dispose());
   void extensions.ready.then(() => extensions.updates.start());
   const pages = new ExtensionPages(extensions);
-  extensions.runtime = new ExtensionJars(extensions, pages);
+  const jars = (extensions.runtime = new ExtensionJars(extensions, pages));
+  core.onQuit('before', 'browser extensions', () => {
+    extensions.dispose();
+    jars.endPrograms();
+  });
   browser.pageMenuItems = (page, facts) => extensionItemsFor(extensions, page, facts);
   followDownloads(extensions);
   serveExtensionChannels(ipc, extensions, pages);

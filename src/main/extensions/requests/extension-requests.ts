@@ -23,6 +23,9 @@ import {
 
 /** The page hands over what came since the last time, which a healthy extension keeps short. */
 const MAX_REQUESTS = 256;
+/** Patterns that reach a site at all, and those that reach what it sends over secure lines only. */
+const WEB_PATTERN = /^(?:<all_urls>$|(?:\*|https?):)/;
+const SECURE_PATTERN = /^(?:<all_urls>$|(?:\*|https):)/;
 
 export interface ExtensionRequestServices {
   readonly native: BrowserExtensionNativeMessaging;
@@ -101,7 +104,13 @@ export class ExtensionRequests {
     const patterns = Array.isArray(hosts) ? hosts.filter((pattern) => typeof pattern === 'string') : [];
     const found = await this.#jar.session.cookies.get(filter);
     return found
-      .filter(({ domain }) => patterns.some((pattern) => matchPatternCoversHost(pattern, domain.replace(/^\./, ''))))
+      .filter(({ domain, secure }) =>
+        patterns.some(
+          (pattern) =>
+            (secure ? SECURE_PATTERN : WEB_PATTERN).test(pattern) &&
+            matchPatternCoversHost(pattern, domain.replace(/^\./, '')),
+        ),
+      )
       .map((cookie) => ({ ...cookie, storeId: '0' }));
   }
 

@@ -50,9 +50,18 @@ async function setUp(manifest: object) {
 
 test('an extension gets the cookies of the sites that it may reach, if it has declared that at all', async () => {
   const cookies = [{ requestId: 1, filter: {} }];
-  const allowed = await setUp({ permissions: ['cookies'], host_permissions: ['https://*.shop.example/*'] });
+  const allowed = await setUp({
+    permissions: ['cookies'],
+    host_permissions: ['https://*.shop.example/*', 'http://bank.example/*', 'ws://*/*'],
+  });
   for (const host of ['shop.example', 'bank.example'])
-    await allowed.jar.session.cookies.set({ url: `https://${host}/`, name: host, value: 'secret', httpOnly: true });
+    await allowed.jar.session.cookies.set({
+      url: `https://${host}/`,
+      name: host,
+      value: 'secret',
+      httpOnly: true,
+      secure: true,
+    });
   await allowed.requests.answer({ cookies, pages: [{ requestId: 2, page: 'options' }], frames: [{ id: 3 }] });
   expect(allowed.told).toMatchObject([
     { kind: 'frames-result', id: 3, frames: null },

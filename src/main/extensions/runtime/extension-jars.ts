@@ -67,6 +67,11 @@ export class ExtensionJars implements ExtensionRuntime {
     await Promise.all(this.#running.values().map((jar) => this.#unload(jar, extensionId)));
   }
 
+  /** The app ends, and with it the programs that extensions talk to. */
+  endPrograms(): void {
+    for (const { endings } of this.#running.values()) for (const end of endings.values()) end();
+  }
+
   async #reconcile(jar: BrowserJar): Promise<void> {
     const { environment, installation } = this.#extensions;
     const partition = partitionOf(jar);
