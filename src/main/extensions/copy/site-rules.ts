@@ -4,7 +4,7 @@ import { matchPatternCoversHost } from '../../../lib/extensions/match-patterns.t
 import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { atomicWrite, isMissing } from '../../base/config-files.ts';
-import { MANIFEST_FILE } from './manifest.ts';
+import { MANIFEST_FILE, stripUnknownPermissions } from './manifest.ts';
 
 /** The manifest as it was before the first rule. No package may bring one: it would take the place of what was checked. */
 export const ORIGINAL_MANIFEST_FILE = 'tdl-original-manifest.json';
@@ -29,7 +29,10 @@ export async function applySiteRulesToManifest(folder: string, rules: SiteRules)
   if (kept === undefined) await atomicWrite(keptPath, original);
   const manifest: unknown = JSON.parse(original);
   const filtered = hasRules && isRecord(manifest) ? filterManifestForSiteRules(manifest, rules) : null;
-  const next = filtered ? `${JSON.stringify(loadable(filtered), null, 2)}\n` : original;
+  const wanted = filtered ? loadable(filtered) : manifest;
+  // Another box may be loading the copy just now, and must not find more permissions than it is to have.
+  const isTrimmed = isRecord(wanted) && stripUnknownPermissions(wanted).length > 0;
+  const next = filtered || isTrimmed ? `${JSON.stringify(wanted, null, 2)}\n` : original;
   if (next !== current) await atomicWrite(path, next);
 }
 

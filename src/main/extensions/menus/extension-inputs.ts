@@ -69,6 +69,8 @@ export function parseSiteHostList(value: unknown): string[] {
     if (host === '' || host.length > MAX_SITE_HOST_LENGTH || /[\0/: ]/.test(host))
       throw new TypeError('Browser extension site is invalid');
     const rule = host.replace(/^\*\./, '');
+    // With such a pattern in its manifest, the engine would refuse the whole extension.
+    if (rule.includes('*')) throw new TypeError('Browser extension site is invalid');
     if (rule !== '') hosts.add(rule);
     if (hosts.size > MAX_SITES) break;
   }

@@ -23,6 +23,7 @@ test('what pages send about extensions is checked', () => {
     [() => validateExtensionInstallInput({ ...install, value: '  ' }), 'Browser extension install value is invalid'],
     [() => parseJarList(['group:a']), 'Browser extension jar list names an invalid box'],
     [() => parseSiteHostList(['shop.example:80']), 'Browser extension site is invalid'],
+    [() => parseSiteHostList(['shop.*']), 'Browser extension site is invalid'],
     [() => validateExtensionUpdatePatch({ name: 'x' }), 'Browser extension update changed nothing'],
     [() => validateExtensionUpdatePatch({ enabled: 1 }), 'Browser extension enabled flag is invalid'],
     [

@@ -1,8 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startTestExtensions } from '../../../../test/support/extensions-in-memory.ts';
 import type { BridgeCommand } from '../../../lib/extensions/wire.ts';
+import { applySiteRulesToManifest } from '../copy/site-rules.ts';
 import { extensionSourceDirectory } from '../copy/store-layout.ts';
 import type { LoadedExtensionJar } from '../extension-service.ts';
 import { prepareCopyForLoad } from '../installation/prepare-load.ts';
@@ -110,4 +111,9 @@ test("a copy is loaded with the user's rules for sites, and without them as it w
   const without = await load({ blockedHosts: [], allowedHosts: [] });
   expect(without).toMatchObject({ content_scripts: scripts, permissions: [] });
   expect(extensions.list()).toMatchObject([{ missingCapabilities: ['history'] }]);
+  // Another box may load the copy between two steps.
+  for (const blockedHosts of [['bank.example'], []]) {
+    await applySiteRulesToManifest(dirname(path), { blockedHosts, allowedHosts: [] });
+    expect(JSON.parse(readFileSync(path, 'utf8'))).toMatchObject({ permissions: [] });
+  }
 });
