@@ -22,6 +22,7 @@ test('every request gets one answer, in order, whatever its text holds and howev
     { method: 'workspace', protocolVersion: 2 },
     { method: 'cut' },
     { method: 'write' },
+    { method: 'events' },
     { method: 'stop' },
   ])
     input.write(`\n${JSON.stringify(request)}\n`);
@@ -38,6 +39,7 @@ test('every request gets one answer, in order, whatever its text holds and howev
     { ok: false, error: 'Vantle protocol version mismatch.' },
     { ok: false, error: 'Vantle request failed.' },
     { ok: false, error: 'ended' },
+    { ok: true, value: 'done' },
     { ok: true, value: 'done' },
   ]);
 });

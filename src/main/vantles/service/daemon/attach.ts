@@ -32,7 +32,7 @@ export async function attach(input: Readable, output: Writable, parts: AttachPar
       answered = answered.then(async () => print(output, await answer));
       // The request that stops a harness may stand behind words that this harness never reads.
       const isWrite = isRecord(request) && request['method'] === 'write';
-      await (isWrite ? Promise.race([answered, sleep(WRITE_MS)]) : answered);
+      await (isWrite ? Promise.race([answer, sleep(WRITE_MS)]) : answer);
     }
   }
   await answered;

@@ -34,7 +34,8 @@ export async function dispatch(request: unknown, parts: DispatchParts): Promise<
   const { runs } = parts;
   switch (method) {
     case 'probe':
-      return parts.machine.probe(fields['refresh'] === true, () => runs.activeCount());
+      // Harnesses take seconds to tell their versions, and those at work are to be heard meanwhile.
+      return new LaterAnswer(parts.machine.probe(fields['refresh'] === true, () => runs.activeCount()));
     case 'runs':
       return runs.list();
     case 'workspace':

@@ -1,5 +1,6 @@
 import { readFile, statfs } from 'node:fs/promises';
 import { availableParallelism, homedir, hostname, totalmem, uptime } from 'node:os';
+import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import {
   VANTLE_HARNESS_COMMANDS,
   VANTLE_HARNESS_ID_BY_COMMAND,
@@ -23,13 +24,15 @@ const VERSION_ARGS = ['--version'];
 export class MachineProbe {
   readonly #discovery: Pick<HarnessDiscovery, 'findAll' | 'version' | 'wslDistributions'>;
   readonly #inventory = new Map<VantleHarnessCommand, VantleInventoryItem>();
+  readonly #reading = new KeyedQueue();
 
   constructor(discovery: Pick<HarnessDiscovery, 'findAll' | 'version' | 'wslDistributions'>) {
     this.#discovery = discovery;
   }
 
   async probe(refresh: boolean, activeRuns: () => number): Promise<VantleProbe> {
-    const inventory = await this.#readInventory(refresh);
+    // Whoever comes next finds what this one has read.
+    const inventory = await this.#reading.run('inventory', () => this.#readInventory(refresh));
     const [disk, memoryAvailableBytes, wslDistributions] = await Promise.all([
       statfs(homedir()),
       availableMemoryBytes(),
