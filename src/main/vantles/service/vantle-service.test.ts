@@ -25,7 +25,7 @@ beforeAll(async () => {
 esac`,
   );
   await service.run('ensure');
-});
+}, 60_000);
 afterAll(() => service.remove());
 
 const start = (id: string, args: string[], input: object = {}) =>

@@ -49,12 +49,7 @@ export class HarnessRun {
       this.record.status = 'failed';
       this.journal.append('stderr', `${error.message}\n`);
     });
-    child.on('exit', () => {
-      setTimeout(() => {
-        child.stdout.destroy();
-        child.stderr.destroy();
-      }, LEFT_OPEN_MS).unref();
-    });
+    child.on('exit', () => this.#closeOutput(child));
     child.on('close', (code) => {
       const { record } = this;
       if (record.status === 'running') record.status = code === 0 ? 'completed' : 'failed';
@@ -95,6 +90,15 @@ export class HarnessRun {
       output.pause();
       void this.journal.drained().then(() => output.resume());
     });
+  }
+
+  #closeOutput(child: ChildProcessWithoutNullStreams): void {
+    setTimeout(() => {
+      // While the disk is slow, the last words still wait in the pipes.
+      if (this.journal.isBehind) return this.#closeOutput(child);
+      child.stdout.destroy();
+      child.stderr.destroy();
+    }, LEFT_OPEN_MS).unref();
   }
 
   #fail(): void {

@@ -49,8 +49,9 @@ export class HarnessRuns {
         if (record.status !== 'running') continue;
         record.status = 'failed';
         record.finishedAt = Date.now();
-        await this.#save(run);
+        // First: a full disk keeps the record from being stored.
         if (pid !== undefined) await stopLeftOver(pid, record.createdAt);
+        await this.#save(run);
       } catch (error) {
         Logger.error('A run record could not be read', name, error);
       }
