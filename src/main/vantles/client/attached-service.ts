@@ -78,6 +78,10 @@ export class AttachedService {
     });
   }
 
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
   close(reason: string): void {
     if (this.#isClosed) return;
     this.#isClosed = true;

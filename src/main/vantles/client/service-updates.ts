@@ -116,7 +116,7 @@ export class ServiceUpdates {
     return new Error(detail === undefined ? sentence : `${sentence} ${detail}`, { cause });
   }
 
-  /** Once for each Vantle: what earlier launches left running there takes the place of new runs. */
+  /** Once for each Vantle, unless there is a reason to look again: what earlier launches left running there takes the place of new runs. */
   async reapOwnRuns(vantleId: string): Promise<void> {
     if (this.#reaped.has(vantleId)) return;
     this.#reaped.add(vantleId);
@@ -132,10 +132,17 @@ export class ServiceUpdates {
       if (abandoned.length === 0) return;
       Logger.info('Stopping runs this client left on the Vantle', { vantleId, runIds: idsOf(abandoned) });
       await this.#stopAll(vantleId, abandoned, LEFT_BEHIND);
+      // They can be removed once they have ended.
+      this.reapAgain(vantleId);
     } catch (error) {
-      this.#reaped.delete(vantleId);
+      this.reapAgain(vantleId);
       Logger.dev('The runs of the Vantle could not be tidied', { vantleId, error: errorText(error) });
     }
+  }
+
+  /** With the next probe: a run may have been left behind since. */
+  reapAgain(vantleId: string): void {
+    this.#reaped.delete(vantleId);
   }
 
   async #replace(vantleId: string, reason: string, note?: ProgressNote): Promise<boolean> {

@@ -70,6 +70,8 @@ export class VantleRequestChannel {
     { timeoutMs = REQUEST_TIMEOUT_MS, acceptOutdated = false }: ChannelRequestOptions = {},
   ): Promise<string> {
     const service = await this.#acquire(vantleId, acceptOutdated ? 'control' : 'current');
+    // It is only forgotten once its credentials are gone.
+    if (service.isClosed) throw new VantleChannelUnavailable(CHANNEL_CLOSED);
     return service.request(payload, timeoutMs);
   }
 

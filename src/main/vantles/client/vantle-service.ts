@@ -128,6 +128,8 @@ export class VantleService {
         return readRun(await this.#request(vantleId, { method: 'start', input: { ...input, clientId } }));
       } catch (error) {
         await this.#ownRuns.forget(vantleId, [input.id]);
+        // The answer alone may have been lost.
+        this.#updates.reapAgain(vantleId);
         throw error;
       }
     });
@@ -255,8 +257,8 @@ export class VantleService {
     return this.#channel.disposeAll();
   }
 
-  #request(vantleId: string, call: VantleCall): Promise<unknown> {
-    const data = requestLine(call);
+  async #request(vantleId: string, call: VantleCall): Promise<unknown> {
+    const data = boundedRequestLine(call);
     const send = async (): Promise<unknown> =>
       decodeAnswer(await this.#send(vantleId, data, { mode: 'request', data }));
     return this.#updates.withServiceRepair(vantleId, send);
@@ -275,8 +277,7 @@ export class VantleService {
 
   /** No repair: a service is not replaced while it has runs, and stopping them is what frees it. */
   async #control(vantleId: string, call: VantleCall, timeoutMs?: number): Promise<unknown> {
-    const data = requestLine(call);
-    if (Buffer.byteLength(data) > MAX_VANTLE_REQUEST_BYTES) throw new Error('The Vantle request exceeds 1 MiB.');
+    const data = boundedRequestLine(call);
     try {
       return decodeAnswer(
         await this.#channel.request(vantleId, data, { acceptOutdated: true, ...(timeoutMs && { timeoutMs }) }),
@@ -317,4 +318,11 @@ export class VantleService {
       return run();
     }
   }
+}
+
+/** The service cuts off whoever sends more. */
+function boundedRequestLine(call: VantleCall): string {
+  const line = requestLine(call);
+  if (Buffer.byteLength(line) >= MAX_VANTLE_REQUEST_BYTES) throw new Error('The Vantle request exceeds 1 MiB.');
+  return line;
 }
