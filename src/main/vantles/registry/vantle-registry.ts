@@ -18,7 +18,8 @@ import { LOCAL_VANTLE } from './local-vantle.ts';
 import { VANTLE_REGISTRY_PATH } from './registry-path.ts';
 
 const MAX_VANTLES = 100;
-const VANTLE_MISSING = 'This Vantle no longer exists.';
+/** By these words callers know that a Vantle was removed. */
+export const VANTLE_MISSING = 'This Vantle no longer exists.';
 
 const SECRETS = [
   { field: 'privateKey', ref: 'privateKeyRef', label: 'Private key' },

@@ -181,6 +181,11 @@ const ENDS: [string, (run: ScriptedRun) => void, [TurnOutcome, Partial<TurnFailu
     ['failed', { error: 'Out of credit' }],
   ],
   [
+    'on a Vantle that was removed',
+    (run) => run.failures.push('This Vantle no longer exists.'),
+    ['interrupted', { error: 'The Vantle was removed from the app, so this turn is no longer followed.' }],
+  ],
+  [
     'forgotten by its Vantle',
     (run) => run.failures.push('The remote run does not exist.'),
     ['interrupted', { error: 'This turn is no longer running on the Vantle, so it was ended.' }],

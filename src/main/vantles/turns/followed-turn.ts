@@ -21,6 +21,7 @@ import {
   mergeSessionMessages,
 } from '../../drivers/cli-session.ts';
 import type { VantleService } from '../client/vantle-service.ts';
+import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
 import { HarnessClock } from './harness-clock.ts';
 import { type HarnessRecords, harnessRecords } from './harness-records.ts';
 import type { VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
@@ -34,6 +35,12 @@ const FULL_PAGE_EVENTS = 128;
 const FULL_PAGE_LENGTH = 200_000;
 const MAX_RECORD_BYTES = 1_048_576;
 const ERROR_TAIL_LENGTH = 4_000;
+
+/** Why nothing more will be heard of a run, by what the request for its words fails with. */
+const LOST: ReadonlyMap<string, string> = new Map([
+  [VANTLE_RUN_MISSING, 'This turn is no longer running on the Vantle, so it was ended.'],
+  [VANTLE_MISSING, 'The Vantle was removed from the app, so this turn is no longer followed.'],
+]);
 
 export type TurnOutcome = 'completed' | 'failed' | 'interrupted';
 
@@ -163,12 +170,13 @@ export class FollowedTurn {
       if (this.#isOver || this.#released.signal.aborted) return false;
       const { vantleId, runId } = this.binding;
       const page = await this.#parts.service.events(vantleId, runId, this.#after).catch((error: unknown) => {
-        if (errorText(error) === VANTLE_RUN_MISSING) return undefined;
-        throw error;
+        const reason = LOST.get(errorText(error));
+        if (reason === undefined) throw error;
+        return reason;
       });
       if (this.#released.signal.aborted) return false;
-      if (page) return this.#take(page);
-      this.#failure = { error: 'This turn is no longer running on the Vantle, so it was ended.' };
+      if (typeof page !== 'string') return this.#take(page);
+      this.#failure = { error: page };
       await this.#finish('interrupted');
       return false;
     });

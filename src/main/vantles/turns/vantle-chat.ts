@@ -17,7 +17,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { STOPPED_EARLY } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import type { VantleService } from '../client/vantle-service.ts';
-import type { VantleRegistry } from '../registry/vantle-registry.ts';
+import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { harnessCommand } from './harness-command.ts';
 import { startRun } from './start-run.ts';
@@ -334,9 +334,10 @@ export class VantleChat {
     return binding?.finished === false ? binding : undefined;
   }
 
-  /** Undefined when the Vantle no longer knows it. */
+  /** Undefined when the Vantle no longer knows it, or was removed. */
   async #runOf({ vantleId, runId }: VantleTurnBinding): Promise<VantleRun | undefined> {
-    return (await this.#parts.service.runs(vantleId)).find(({ id }) => id === runId);
+    const runs = await this.#parts.service.runs(vantleId).catch(unlessMissing);
+    return runs?.find(({ id }) => id === runId);
   }
 
   /** When the Vantle took it all the same, the turn is found again by its binding. */
@@ -424,6 +425,6 @@ function areAnswers(answers: unknown, count: number): boolean {
 }
 
 function unlessMissing(error: unknown): undefined {
-  if (errorText(error) !== VANTLE_RUN_MISSING) throw error;
+  if (![VANTLE_RUN_MISSING, VANTLE_MISSING].includes(errorText(error))) throw error;
   return undefined;
 }
