@@ -21,6 +21,8 @@ import { FONT_STACKS } from './fonts.ts';
 
 const MAX_CAPTIONS = 10_000;
 const MAX_WORDS = 200;
+/** In seconds: what is made shorter by hand stays long enough to be seen and taken again. */
+export const SHORTEST_DRAGGED = 0.05;
 
 export const DEFAULT_CAPTION_APPEARANCE: Readonly<VideoCaptionAppearance> = {
   x: 0.5,
@@ -152,4 +154,29 @@ function isGiven(value: unknown): boolean {
 
 function defined(given: UnknownRecord): UnknownRecord {
   return isRecord(given) ? Object.fromEntries(Object.entries(given).filter(([, value]) => isGiven(value))) : {};
+}
+
+/** Moves a caption, or one of its ends, as far as its neighbours leave room. */
+export function timeVideoCaption(
+  captions: readonly VideoCaption[],
+  index: number,
+  part: 'start' | 'end' | 'all',
+  wanted: number,
+): void {
+  const caption = captions[index];
+  if (!caption) return;
+  const before = captions[index - 1]?.end ?? 0;
+  const after = captions[index + 1]?.start ?? MAX_TIMELINE_SECONDS;
+  const { start, end, words } = caption;
+  if (part === 'start') caption.start = Math.min(Math.max(before, wanted), end - SHORTEST_DRAGGED);
+  else if (part === 'end') caption.end = Math.max(Math.min(after, wanted), start + SHORTEST_DRAGGED);
+  else {
+    caption.start = Math.max(before, Math.min(wanted, after - (end - start)));
+    caption.end = caption.start + (end - start);
+    const by = caption.start - start;
+    if (words) caption.words = words.map((word) => ({ ...word, start: word.start + by, end: word.end + by }));
+    return;
+  }
+  // They may now lie outside.
+  delete caption.words;
 }

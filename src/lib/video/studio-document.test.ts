@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import type { VideoEdit, VideoEditAsset, VideoEditTrack } from '../types/video.ts';
-import { parseVideoSrt, trimVideoCaptions, videoCaptionsSrt } from './captions.ts';
+import type { VideoCaption, VideoEdit, VideoEditAsset, VideoEditTrack } from '../types/video.ts';
+import { parseVideoSrt, timeVideoCaption, trimVideoCaptions, videoCaptionsSrt } from './captions.ts';
 import {
   newVideoEditClip,
   recordVideoEditChange,
@@ -176,4 +176,25 @@ it('takes a critique only from somebody who saw the beginning, the middle and th
   expect(() => validateVideoReviewEvidence(seen(0, 5, 10.001), 10, 30)).toThrow('on the composition timeline');
   expect(() => validateVideoReviewEvidence(seen(0, 10), 10, 30)).toThrow('3 to 24 inspected frames');
   expect(() => validateVideoReviewEvidence({ ...seen(0, 5, 10), audio: ' ' }, 10, 30)).toThrow('intentional silence');
+});
+
+it('moves a caption with its words, and never over its neighbours', () => {
+  const captions = (): VideoCaption[] => [
+    { text: 'One', start: 0, end: 1 },
+    { text: 'Two', start: 2, end: 3, words: [{ text: 'Two', start: 2, end: 2.5 }] },
+    { text: 'Three', start: 5, end: 6 },
+  ];
+  const timed = (part: 'start' | 'end' | 'all', wanted: number): VideoCaption | undefined => {
+    const all = captions();
+    timeVideoCaption(all, 1, part, wanted);
+    return all[1];
+  };
+  expect(timed('all', 3)).toMatchObject({ start: 3, end: 4, words: [{ start: 3, end: 3.5 }] });
+  expect([timed('all', 9), timed('all', 0), timed('start', 0), timed('end', 9), timed('end', 0)]).toMatchObject([
+    { start: 4, end: 5 },
+    { start: 1, end: 2 },
+    { start: 1, end: 3 },
+    { start: 2, end: 5 },
+    { start: 2, end: 2.05 },
+  ]);
 });

@@ -25,8 +25,6 @@ import { filmTime } from './film-time.ts';
 
 /** Under this type, a dragged file of the film names itself. */
 export const DRAGGED_ASSET = 'application/x-film-asset';
-/** At once. */
-const MAX_IMPORTED = 16;
 
 interface Props {
   place: WorkPlace;
@@ -44,13 +42,13 @@ export function FilmPane({ place, film, document, actions }: Props) {
     if (paths.length === 0) return;
     // Without a timeline, that tab tells how to get one.
     setTab('media');
-    for (let from = 0; document.edit && from < paths.length; from += MAX_IMPORTED) {
-      const some = paths.slice(from, from + MAX_IMPORTED);
+    if (!document.edit) return;
+    // One after the other, so that one that cannot be read keeps none of the others out.
+    for (const path of paths) {
       const assets = await notices.attempt(() =>
-        api.invoke('video:importAssets', projectId, threadId, directory, some),
+        api.invoke('video:importAssets', projectId, threadId, directory, [path]),
       );
-      if (!assets) return;
-      film.changeEdit((edit) => void edit.assets.push(...assets));
+      if (assets) film.changeEdit((edit) => void edit.assets.push(...assets), 'import');
     }
   };
   return (

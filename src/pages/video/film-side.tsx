@@ -7,6 +7,7 @@ import type {
 } from '../../lib/types/video.ts';
 import { VIDEO_CAPTION_TRANSITIONS, VIDEO_CLIP_TRANSITIONS, VIDEO_REGION_KINDS } from '../../lib/types/video.ts';
 import { moveVideoEditClip } from '../../lib/video/arrange-clips.ts';
+import { timeVideoCaption } from '../../lib/video/captions.ts';
 import { trimVideoEditClip, VIDEO_EDIT_RECT } from '../../lib/video/edit-model.ts';
 import { useStore } from '../state/store.ts';
 import { Pick } from '../ui/pick.tsx';
@@ -331,15 +332,7 @@ function CaptionSide({ film, caption, index }: { film: FilmEdit; caption: VideoC
       if (changed) mutate(changed);
     }, `caption ${index} ${key}`);
   const setTime = (edge: 'start' | 'end', wanted: number): void =>
-    film.change(({ captions }) => {
-      const changed = captions[index];
-      if (!changed) return;
-      const before = captions[index - 1]?.end ?? 0;
-      const after = captions[index + 1]?.start ?? 3_600;
-      if (edge === 'start') changed.start = Math.min(Math.max(before, wanted), changed.end - 0.05);
-      else changed.end = Math.max(Math.min(after, wanted), changed.start + 0.05);
-      delete changed.words;
-    });
+    film.change(({ captions }) => timeVideoCaption(captions, index, edge, wanted));
   return (
     <section>
       <div className="label">

@@ -8,7 +8,8 @@ import type {
   VideoStudioDocument,
 } from '../../lib/types/video.ts';
 import { moveVideoEditClip } from '../../lib/video/arrange-clips.ts';
-import { trimVideoEditClip } from '../../lib/video/edit-model.ts';
+import { SHORTEST_DRAGGED, timeVideoCaption } from '../../lib/video/captions.ts';
+import { snapEditTime, trimVideoEditClip } from '../../lib/video/edit-model.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { keyOfWork, type WorkPlace } from '../studio/work-history.ts';
@@ -123,7 +124,7 @@ function latestChanges(changes: readonly VideoEditChange[]): VideoEditChange[] {
 }
 
 function Track({ track, width, ...props }: Props & { track: VideoEditTrack; width: number }) {
-  const { film, document, edit, scale, playhead, actions } = props;
+  const { film, document, edit, fps, scale, playhead, actions } = props;
   const selection = useStore(film.selection);
   const { id, kind, name, locked, muted, hidden } = track;
   const set = (change: Partial<VideoEditTrack>): void =>
@@ -177,28 +178,34 @@ function Track({ track, width, ...props }: Props & { track: VideoEditTrack; widt
           ))}
         {kind === 'caption' &&
           document.captions.map(({ text, start, end }, index) => (
-            <button
-              key={`${start} ${index}`}
-              type="button"
-              className="film-piece cut"
-              aria-pressed={selection?.kind === 'caption' && selection.index === index}
-              style={at(start, end - start, scale)}
-              onClick={() => film.select({ kind: 'caption', index })}
-            >
-              {text}
-            </button>
+            <Piece
+              key={index}
+              name={text}
+              start={start}
+              duration={end - start}
+              scale={scale}
+              isLocked={locked}
+              isChosen={selection?.kind === 'caption' && selection.index === index}
+              onChoose={() => film.select({ kind: 'caption', index })}
+              onDrag={(part, wanted, key) =>
+                film.change(({ captions }) => timeVideoCaption(captions, index, part, snapEditTime(wanted, fps)), key)
+              }
+            />
           ))}
         {regions.map((region) => (
-          <button
+          <Piece
             key={region.id}
-            type="button"
-            className="film-piece cut"
-            aria-pressed={selection?.kind === 'region' && selection.id === region.id}
-            style={at(region.start, region.duration, scale)}
-            onClick={() => film.select({ kind: 'region', id: region.id })}
-          >
-            {region.kind === 'blur' ? 'Blurred area' : 'Covered area'}
-          </button>
+            name={region.kind === 'blur' ? 'Blurred area' : 'Covered area'}
+            start={region.start}
+            duration={region.duration}
+            scale={scale}
+            isLocked={locked}
+            isChosen={selection?.kind === 'region' && selection.id === region.id}
+            onChoose={() => film.select({ kind: 'region', id: region.id })}
+            onDrag={(part, wanted, key) =>
+              film.changeEdit((next) => timeRegion(next, region.id, part, snapEditTime(wanted, fps)), key)
+            }
+          />
         ))}
         <i className="film-playhead" style={{ left: playhead * scale }} />
       </div>
@@ -209,12 +216,89 @@ function Track({ track, width, ...props }: Props & { track: VideoEditTrack; widt
 const firstOverlay = ({ tracks }: VideoEdit): string | undefined =>
   (tracks.find(({ kind }) => kind === 'overlay') ?? tracks[0])?.id;
 
+function timeRegion({ regions, duration }: VideoEdit, id: string, part: Part, wanted: number): void {
+  const region = regions.find((each) => each.id === id);
+  if (!region) return;
+  const end = region.start + region.duration;
+  if (part === 'all') region.start = Math.max(0, Math.min(wanted, duration - region.duration));
+  else if (part === 'end') region.duration = Math.max(SHORTEST_DRAGGED, Math.min(wanted, duration) - region.start);
+  else {
+    region.start = Math.max(0, Math.min(wanted, end - SHORTEST_DRAGGED));
+    region.duration = end - region.start;
+  }
+}
+
+type Part = 'start' | 'end' | 'all';
+
 interface Grip {
   pointer: number;
-  part: 'start' | 'end' | 'all';
+  part: Part;
   from: number;
-  clip: VideoEditClip;
   key: string;
+}
+
+/** Tells where the pointer takes a piece, or one of its ends. All of one drag has the same key. */
+function useGrip(
+  { start, duration, scale, isLocked }: { start: number; duration: number; scale: number; isLocked: boolean },
+  onChoose: () => void,
+  onDrag: (part: Part, wanted: number, key: string, event: PointerEvent<HTMLElement>) => void,
+) {
+  const grip = useRef<Grip | null>(null);
+  const release = (): void => {
+    grip.current = null;
+  };
+  return {
+    onPointerDown(event: PointerEvent<HTMLElement>): void {
+      if (event.button !== 0) return;
+      onChoose();
+      if (isLocked) return;
+      const edge = event.target instanceof HTMLElement ? event.target.dataset['edge'] : undefined;
+      event.currentTarget.setPointerCapture(event.pointerId);
+      grip.current = {
+        pointer: event.clientX,
+        part: edge === 'start' || edge === 'end' ? edge : 'all',
+        from: edge === 'end' ? start + duration : start,
+        key: `drag ${crypto.randomUUID()}`,
+      };
+    },
+    onPointerMove(event: PointerEvent<HTMLElement>): void {
+      const held = grip.current;
+      if (held) onDrag(held.part, held.from + (event.clientX - held.pointer) / scale, held.key, event);
+    },
+    onPointerUp: release,
+    onPointerCancel: release,
+  };
+}
+
+interface PieceProps {
+  name: string;
+  start: number;
+  duration: number;
+  scale: number;
+  isLocked: boolean;
+  isChosen: boolean;
+  onChoose: () => void;
+  onDrag: (part: Part, wanted: number, key: string) => void;
+}
+
+/** A caption or a covered area. */
+function Piece({ name, isChosen, onChoose, onDrag, ...place }: PieceProps) {
+  const grip = useGrip(place, onChoose, onDrag);
+  return (
+    <button
+      type="button"
+      className="film-piece cut"
+      aria-pressed={isChosen}
+      style={at(place.start, place.duration, place.scale)}
+      onClick={onChoose}
+      onKeyDown={stopButtonKeys}
+      {...grip}
+    >
+      {name}
+      <i data-edge="start" />
+      <i data-edge="end" />
+    </button>
+  );
 }
 
 function Clip({
@@ -229,7 +313,6 @@ function Clip({
   isLocked,
   isChosen,
 }: Props & { clip: VideoEditClip; isLocked: boolean; isChosen: boolean }) {
-  const grip = useRef<Grip | null>(null);
   const asset = edit.assets.find(({ id }) => id === clip.assetId);
   const isHeardOnly =
     asset?.kind === 'audio' || edit.tracks.some((each) => each.id === clip.trackId && each.kind === 'audio');
@@ -241,37 +324,21 @@ function Clip({
       .toSorted((one, other) => Math.abs(one - seconds) - Math.abs(other - seconds));
     return near[0] ?? seconds;
   };
-  const press = (event: PointerEvent<HTMLElement>): void => {
-    if (event.button !== 0) return;
-    film.select({ kind: 'clip', id });
-    if (isLocked) return;
-    const part = event.target instanceof HTMLElement ? event.target.dataset['edge'] : undefined;
-    event.currentTarget.setPointerCapture(event.pointerId);
-    grip.current = {
-      pointer: event.clientX,
-      part: part === 'start' || part === 'end' ? part : 'all',
-      from: part === 'end' ? start + duration : start,
-      clip,
-      key: `drag ${crypto.randomUUID()}`,
-    };
-  };
-  const drag = (event: PointerEvent<HTMLElement>): void => {
-    const held = grip.current;
-    if (!held) return;
-    const wanted = held.from + (event.clientX - held.pointer) / scale;
+  const drag = (part: Part, wanted: number, key: string, event: PointerEvent<HTMLElement>): void => {
     const lane = globalThis.document
       .elementsFromPoint(event.clientX, event.clientY)
       .find((element) => element instanceof HTMLElement && element.dataset['track']);
     const trackId = lane instanceof HTMLElement ? lane.dataset['track'] : undefined;
     film.changeEdit((next) => {
-      if (held.part !== 'all') return trimVideoEditClip(next, id, held.part, snap(wanted), fps);
+      if (part !== 'all') return trimVideoEditClip(next, id, part, snap(wanted), fps);
       const end = snap(wanted + duration);
       const target = snap(wanted) === wanted && end !== wanted + duration ? end - duration : snap(wanted);
       // A track that takes no such clip leaves it on its own.
       if (!moveVideoEditClip(next, id, Math.max(0, target), fps, trackId))
         moveVideoEditClip(next, id, Math.max(0, target), fps);
-    }, held.key);
+    }, key);
   };
+  const grip = useGrip({ start, duration, scale, isLocked }, () => film.select({ kind: 'clip', id }), drag);
   const name = `${asset?.name ?? 'Clip'}${speed === 1 ? '' : `, ${speed.toFixed(2)}×`}`;
   return (
     <button
@@ -280,11 +347,7 @@ function Clip({
       aria-pressed={isChosen}
       aria-label={`${name}, from ${filmTime(start)} for ${duration.toFixed(2)} s`}
       style={at(start, duration, scale)}
-      onPointerDown={press}
-      onPointerMove={drag}
-      onPointerUp={() => {
-        grip.current = null;
-      }}
+      {...grip}
       onFocus={() => !isChosen && film.select({ kind: 'clip', id })}
       onKeyDown={stopButtonKeys}
     >

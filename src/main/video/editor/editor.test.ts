@@ -87,7 +87,9 @@ it('imports only what the user has chosen, and leaves nothing of what it refuses
   await expect(importAsset(film, join(folder, 'notes.txt'), chosen)).rejects.toThrow(
     'Unsupported media file: notes.txt',
   );
-  await expect(importAsset(film, join(folder, 'broken.mp4'), chosen)).rejects.toThrow('Media processing failed: broken.mp4 is damaged');
+  await expect(importAsset(film, join(folder, 'broken.mp4'), chosen)).rejects.toThrow(
+    'Media processing failed: broken.mp4 is damaged',
+  );
   const imported = await importAsset(film, source, chosen);
   expect(imported).toMatchObject({ name: 'Clip (1).PNG', kind: 'image', duration: 5, hasAudio: false });
   expect(await readdir(join(film, 'assets'))).toEqual([`${imported.id}-Clip _1_.PNG`]);
