@@ -129,6 +129,8 @@ test('a design that cannot be exported says why, and the next one still can', as
     symlinkSync('../shop/dot.png', join(root, 'designs/odd/out.png'));
     await expect(run('designs/odd', 'html')).rejects.toThrow(message);
   }
+  for (const format of ['pdf', 'zip'] as const)
+    await expect(run('designs/shop', format, 'gone.html')).rejects.toThrow('This design has no screen gone.html');
   mkdirSync(join(root, 'designs/empty'));
   await expect(run('designs/empty', 'pdf')).rejects.toThrow('This design has no screens to export');
 });

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
+import { compositionRenderReadyScript } from '../../../lib/design/composition-scripts.ts';
 
 const ORIGIN = 'http://127.0.0.1:8080';
 const OWNER = { projectId: 'shop', threadId: 'checkout' };
@@ -61,4 +62,23 @@ test('a change of a served folder loads its own pages anew, and no wait outlasts
   await expect(surfaces.inspectDesignMotion('browser:a', `${ORIGIN}/x`, { sampleMs: 0 })).rejects.toThrow(
     'The preview navigated',
   );
+});
+
+test('a film that is renamed while its page gets ready can still be played', async () => {
+  const { browser, show } = await startTestBrowser();
+  const film = { directory: 'film', origin: ORIGIN, duration: 5, fps: 30, width: 16, height: 9 };
+  browser.marks.recogniser = async () => ({ design: null, composition: film });
+  const ready = Promise.withResolvers<boolean>();
+  const asked = vi.fn();
+  const view = await show('browser:film', null);
+  view.answer = (source) => {
+    if (source !== compositionRenderReadyScript()) return { installed: true, time: 0, duration: 5 };
+    asked();
+    return ready.promise;
+  };
+  await show('browser:film', `${ORIGIN}/`);
+  await expect.poll(() => asked.mock.calls.length).toBe(1);
+  browser.marks.relocateWorkFolder('shop', 'film', 'renamed');
+  ready.resolve(true);
+  await expect.poll(() => browser.design.transport.isArmed(browser.tabs.requireTab('browser:film'))).toBe(true);
 });

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, realpath } from 'node:fs/promises';
+import { mkdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withTimeout } from '../../../lib/async/timing.ts';
+import { isCanvasEntry } from '../../../lib/design/screen-entries.ts';
 import type { DesignExport, DesignExportFormat } from '../../../lib/types/design.ts';
 import type { Web } from '../../../shell/index.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
@@ -65,6 +66,8 @@ export class DesignExporter {
       ? [chosen.segments.join('/')]
       : (await listDesignScreens(folder)).map((screen) => screen.entry);
     if (entries.length === 0) throw new Error('This design has no screens to export');
+    // Else a page that says so would be printed, or an archive written without any.
+    if (chosen) await requireScreen(folder, entries[0] ?? '');
     const stamp = new Date().toISOString().replaceAll(':', '-');
     const target = `${EXPORTS_FOLDER}/${stamp}-${randomUUID().slice(0, 8)}`;
     const output = await canonicalPath(join(project, target));
@@ -107,4 +110,11 @@ export class DesignExporter {
       return files;
     });
   }
+}
+
+async function requireScreen(folder: string, entry: string): Promise<void> {
+  if (isCanvasEntry(entry)) return;
+  const path = await realpath(join(folder, entry)).catch(() => undefined);
+  const info = path !== undefined && isInside(folder, path) ? await stat(path) : undefined;
+  if (!info?.isFile()) throw new Error(`This design has no screen ${entry}`);
 }

@@ -171,8 +171,9 @@ const renderScript = (seconds: number): string => `(async () => {
   return { rendered: true };
 })()`;
 
+/** Draws once more: a canvas of the graphics card is empty again after it was shown. An armed page draws only for its transport. */
 const canvasScript = (seconds: number): string => `(async () => {
-  try { await tdlRenderFrame(${seconds}); } catch {}
+  try { await (globalThis.${TRANSPORT}?.freezeAt ?? tdlRenderFrame)(${seconds}); } catch {}
   const canvas = ${CANVAS};
   return canvas && canvas.width > 0 && canvas.height > 0 ? canvas.toDataURL('image/png') : null;
 })()`;

@@ -45,7 +45,7 @@ export class CompositionTransport {
     const { hooks } = browser;
     hooks.tabCreated.add((tab) => tab.view.navigation.onDocumentReady(() => this.armQuietly(tab)));
     hooks.markChanged.add((tab) => {
-      if (tab.composition) return this.armQuietly(tab);
+      if (tab.composition) return void this.#followMark(tab);
       this.#playheads.delete(tab);
       this.#releaseAudio(tab);
     });
@@ -79,6 +79,13 @@ export class CompositionTransport {
     if (state) this.#recoveries.delete(tab);
     else this.#recover(tab);
     return state;
+  }
+
+  async #followMark(tab: BrowserTab): Promise<void> {
+    const underWay = this.#arming.get(tab);
+    // It gives up, or arms for the former timeline.
+    if (underWay?.generation === tab.navigationGeneration) await underWay.done.catch(() => undefined);
+    this.armQuietly(tab);
   }
 
   armQuietly(tab: BrowserTab): void {
