@@ -39,7 +39,7 @@ export function serveTabChannels(ipc: Pick<TrustedIpcMain, 'handle' | 'on'>, bro
     views.focusWhenShown(owner.tabId);
   });
   ipc.handle('browser:runShortcut', (_event, tabId, action) =>
-    runPageAction(requireTab(tabId).view, assertEnum(action, BROWSER_PAGE_ACTIONS, 'Browser action')),
+    runPageAction(browser, requireTab(tabId).view, assertEnum(action, BROWSER_PAGE_ACTIONS, 'Browser action')),
   );
   ipc.handle('browser:stop', (_event, tabId) => requireTab(tabId).view.navigation.stop());
   ipc.handle('browser:setMuted', (_event, tabId, muted) => {

@@ -135,7 +135,7 @@ export class BrowserKeyboard {
     if (action === 'closeTab' && closePopup) return closePopup();
     if (isForPanel(action)) return this.#requestPanelShortcut(tabId, view, PANEL_TARGETS[action]);
     if (!view || view.isDestroyed()) return;
-    await (action === 'savePage' ? savePage(this.#browser, view) : runPageAction(view, action));
+    await (action === 'savePage' ? savePage(this.#browser, view) : runPageAction(this.#browser, view, action));
   }
 
   canUseScreenHistory(tabId: string): boolean {

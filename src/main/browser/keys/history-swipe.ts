@@ -1,6 +1,5 @@
 import { isRecord } from '../../../lib/validation.ts';
 import type { View } from '../../../shell/index.ts';
-import { runPageAction } from '../tabs/page-actions.ts';
 import { PageRelay, type PageObserver } from './page-relay.ts';
 
 const SWIPE_TRAVEL_PX = 200;
@@ -94,6 +93,6 @@ export function installBrowserHistorySwipe(view: View, platform: string = proces
     if (!direction || Math.min(facts.startedAt, Date.now()) < cooldownUntil) return;
     cooldownUntil = Date.now() + NAVIGATION_COOLDOWN_MS;
     lastGesture = facts.gesture;
-    void runPageAction(view, direction);
+    view.navigation.go(direction === 'back' ? -1 : 1);
   });
 }

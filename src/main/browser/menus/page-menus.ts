@@ -49,7 +49,9 @@ export class BrowserPageMenus {
   /** What a page asks for beside its menu. */
   followWishes(page: MenuPage): void {
     const { view } = page;
-    view.onWish((wish) => void (wish === 'print' ? printPage(this.#browser, view) : runPageAction(view, wish)));
+    view.onWish(
+      (wish) => void (wish === 'print' ? printPage(this.#browser, view) : runPageAction(this.#browser, view, wish)),
+    );
     view.devTools.onOpenLink((address) => {
       const url = validateOptionalBrowserUrl(address);
       if (url) this.#browser.tabs.openNewTabFor(page, url);
@@ -142,7 +144,7 @@ export class BrowserPageMenus {
       case 'forward':
       case 'reload':
       case 'hardReload':
-        return runPageAction(view, command.run);
+        return runPageAction(this.#browser, view, command.run);
       case 'savePage':
         return savePage(this.#browser, view);
       case 'print':

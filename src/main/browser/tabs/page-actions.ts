@@ -1,5 +1,6 @@
 import type { BrowserPageAction } from '../../../lib/types/browser/browser.ts';
 import type { View } from '../../../shell/index.ts';
+import type { BrowserService } from '../browser-service.ts';
 
 /** Each level is a fifth larger than the one below. */
 const ZOOM_BASE = 1.2;
@@ -7,11 +8,16 @@ const ZOOM_STEP = 0.5;
 const MAX_ZOOM_LEVEL = 5;
 
 /** What a button, a chord or a menu does to a page, whether that is a tab's or not. */
-export async function runPageAction(view: View, action: BrowserPageAction): Promise<void> {
+export async function runPageAction(browser: BrowserService, view: View, action: BrowserPageAction): Promise<void> {
   switch (action) {
     case 'reload':
-    case 'hardReload':
-      return view.navigation.reload({ ignoreCache: action === 'hardReload' });
+    case 'hardReload': {
+      const tab = browser.tabs.all().find((each) => each.view === view);
+      // What was just switched on for its jar reaches the page, too.
+      if (tab) await browser.hooks.preparingJar.run(tab);
+      if (!view.isDestroyed()) view.navigation.reload({ ignoreCache: action === 'hardReload' });
+      return;
+    }
     case 'back':
     case 'forward':
       return view.navigation.go(action === 'back' ? -1 : 1);
