@@ -1,11 +1,11 @@
 export const MAX_SITE_HOST_LENGTH = 253;
-const HOST = /^[a-z0-9.*-]+$/;
+const HOST = /^[a-z0-9.-]+$/;
 
 /** A rule for a host also covers its subdomains, so a leading `*.` says nothing. Null for anything but a plain host. */
 export function normalizedSiteHost(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > MAX_SITE_HOST_LENGTH + 2) return null;
-  const host = value.trim().toLowerCase();
-  return HOST.test(host) ? host.replace(/^\*\./, '') || null : null;
+  const host = value.trim().toLowerCase().replace(/^\*\./, '');
+  return HOST.test(host) ? host : null;
 }
 
 export function siteRuleCoversHost(rule: string, host: string): boolean {

@@ -171,6 +171,13 @@ test('an extension finds the interfaces that the app answers for, and hears of e
   await deliver({ kind: 'native-disconnect', portId: 'p', error: 'locked' });
   await expect.poll(() => worker.evaluate('JSON.stringify(heard)')).toBe('[["native",1],["ended","locked"]]');
 
+  void panel.evaluate(`chrome.runtime.connectNative('com.host').postMessage('hi')`);
+  const fromPage = (await news()).native?.[0] as { requestId: number };
+  await deliver({ kind: 'native-connect-result', requestId: fromPage.requestId, portId: 'q', error: null });
+  expect((await news()).native).toMatchObject([{ op: 'post', portId: 'q' }]);
+  void panel.evaluate(`location.href = 'about:blank'`);
+  expect((await news()).native).toMatchObject([{ op: 'disconnect', portId: 'q' }]);
+
   expect(await worker.evaluate(`fails(chrome.debugger.attach({}, '1.3'))`)).toBe(
     'chrome.debugger is not available in this browser',
   );

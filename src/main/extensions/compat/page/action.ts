@@ -19,7 +19,8 @@ export function supplyAction(line: Line): void {
       return native(details, ...rest);
     });
   };
-  follow('setBadgeText', ({ text }) => ({ badgeText: text ?? '' }));
+  // Without a text of its own, a tab shows the one for all tabs.
+  follow('setBadgeText', ({ text }) => ({ badgeText: text ?? undefined }));
   follow('setBadgeBackgroundColor', ({ color }) => ({ badgeColor: colorText(color) }));
   follow('setTitle', ({ title }) => ({ title }));
   follow('setIcon', async ({ path, imageData }) => ({ iconUrl: pathText(path) ?? (await pictureOf(imageData)) }));

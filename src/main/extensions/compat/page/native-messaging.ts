@@ -54,6 +54,10 @@ export function supplyNativeMessaging(line: Line): Handlers | void {
     };
     return port;
   };
+  // A page that goes takes its connections along; a worker is kept awake by them.
+  addEventListener('pagehide', () => {
+    for (const portId of ports.keys()) line.tell('native.disconnect', portId);
+  });
   supply(chrome.runtime, 'connectNative', connect);
   supply(
     chrome.runtime,
