@@ -12,6 +12,8 @@ import {
 } from '../../../lib/extensions/wire.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 
+/** More than any menu can show. */
+const MAX_MENU_ITEMS = 1_000;
 const MAX_ACTION_POPUPS = 16;
 const MAX_POPUP_URL_LENGTH = 4_096;
 const NOTIFICATION_KINDS = ['create', 'update', 'clear', 'clearAll'] as const;
@@ -28,7 +30,7 @@ export function toMailbox(value: unknown, now = Date.now()): ExtensionMailbox | 
     seq,
     at: typeof at === 'number' ? at : now,
     actions: { global: recordOf(actions['global']), tabs: recordsOf(actions['tabs']) },
-    menus: kept(mail['menus'], toMenuRecord),
+    menus: kept(listOf(mail['menus']).slice(0, MAX_MENU_ITEMS), toMenuRecord),
     notifications: kept(mail['notifications'], toNotificationRecord),
     sidePanel: toSidePanelMailbox(mail['sidePanel']),
     actionPopups: kept(listOf(mail['actionPopups']).slice(-MAX_ACTION_POPUPS), toActionPopupRequest),
