@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { posixWord } from '../../lib/commands/shell-words.ts';
+import { posixWord, powershellLiteral } from '../../lib/commands/shell-words.ts';
 import type { HarnessInstallInfo } from '../../lib/types/providers/harness-install.ts';
 import type {
   HarnessDetectionRow,
@@ -216,8 +216,4 @@ function encodedPowershell(script: string): { command: string; args: string[] } 
     command: 'powershell',
     args: ['-NoProfile', '-NonInteractive', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
   };
-}
-
-function powershellLiteral(text: string): string {
-  return `'${text.replaceAll("'", "''")}'`;
 }

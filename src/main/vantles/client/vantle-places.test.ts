@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
-import { vantleDataRoot, vantleScopeRoot } from '../../../lib/vantles/layout.ts';
+import { VANTLE_VARIABLES_FOLDER, vantleDataRoot, vantleScopeRoot } from '../../../lib/vantles/layout.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { serviceBundle } from '../service-bundle.ts';
 import { TestVantles } from '../ssh/test-vantle.ts';
@@ -126,12 +126,19 @@ test('Terminals open on the Vantle, in the checkout and with the variables of th
   });
   const place = { projectId: 'p', threadId: 't' };
   const script = 'pwd\necho "$CODEX_HOME $word"';
-  const launch = await terminals.threadLaunch({ ...place, directory: 'docs', script, variables: { word: "it's" } });
+  const launch = await terminals.threadLaunch({
+    ...place,
+    directory: 'docs',
+    script,
+    variables: { word: "it's hidden" },
+  });
   if (!launch) throw new Error('No terminal');
   const { executable, args, environment, localCwd, remoteCwd } = launch;
   expect(remoteCwd).toBe(`${settings.vantlePath}/docs`);
   const { stdout } = await promisify(execFile)(executable, args, { env: environment, cwd: localCwd });
-  expect(stdout).toBe(`${remoteCwd}\n/account it's\n`);
+  expect(stdout).toBe(`${remoteCwd}\n/account it's hidden\n`);
+  expect(args.join(' ')).not.toContain('hidden');
+  expect(readdirSync(join(machine.homeFolder, VANTLE_VARIABLES_FOLDER))).toEqual([]);
   await launch.dispose();
 
   const shell = await terminals.shellLaunch(VANTLE);

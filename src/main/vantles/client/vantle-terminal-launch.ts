@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { TerminalLaunch } from '../../../lib/types/terminal.ts';
+import { VANTLE_VARIABLES_FOLDER } from '../../../lib/vantles/layout.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
-import { remoteTerminalCommand } from '../ssh/remote-commands.ts';
+import { remoteTerminalCommand, terminalVariables } from '../ssh/remote-commands.ts';
 import { detectRemoteShell } from '../ssh/vantle-remote-shell.ts';
 import type { VantleSsh } from '../ssh/vantle-ssh.ts';
 import type { VantleAccounts } from './vantle-accounts.ts';
@@ -13,12 +15,22 @@ const MAX_VARIABLES = 100;
 const MAX_VALUE_CHARS = 32_768;
 const MAX_SCRIPT_CHARS = 100_000;
 
+const VARIABLES_ROOT = `~/${VANTLE_VARIABLES_FOLDER}`;
+
 type Variables = Record<string, string>;
+
+interface LaunchRequest {
+  root?: string | undefined;
+  script?: string | undefined;
+  environment: Variables;
+  /** What the user typed, which may be secret. */
+  variables?: Variables;
+}
 
 export interface VantleTerminalParts {
   ssh: VantleSsh;
   storage: { resolve(relativePath: string): string };
-  service: Pick<VantleService, 'probe' | 'workspace' | 'clone'>;
+  service: Pick<VantleService, 'probe' | 'workspace' | 'clone' | 'putFile'>;
   accounts: Pick<VantleAccounts, 'sync'>;
   accountRegistry: {
     resolveForProvider(harnessId: string, providerId?: string, accountId?: string): Promise<HarnessAccount>;
@@ -62,7 +74,7 @@ export class VantleTerminals {
     const isKnown = script === undefined && !directory && !bound?.startsWith('~');
     const root = isKnown ? bound : await this.#folderOf(thread, vantleId, directory);
     const account = script === undefined ? {} : await this.#accountOf(thread, vantleId);
-    return this.#launch(vantleId, { root, script, environment: { ...account, ...variables } });
+    return this.#launch(vantleId, { root, script, environment: account, variables });
   }
 
   /** The user's shell in the home folder. */
@@ -87,17 +99,31 @@ export class VantleTerminals {
 
   async #launch(
     vantleId: string,
-    { root, script, environment }: { root?: string | undefined; script?: string | undefined; environment: Variables },
+    { root, script, environment, variables = {} }: LaunchRequest,
   ): Promise<TerminalLaunch> {
-    const { ssh, storage } = this.#parts;
+    const { ssh, storage, service } = this.#parts;
     // Asked anew each time: a Vantle that is out of reach says so here, and not in a terminal.
     const shell = await detectRemoteShell(ssh, vantleId);
-    const command = remoteTerminalCommand({ shell, root, environment, script });
+    const name = randomUUID();
+    const hasVariables = Object.keys(variables).length > 0;
+    const variablesFile = hasVariables ? `${VANTLE_VARIABLES_FOLDER}/${name}` : undefined;
+    const command = remoteTerminalCommand({ shell, root, environment, variablesFile, script });
     const launch = await ssh.prepare(vantleId, { command, interactive: script === undefined, forwardAgent: true });
     try {
+      if (hasVariables) {
+        await service.workspace(vantleId, { operation: 'ensure', root: VARIABLES_ROOT });
+        await service.putFile(vantleId, VARIABLES_ROOT, name, Buffer.from(terminalVariables(shell, variables)));
+      }
       const localCwd = storage.resolve('vantles/terminals');
       await mkdir(localCwd, { recursive: true, mode: 0o700 });
-      const { executable, args, env, dispose } = launch;
+      const { executable, args, env } = launch;
+      const dispose = async (): Promise<void> => {
+        await launch.dispose();
+        if (!hasVariables) return;
+        // It is there still when the terminal was never opened.
+        const left = { operation: 'remove', root: VARIABLES_ROOT, path: name } as const;
+        service.workspace(vantleId, left).catch(() => undefined);
+      };
       return { vantleId, executable, args, environment: env, localCwd, remoteCwd: root ?? '~', dispose };
     } catch (error) {
       await launch.dispose();

@@ -1,3 +1,4 @@
+import { powershellLiteral } from '../../../lib/commands/shell-words.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { PreflightReport, VantleGitStatus, VantleGitVerification } from '../../../lib/types/vantle-setup.ts';
 import type { VantleGitConfiguration } from '../../../lib/types/vantle.ts';
@@ -6,7 +7,7 @@ import { Logger } from '../../base/logger.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import { isPrivateKeyText } from '../registry/vantle-validation.ts';
 import { keyFileText } from '../ssh/credential-folder.ts';
-import { powershellLiteral, windowsEncodedCommand } from '../ssh/vantle-remote-shell.ts';
+import { windowsEncodedCommand } from '../ssh/vantle-remote-shell.ts';
 import type { VantleSsh } from '../ssh/vantle-ssh.ts';
 
 const READ_TIMEOUT_MS = 20_000;

@@ -129,7 +129,7 @@ test('A terminal starts in its folder, and an action stops at its first failure'
     `${home}/my work\n`,
     `${home}/my work\n`,
   ]);
-  const windows = remoteTerminalCommand({ shell: 'cmd', root: "C:\\it's", environment: { A: '$b' } });
+  const windows = remoteTerminalCommand({ shell: 'cmd', root: "C:\\it's’", environment: { A: '$b' } });
   expect(windows).toContain('-NoExit');
-  expect(scriptOf(windows)).toBe("$env:A = '$b'\nSet-Location -LiteralPath 'C:\\it''s'\n");
+  expect(scriptOf(windows)).toBe("$env:A = '$b'\nSet-Location -LiteralPath 'C:\\it''s’’'\n");
 });

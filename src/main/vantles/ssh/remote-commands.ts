@@ -1,7 +1,8 @@
+import { powershellLiteral } from '../../../lib/commands/shell-words.ts';
 import { failFastActionScript } from '../../../lib/commands/action-shell.ts';
 import { VANTLE_NPM_PREFIX, VANTLE_SERVICE_FILE, vantleDataRoot } from '../../../lib/vantles/layout.ts';
 import { cmdLine, posixAssignments, posixWords, requireVariableName, sshQuote } from './remote-words.ts';
-import { isWindowsShell, powershellLiteral, type RemoteShell, windowsEncodedCommand } from './vantle-remote-shell.ts';
+import { isWindowsShell, type RemoteShell, windowsEncodedCommand } from './vantle-remote-shell.ts';
 
 type Environment = Readonly<Record<string, string>>;
 
@@ -137,25 +138,45 @@ export function connectionInspectCommand(shell: RemoteShell): string {
     : `${VANTLE_HARNESS_PATH} sh -c ${sshQuote(POSIX_FACTS)}`;
 }
 
+const WITH_VARIABLES = `sh -c ${sshQuote('. "$0"; rm -f "$0"; exec "$@"')}`;
+
 interface TerminalCommand {
   shell: RemoteShell;
   /** The home folder when absent; it may begin with `~`. */
   root?: string | undefined;
   environment: Environment;
+  /** Below the home folder, with the text of `terminalVariables`. It is read once. */
+  variablesFile?: string | undefined;
   /** Absent for a terminal that the user types in. */
   script?: string | undefined;
 }
 
-export function remoteTerminalCommand({ shell, root, environment, script }: TerminalCommand): string {
+/** Variables that may be secret: every user of a machine can read the arguments of its processes. */
+export function terminalVariables(shell: RemoteShell, variables: Environment): string {
+  const line = isWindowsShell(shell)
+    ? ([name, value]: [string, string]) => `$env:${requireVariableName(name)} = ${powershellLiteral(value)}\n`
+    : ([name, value]: [string, string]) => `export ${requireVariableName(name)}=${sshQuote(value)}\n`;
+  return Object.entries(variables).map(line).join('');
+}
+
+export function remoteTerminalCommand({ shell, root, environment, variablesFile, script }: TerminalCommand): string {
   if (!isWindowsShell(shell)) {
     const login = script === undefined ? '-l' : `-lc ${sshQuote(failFastActionScript(script, 'posix'))}`;
-    const words = ['exec env', ...posixAssignments(environment), '"${SHELL:-/bin/sh}"', login];
+    const variables = variablesFile === undefined ? [] : [WITH_VARIABLES, `"$HOME"/${sshQuote(variablesFile)}`];
+    const words = ['exec env', ...posixAssignments(environment), ...variables, '"${SHELL:-/bin/sh}"', login];
     return `${VANTLE_HARNESS_PATH} cd ${posixFolder(root)} && ${words.join(' ')}`;
   }
   const lines = [
     ...Object.entries(environment).map(
       ([name, value]) => `$env:${requireVariableName(name)} = ${powershellLiteral(value)}`,
     ),
+    ...(variablesFile === undefined
+      ? []
+      : [
+          `$variables = Join-Path $env:USERPROFILE ${powershellLiteral(variablesFile.replaceAll('/', '\\'))}`,
+          'Invoke-Expression ([System.IO.File]::ReadAllText($variables))',
+          'Remove-Item -LiteralPath $variables',
+        ]),
     ...(root === undefined ? [] : [`Set-Location -LiteralPath ${powershellLiteral(root)}`]),
     script === undefined ? '' : `& { ${failFastActionScript(script, 'powershell')} }`,
   ];

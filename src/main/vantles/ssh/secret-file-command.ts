@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
+import { powershellLiteral } from '../../../lib/commands/shell-words.ts';
 import { sshQuote } from './remote-words.ts';
-import { powershellLiteral, windowsEncodedCommand } from './vantle-remote-shell.ts';
+import { windowsEncodedCommand } from './vantle-remote-shell.ts';
 
 const SEGMENT = String.raw`(?!\.{1,2}(?:/|$))[\w.-]+`;
 const HOME_PATH = new RegExp(`^${SEGMENT}(?:/${SEGMENT})*$`);

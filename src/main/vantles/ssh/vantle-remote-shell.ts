@@ -50,7 +50,3 @@ export function windowsEncodedCommand(script: string, interactive = false): stri
   const shell = `powershell -NoProfile ${interactive ? '-NoExit' : '-NonInteractive'}`;
   return script.trim() === '' ? shell : `${shell} -EncodedCommand ${Buffer.from(script, 'utf16le').toString('base64')}`;
 }
-
-export function powershellLiteral(text: string): string {
-  return `'${text.replaceAll("'", "''")}'`;
-}

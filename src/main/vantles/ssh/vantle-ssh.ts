@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import type { Readable, Writable } from 'node:stream';
+import { powershellLiteral } from '../../../lib/commands/shell-words.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import type { SshProtection, VantleEntry } from '../../../lib/types/vantle.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
@@ -20,13 +21,7 @@ import { secretFileCommand } from './secret-file-command.ts';
 import { type SshLaunch, withOptions } from './ssh-launch.ts';
 import { inspectSshProtection } from './ssh-protection.ts';
 import { openTunnel, type SshTunnel } from './ssh-tunnel.ts';
-import {
-  forgetRemoteShell,
-  isWindowsShell,
-  powershellLiteral,
-  remoteShell,
-  windowsEncodedCommand,
-} from './vantle-remote-shell.ts';
+import { forgetRemoteShell, isWindowsShell, remoteShell, windowsEncodedCommand } from './vantle-remote-shell.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const READ_TIMEOUT_MS = 20_000;

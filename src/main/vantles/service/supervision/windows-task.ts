@@ -1,5 +1,6 @@
 import { copyFile, link, mkdir, rm, stat } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
+import { powershellLiteral } from '../../../../lib/commands/shell-words.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import { runProgram } from '../../../base/run-program.ts';
 import type { SupervisionInput } from './supervision.ts';
@@ -81,7 +82,7 @@ async function createThroughManagement(action: string): Promise<void> {
 export function windowsCreateProgram(action: string): string {
   return [
     '$ErrorActionPreference = "Stop"',
-    `$r = Invoke-CimMethod -ClassName Win32_Process -MethodName Create -Arguments @{ CommandLine = '${action.replaceAll("'", "''")}' }`,
+    `$r = Invoke-CimMethod -ClassName Win32_Process -MethodName Create -Arguments @{ CommandLine = ${powershellLiteral(action)} }`,
     'if ($r.ReturnValue -ne 0) { exit 1 }',
   ].join('; ');
 }

@@ -1,9 +1,9 @@
+import { powershellLiteral } from '../../../../lib/commands/shell-words.ts';
 import { APP_SLUG } from '../../../../lib/brand.ts';
 import type { PackageManager, SetupPlatform, VantleAgentScript } from '../../../../lib/types/vantle-setup.ts';
 import type { VantleAgentScriptRequest } from '../../../../lib/types/vantle.ts';
 import { VANTLE_SERVICE_FILE, vantleDataRoot } from '../../../../lib/vantles/layout.ts';
 import { serviceBundleRevision } from '../../service-bundle.ts';
-import { powershellLiteral } from '../../ssh/vantle-remote-shell.ts';
 import { PACKAGE_MANAGER_PROBES } from '../machine/capabilities.ts';
 import { NODE_DOWNLOADS, planNodeInstall, type PlannedCommand } from '../plan/install-plans.ts';
 import { VANTLE_AGENT_KIND } from './agent-descriptor.ts';

@@ -1,6 +1,7 @@
+import { powershellLiteral } from '../../../../lib/commands/shell-words.ts';
 import type { TimezoneMethod, VantlePrivilege } from '../../../../lib/types/vantle-setup.ts';
 import { sshQuote } from '../../ssh/remote-words.ts';
-import { powershellLiteral, windowsEncodedCommand } from '../../ssh/vantle-remote-shell.ts';
+import { windowsEncodedCommand } from '../../ssh/vantle-remote-shell.ts';
 import { windowsTimeZoneFor } from './windows-time-zones.ts';
 
 /** One command, as a line for the Vantle's shell and as the words that sudo takes. */
