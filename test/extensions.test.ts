@@ -1,3 +1,4 @@
+import { globSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
@@ -167,5 +168,14 @@ test(
       .toMatch(
         /^cookie who 1, download 1, host hello 1, install 1, menu 1, navigation 2, panel 1, request 2, startup \d, tab 2, update 1$/,
       );
+
+    // In the box Work, too, whose browser does not run now.
+    const stored = () => globSync(`Partitions/*/Default/Local Extension Settings/${id}`, { cwd: home.profile }).length;
+    expect(stored()).toBe(2);
+    await openExtensions(page);
+    await press(page, 'Remove…');
+    await press(page, 'Remove');
+    await page.getByText('Install extensions from the Chrome Web Store or a folder.').waitFor();
+    await expect.poll(stored, { timeout: 20_000 }).toBe(0);
   },
 );
