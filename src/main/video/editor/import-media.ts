@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { copyFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
 import type { VideoAssetKind, VideoEditAsset } from '../../../lib/types/video.ts';
+import { errorCode } from '../../base/config-files.ts';
 import { createContainedDirectory, videoFile } from '../files/video-paths.ts';
 import { probeVideo } from '../media/probe-video.ts';
 
@@ -60,6 +61,8 @@ export async function importAsset(
     };
   } catch (error) {
     await Promise.all([rm(incoming, { force: true }), rm(join(assets, stored), { force: true })]);
+    if (errorCode(error) === 'ENOSPC')
+      throw new Error(`The disk is full, so ${name} was not imported.`, { cause: error });
     throw error;
   }
 }

@@ -6,7 +6,7 @@ import type { VideoEdit, VideoStudioDocument, VideoStudioState } from '../../../
 import { assertRecord } from '../../../lib/validation.ts';
 import { recordVideoEditChange } from '../../../lib/video/edit-model.ts';
 import { OUTDATED_FILM, validateVideoStudio } from '../../../lib/video/studio-document.ts';
-import { isMissing } from '../../base/config-files.ts';
+import { errorCode, isMissing } from '../../base/config-files.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { readCompositionManifest } from '../../design/roots/work-folders.ts';
 import { readVideoStudio, VIDEO_STUDIO_FILE, writeVideoStudio } from '../document/studio-file.ts';
@@ -65,6 +65,9 @@ export class VideoStudioService {
     this.#writes.set(folder, task);
     try {
       return await task;
+    } catch (error) {
+      if (errorCode(error) === 'ENOSPC') throw new Error('The disk is full.', { cause: error });
+      throw error;
     } finally {
       if (this.#writes.get(folder) === task) this.#writes.delete(folder);
     }
