@@ -85,6 +85,7 @@ export function filmAnswers(): Handlers {
     'browser:show': () => null,
     'browser:hide': () => undefined,
     'browser:transportState': () => ({ time: 15.4, duration: 42, playing: false, loop: false, rate: 1, error: null }),
+    'browser:captureFrame': () => null,
     'video:studio': () => film,
     'video:save': (_project, _thread, _directory, document) => Object.assign(film, { document }),
     'video:frameStrip': (_project, _thread, _directory, times) => times.map(() => frame),

@@ -1,7 +1,7 @@
 import type { BrowserKeymap } from '../browser/shortcuts.ts';
 import type { TransportCommand } from '../design/composition-scripts.ts';
 import type { InspectorTheme } from '../types/browser/inspector.ts';
-import type { CompositionPlayback } from '../types/browser/playback.ts';
+import type { CompositionFrameCapture, CompositionPlayback } from '../types/browser/playback.ts';
 import type { BrowserFindRequest, BrowserPopupWindow, FindStopAction } from '../types/browser/browser-windows.ts';
 import type {
   BrowserBounds,
@@ -152,6 +152,8 @@ export const invokeBrowserContract = {
   'browser:transport':
     channel<(tabId: string, command: TransportCommand, value?: number | boolean) => CompositionPlayback | null>(),
   'browser:transportState': channel<(tabId: string) => CompositionPlayback | null>(),
+  /** Stops what a tab plays at that second, and keeps its picture. Null when it plays nothing or nothing could be written. */
+  'browser:captureFrame': channel<(tabId: string, seconds: number) => CompositionFrameCapture | null>(),
   'browser:inspectSetMarkers': channel<(tabId: string, markers: InspectorMarker[]) => void>(),
   'browser:inspectSetTheme': channel<(tabId: string, theme: InspectorTheme) => void>(),
   'browser:listExtensions': channel<() => BrowserExtensionView[]>(),

@@ -69,7 +69,7 @@ export function BrowserPanel({ thread }: DockProps) {
           onNew={() => tabs.open({ projectId, threadId })}
         />
       }
-      timeline={state?.composition && <Playback key={state.tabId} tabId={state.tabId} />}
+      timeline={state?.composition && <Playback key={state.tabId} tabId={state.tabId} thread={thread} />}
       line={row?.url && <AgentLine row={row} thread={thread} />}
       toolbar={
         <>

@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import type { WorkFolderEntry } from '../../lib/types/design.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu } from '../ui/menu.tsx';
 import { ExportDialog, useExport } from '../video/export-dialog.tsx';
@@ -36,13 +37,13 @@ export function FilmSheet({ place, item }: { place: WorkPlace; item: WorkFolderE
   );
 }
 
-export function FilmStage({ place }: { place: WorkPlace }) {
+export function FilmStage({ place, thread }: { place: WorkPlace; thread?: Thread | undefined }) {
   return (
     <FilmView place={place}>
       {(tabId, stage) => (
         <>
           {stage}
-          <Playback key={tabId} tabId={tabId} />
+          <Playback key={tabId} tabId={tabId} thread={thread} />
         </>
       )}
     </FilmView>

@@ -1,8 +1,10 @@
-import { Pause, Play, Repeat } from 'lucide-react';
+import { ImagePlus, Pause, Play, Repeat } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { TransportCommand } from '../../lib/design/composition-scripts.ts';
 import type { CompositionPlayback } from '../../lib/types/browser/playback.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { draftFile } from '../composer/attachments.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
 import { clock } from '../ui/times.ts';
 import './studio.css';
@@ -41,8 +43,9 @@ export function usePlayback(tabId: string): {
   return { playback, run };
 }
 
-/** Plays the film that a tab shows. */
-export function Playback({ tabId }: { tabId: string }) {
+/** Plays the film that a tab shows. With the thread whose message stands beside it, its moments can go into that. */
+export function Playback({ tabId, thread }: { tabId: string; thread?: Thread | undefined }) {
+  const workspace = useWorkspace();
   const { playback, run } = usePlayback(tabId);
   const isPlaying = playback?.playing === true;
   const { time = 0, duration = 0, loop = false, rate = 1, error } = playback ?? {};
@@ -88,6 +91,34 @@ export function Playback({ tabId }: { tabId: string }) {
         value={rate}
         onChange={(value) => void run('rate', value)}
       />
+      {thread && (
+        <button
+          type="button"
+          className="icon"
+          aria-label="Add this moment to the message"
+          title="Add this moment to the message"
+          disabled={!playback}
+          onClick={() => void addMoment(workspace, thread, tabId, time)}
+        >
+          <ImagePlus className="i" />
+        </button>
+      )}
     </div>
   );
+}
+
+/** The words name the moment, and its picture goes along. */
+async function addMoment({ api, drafts, notices }: Workspace, thread: Thread, tabId: string, time: number) {
+  await notices.attempt(async () => {
+    const moment = await api.invoke('browser:captureFrame', tabId, time);
+    if (!moment) throw new Error('The picture of this moment could not be kept.');
+    const { absolutePath, directory, timecode, frame } = moment;
+    const draft = drafts.of(thread).get();
+    const words = `At ${timecode} (frame ${frame}) of ${directory}: `;
+    drafts.change(thread, {
+      ...draft,
+      text: [draft.text.trimEnd(), words].filter(Boolean).join('\n'),
+      files: [...draft.files.filter(({ path }) => path !== absolutePath), draftFile(absolutePath)],
+    });
+  });
 }

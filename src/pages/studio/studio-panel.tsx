@@ -1,6 +1,6 @@
 import { Ellipsis, LayoutGrid } from 'lucide-react';
 import { useState } from 'react';
-import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
+import type { AuthoredWorkKind, Thread } from '../../lib/types/thread.ts';
 import { ExpertsSwitch } from '../design-settings/experts-switch.tsx';
 import type { DockProps } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -53,6 +53,7 @@ export function StudioPanel({ thread }: DockProps) {
         key={chosen.directory}
         kind={kind}
         place={{ projectId, threadId: id, directory: chosen.directory }}
+        thread={thread}
         items={designs}
         onPick={setPicked}
       />
@@ -70,11 +71,13 @@ const viewsOf = (kind: AuthoredWorkKind) =>
 function Work({
   kind,
   place,
+  thread,
   items,
   onPick,
 }: {
   kind: AuthoredWorkKind;
   place: WorkPlace;
+  thread: Thread;
   items: readonly { directory: string; name: string }[];
   onPick: (directory: string) => void;
 }) {
@@ -131,7 +134,7 @@ function Work({
           <HistorySection place={place} entry={entry} />
         </div>
       ) : kind === 'video' ? (
-        <FilmStage place={place} />
+        <FilmStage place={place} thread={thread} />
       ) : (
         <Screens
           place={place}

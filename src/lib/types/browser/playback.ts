@@ -14,6 +14,8 @@ export interface CompositionPlayback extends Pick<CompositionTimeline, 'duration
 export interface CompositionFrameCapture {
   /** Relative to that folder's checkout. */
   path: string;
+  /** The same on this machine's disk. */
+  absolutePath: string;
   /** For pages. */
   url: string;
   seconds: number;

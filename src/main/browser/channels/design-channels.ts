@@ -12,7 +12,7 @@ import {
 
 /** Pointing at elements of a page, and playing what a page films. */
 export function serveDesignChannels(ipc: Pick<TrustedIpcMain, 'handle'>, { tabs, design }: BrowserService): void {
-  const { inspector, transport } = design;
+  const { inspector, transport, frames } = design;
 
   ipc.handle('browser:inspectSetArmed', (_event, tab, armed, theme) => {
     const { tabId, view } = tabs.requireTab(validateTabId(tab));
@@ -42,4 +42,7 @@ export function serveDesignChannels(ipc: Pick<TrustedIpcMain, 'handle'>, { tabs,
     return transport.run(validateTabId(tab), command, validateTransportValue(command, value));
   });
   ipc.handle('browser:transportState', (_event, tab) => transport.state(validateTabId(tab)));
+  ipc.handle('browser:captureFrame', (_event, tab, seconds) =>
+    frames.captureCompositionFrame(validateTabId(tab), Number(validateTransportValue('freeze', seconds))),
+  );
 }

@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 import { compositionRenderReadyScript } from '../../../lib/design/composition-scripts.ts';
+import type { CompositionFrameCapture } from '../../../lib/types/browser/playback.ts';
 
 const ORIGIN = 'http://127.0.0.1:8080';
 const OWNER = { projectId: 'shop', threadId: 'checkout' };
@@ -81,4 +83,24 @@ test('a film that is renamed while its page gets ready can still be played', asy
   browser.marks.relocateWorkFolder('shop', 'film', 'renamed');
   ready.resolve(true);
   await expect.poll(() => browser.design.transport.isArmed(browser.tabs.requireTab('browser:film'))).toBe(true);
+});
+
+test('a moment of a film is kept as a picture beside the work of its thread', async () => {
+  const { browser, show, invoke, root } = await startTestBrowser();
+  const film = { directory: 'videos/film', origin: ORIGIN, duration: 60, fps: 30, width: 16, height: 9 };
+  browser.marks.recogniser = async () => ({ design: null, composition: film });
+  browser.design.frames.workRoot = async () => root;
+  const view = await show('browser:film', null);
+  view.answer = (source) => {
+    if (source === compositionRenderReadyScript()) return true;
+    if (source.includes('toDataURL')) return 'data:image/png;base64,UE5H';
+    return source.startsWith('[') ? [1920, 1080] : { installed: true, rendered: true, time: 0, duration: 60 };
+  };
+  await show('browser:film', `${ORIGIN}/`);
+  const moment = await invoke('browser:captureFrame', 'browser:film', 12.3456);
+  const path = expect.stringMatching(/^\.tdl\/work\/video-frames\/film-\w+\/frame-12346\.png$/);
+  expect(moment).toMatchObject({ path, timecode: '0:12.346', frame: 370, width: 1920, height: 1080 });
+  const { absolutePath } = moment as CompositionFrameCapture;
+  expect(readFileSync(absolutePath, 'utf8')).toBe('PNG');
+  await expect(invoke('browser:captureFrame', 'browser:film', -3)).rejects.toThrow('must name a non-negative number');
 });

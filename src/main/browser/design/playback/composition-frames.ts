@@ -77,18 +77,21 @@ export class CompositionFrames {
     const picture = await this.readCompositionFrame(tabId, seconds);
     if (!picture) throw new Error('The composition rendered but supplied no readable frame image.');
 
+    let absolutePath: string;
     const path = `.tdl/work/video-frames/${folderNameOf(directory)}/frame-${Math.round(seconds * 1_000)}.png`;
     try {
       const root = await this.workRoot?.(projectId, threadId);
       if (root === undefined) throw new Error('This thread has no folder for its work');
-      await mkdir(dirname(join(root, path)), { recursive: true });
-      await replaceFile(join(root, path), picture.png);
+      absolutePath = join(root, path);
+      await mkdir(dirname(absolutePath), { recursive: true });
+      await replaceFile(absolutePath, picture.png);
     } catch (error) {
       Logger.error('A composition frame could not be written:', error);
       return null;
     }
     return {
       path,
+      absolutePath,
       url: treeFileAddress({ projectId, threadId, path }),
       seconds,
       timecode: videoTimecode(seconds),
