@@ -57,7 +57,7 @@ export class FilmEdit {
   #showAgain = false;
   #isClosed = false;
 
-  /** `tellOfLoss` is called when the last change is refused after the editor was closed. */
+  /** `tellOfLoss` is called when a change is refused after the editor was closed, as one that an import has made. */
   constructor(api: PageApi, { projectId, threadId, directory }: WorkPlace, tellOfLoss: (sentence: string) => void) {
     this.#api = api;
     this.#tellOfLoss = tellOfLoss;
@@ -87,10 +87,7 @@ export class FilmEdit {
     return () => {
       this.#isClosed = true;
       for (const stop of stops) stop();
-      const isKnown = this.#isRefused();
       void this.save().then(async () => {
-        const refusal = this.state.get()?.refusal;
-        if (refusal && !isKnown) this.#tellOfLoss(`The last change to ${this.#at[2]} is not saved. ${refusal}`);
         if (this.#isClosed) await this.#api.invoke('video:stopEditing', ...this.#at).catch(() => undefined);
       });
     };
@@ -249,8 +246,10 @@ export class FilmEdit {
           });
         },
         (error: unknown) => {
+          const refusal = sentenceOf(error);
           this.#isDirty = true;
-          this.state.update((now) => now && { ...now, refusal: sentenceOf(error) });
+          this.state.update((now) => now && { ...now, refusal });
+          if (this.#isClosed) this.#tellOfLoss(`The last change to ${this.#at[2]} is not saved. ${refusal}`);
         },
       )
       .finally(() => {
