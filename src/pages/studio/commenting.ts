@@ -1,6 +1,6 @@
 import { designScreenEntryFromUrl } from '../../lib/design/screen-entries.ts';
 import type { BrowserBounds, BrowserTabState, InspectorMarker } from '../../lib/types/browser/browser.ts';
-import type { AnchoredInspectorEvent } from '../../lib/types/browser/inspector.ts';
+import type { AnchoredInspectorEvent, InspectorTheme } from '../../lib/types/browser/inspector.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { browserNewsOf } from '../browser/browser-news.ts';
 import { dockTabsOf } from '../browser/dock-tabs.ts';
@@ -32,13 +32,14 @@ export class Commenting {
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
     workspace.api.on('browser:inspectEvent', (tabId, event) => this.#follow(tabId, event));
+    // The pins on the pages change their colours with the app.
+    new MutationObserver(() => {
+      for (const tabId of browserNewsOf(workspace).states.get().keys()) this.#colour(tabId);
+    }).observe(document.documentElement, { attributeFilter: ['class', 'data-contrast'] });
   }
 
   async pick(tabId: string, armed = this.picking.get() !== tabId): Promise<void> {
     const { api, notices } = this.#workspace;
-    const style = getComputedStyle(document.documentElement);
-    const colour = (name: string): string => style.getPropertyValue(name).trim();
-    const theme = { ink: colour('--ink'), onInk: colour('--on-ink') };
     const before = this.picking.get();
     if (!armed) {
       this.picking.set(null);
@@ -47,7 +48,7 @@ export class Commenting {
     if (armed && before && before !== tabId)
       void api.invoke('browser:inspectSetArmed', before, false).catch(() => null);
     await notices.attempt(async () => {
-      await api.invoke('browser:inspectSetArmed', tabId, armed, theme);
+      await api.invoke('browser:inspectSetArmed', tabId, armed, inspectorTheme());
       if (armed) this.picking.set(tabId);
     });
   }
@@ -63,6 +64,11 @@ export class Commenting {
     });
     // A tab without a page has nothing to draw on.
     await this.#workspace.api.invoke('browser:inspectSetMarkers', tabId, markers).catch(() => undefined);
+    if (markers.length > 0) this.#colour(tabId);
+  }
+
+  #colour(tabId: string): void {
+    void this.#workspace.api.invoke('browser:inspectSetTheme', tabId, inspectorTheme()).catch(() => undefined);
   }
 
   /** Brings the page with the element back. */
@@ -98,6 +104,15 @@ export class Commenting {
     if (this.open.get()?.comment.id === id) this.open.set(null);
   }
 
+  /** Whoever turns to another comment of the page has written this one. */
+  #keepWords(tabId: string): void {
+    const open = this.open.get();
+    const thread = this.#workspace.openThread();
+    const words = open?.words.trim();
+    if (thread && words && open?.tabId === tabId && words !== open.comment.words)
+      this.save(thread, { ...open.comment, words });
+  }
+
   #saved(id: string): ElementComment | undefined {
     const thread = this.#workspace.openThread();
     return (
@@ -121,6 +136,7 @@ export class Commenting {
       const open = this.open.get();
       // Another element for the same words, unless they stand in the message already.
       const begun = open?.tabId === tabId && !this.#saved(open.comment.id) ? open : undefined;
+      if (!begun) this.#keepWords(tabId);
       const id = begun?.comment.id ?? crypto.randomUUID();
       const comment = { id, words: '', target, ...(file && { file }) };
       return this.open.set({ tabId, comment, anchor, words: begun?.words ?? '' });
@@ -132,8 +148,18 @@ export class Commenting {
         .of(thread)
         .get()
         .comments?.find(({ id }) => id === event.id);
-    if (comment) this.open.set({ tabId, comment, anchor, words: comment.words });
+    const open = this.open.get();
+    if (!comment) return;
+    if (open?.comment.id === comment.id) return this.open.set({ ...open, anchor });
+    this.#keepWords(tabId);
+    this.open.set({ tabId, comment, anchor, words: comment.words });
   }
+}
+
+function inspectorTheme(): InspectorTheme {
+  const style = getComputedStyle(document.documentElement);
+  const colour = (name: string): string => style.getPropertyValue(name).trim();
+  return { ink: colour('--ink'), onInk: colour('--on-ink') };
 }
 
 /** A fragment makes no other page. */
