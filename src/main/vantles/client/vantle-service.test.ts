@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
-import { VANTLE_NPM_PREFIX } from '../../../lib/vantles/layout.ts';
+import { VANTLE_NPM_PREFIX, vantleDataRoot } from '../../../lib/vantles/layout.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { type ServiceBundle, serviceBundle, serviceBundleRevision } from '../service-bundle.ts';
 import { TestVantles } from '../ssh/test-vantle.ts';
@@ -106,6 +106,14 @@ test('Runs start, tell what they print and are stopped', async () => {
   await expect(service.start(VANTLE, run('second'))).rejects.toThrow('This harness is being updated');
   expect(await update).toEqual([]);
 }, 30_000);
+
+test('A run tells its end though its service was killed, and nothing there starts it again', async () => {
+  const service = open();
+  await service.start(VANTLE, run('orphan', '600'));
+  await ssh.execute(VANTLE, `kill -9 $(cat ${vantleDataRoot(machine.home)}/service.pid)`);
+  expect(await service.events(VANTLE, 'orphan', 0)).toMatchObject({ run: { status: 'failed' } });
+  await service.remove(VANTLE, 'orphan');
+}, 60_000);
 
 test('Without a lasting connection each request goes alone', async () => {
   const prepare = ssh.prepare.bind(ssh);

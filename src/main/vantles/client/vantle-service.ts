@@ -48,6 +48,7 @@ const NETWORK_GIT: ExecuteOptions = {
   maxBytes: MAX_ROOT_OPERATION_BYTES,
 };
 
+const NOT_RUNNING = 'The Vantle service is not running.';
 const OUTDATED = 'This Vantle runs an older service. Install the service again from its settings.';
 
 export interface VantleServiceParts {
@@ -141,7 +142,16 @@ export class VantleService {
 
   /** What the run printed behind the given event. */
   async events(vantleId: string, runId: string, after: number): Promise<VantleRunPage> {
-    return readRunPage(await this.#control(vantleId, { method: 'events', runId, after }, EVENTS_TIMEOUT_MS));
+    const read = async (): Promise<VantleRunPage> =>
+      readRunPage(await this.#control(vantleId, { method: 'events', runId, after }, EVENTS_TIMEOUT_MS));
+    try {
+      return await read();
+    } catch (error) {
+      // Not every machine starts it again by itself, and only a service that runs can tell how its runs ended.
+      if (serviceNotRunning(errorText(error)) && (await this.#updates.refreshService(vantleId, NOT_RUNNING)))
+        return read();
+      throw error;
+    }
   }
 
   async write(vantleId: string, runId: string, input: string, closeInput = false): Promise<void> {
@@ -300,8 +310,7 @@ export class VantleService {
       }
       if (!(error instanceof VantleChannelUnavailable)) throw error;
       const isStopped = serviceNotRunning(error.message);
-      if (isStopped && (await this.#updates.refreshService(vantleId, 'The Vantle service is not running.')))
-        return send();
+      if (isStopped && (await this.#updates.refreshService(vantleId, NOT_RUNNING))) return send();
       return this.#oneShot(vantleId, alone);
     }
   }
