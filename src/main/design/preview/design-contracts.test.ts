@@ -37,5 +37,7 @@ test('what is refused leaves the former contracts as they were', async () => {
   await expect(writeDesignContract(root, 'New')).rejects.toThrow('Design contract DESIGNS.md must be a regular file');
   rmSync(join(root, 'DESIGNS.md'), { recursive: true });
   expect(await readDesignContracts(root)).toHaveLength(2);
+  rmSync(join(root, 'apps'));
+  symlinkSync('src', join(root, 'apps'));
   await writeDesignContract(root, 'a'.repeat(limit - 1));
 });

@@ -27,9 +27,12 @@ export interface PublishedContract {
 export async function readDesignContracts(root: string): Promise<DesignContract[]> {
   const canonical = await realpath(root);
   const contracts: DesignContract[] = [];
+  const read = new Set<string>();
   for (const directory of DESIGN_CONTRACT_DIRECTORIES) {
     const folder = await realpath(join(canonical, directory)).catch(() => undefined);
-    if (folder === undefined || !isInside(canonical, folder)) continue;
+    // A link may make one folder of two.
+    if (folder === undefined || !isInside(canonical, folder) || read.has(folder)) continue;
+    read.add(folder);
     const names = await readdir(folder).catch(() => []);
     for (const name of names.filter((each) => CONTRACT_NAME.test(each)).sort((a, b) => a.localeCompare(b))) {
       const path = directory === '' ? name : `${directory}/${name}`;
