@@ -190,7 +190,8 @@ describe('the web on Chromium', () =>
         const key = generateExtensionKey();
         const id = extensionIdFromManifestKey(key) ?? '';
         const files = {
-          'manifest.json': `{"manifest_version":3,"name":"All","version":"1","key":"${key}","host_permissions":["<all_urls>"]}`,
+          'manifest.json': `{"manifest_version":3,"name":"All","version":"1","key":"${key}","host_permissions":["<all_urls>"],"content_scripts":[{"matches":["<all_urls>"],"js":["c.js"]}]}`,
+          'c.js': `document.title += ' +'`,
           'page.html': '<!doctype html><title>Page</title>',
         };
         const own = mkdtempSync(join(folder, 'extension-'));
@@ -202,6 +203,8 @@ describe('the web on Chromium', () =>
         expect(await read(at('/one'))).toBe('read');
         expect(await read(`file://${own}/page.html`)).toBe('refused');
         page.close();
+        const view = await bench().open('/one');
+        await expect.poll(() => view.mainFrame.evaluate('document.title')).toBe('One +');
         await session.extensions.unload(id);
       });
 
