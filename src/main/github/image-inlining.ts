@@ -1,8 +1,8 @@
-import { lookup } from 'node:dns/promises';
 import { GITHUB_WEB_URL } from '../../lib/github-remote.ts';
-import { isBlockedFetchHost, isPrivateIpAddress, originOf } from '../../lib/local-development-url.ts';
+import { originOf } from '../../lib/local-development-url.ts';
 import { Logger } from '../base/logger.ts';
 import { PictureCache } from '../base/picture-cache.ts';
+import { isPublicHttpsUrl } from '../base/public-address.ts';
 import { fetchImageAsDataUrl } from '../base/remote-image.ts';
 
 const MAX_URLS_PER_CALL = 20;
@@ -10,9 +10,6 @@ const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
 /** The largest that GitHub lets an account upload; a declared address serves it in full size. */
 const MAX_AVATAR_BYTES = 1024 * 1024;
 const IMAGE_TIMEOUT_MS = 15_000;
-
-/** 100.64.0.0/10, where mesh networks put their machines, with names and certificates that are valid anywhere. */
-const SHARED_ADDRESS = /^100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\./;
 
 interface AvatarRequest {
   login: string;
@@ -66,15 +63,4 @@ export class ImageInlining {
     const limits = { admit: isPublicHttpsUrl, maxBytes: MAX_IMAGE_BYTES, timeoutMs: IMAGE_TIMEOUT_MS };
     return this.#images.get(url, () => fetchImageAsDataUrl(url, limits));
   }
-}
-
-/**
- * Anybody can name a picture in a comment, and none may lead into this machine or its network. A name that resolves
- * otherwise a moment later gets no request either: no local service has its certificate.
- */
-async function isPublicHttpsUrl(address: string): Promise<boolean> {
-  const url = URL.parse(address);
-  if (url?.protocol !== 'https:' || isBlockedFetchHost(url)) return false;
-  const found = await lookup(url.hostname.replace(/^\[|\]$/g, ''), { all: true });
-  return found.every((each) => !isPrivateIpAddress(each.address) && !SHARED_ADDRESS.test(each.address));
 }

@@ -1,9 +1,12 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { lookup } from 'node:dns/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { saveDesignMedia } from './design-media.ts';
 import { checkDesignMediaSource } from './remote-media.ts';
+
+vi.mock('node:dns/promises', () => ({ lookup: vi.fn() }));
 
 let directory: string;
 let asked: string[];
@@ -67,6 +70,11 @@ test('nothing on this machine or its network is fetched, behind a redirect neith
   );
   expect(asked).toHaveLength(1);
   await expect(save('https://cdn.example/b.png')).rejects.toThrow('The source redirected more than 5 times.');
+  // A public name may stand for a private address.
+  vi.mocked(lookup).mockResolvedValue([{ address: '10.0.0.7', family: 4 }] as never);
+  await expect(saveDesignMedia({ directory, source: 'https://cdn.example/c.png' })).rejects.toThrow(
+    'The source leads to this machine or the local network.',
+  );
 });
 
 test('an error page, an answer that is too large and a broken one leave no file', async () => {

@@ -7,6 +7,7 @@ import { isBlockedFetchHost } from '../../../lib/local-development-url.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import { explainFetchFailure } from '../../base/fetch-bounded.ts';
 import { Logger } from '../../base/logger.ts';
+import { isPublicHttpsUrl } from '../../base/public-address.ts';
 import { resolveRemoteMediaType, type DesignMediaType } from './media-types.ts';
 
 export const MAX_DESIGN_MEDIA_SOURCE_LENGTH = 4_096;
@@ -73,7 +74,7 @@ export async function saveRemoteMedia(request: RemoteMediaRequest): Promise<Save
   const checked = policy.checkSource(request.source);
   if (!checked.ok) throw new Error(`The media source is unusable: ${checked.reason}.`);
   await mkdir(directory, { recursive: true });
-  const { response, url } = await openSource(checked.url, policy, request.fetch ?? fetch);
+  const { response, url } = await openSource(checked.url, policy, request.fetch ?? fetchPublic);
   if (!response.ok) {
     await response.body?.cancel();
     throw new Error(`The source answered with HTTP ${response.status}.`);
@@ -166,6 +167,13 @@ function nameFromLink(source: string): string {
 
 const withoutPartSuffix = (name: string): string =>
   name.endsWith(PART_SUFFIX) ? name.slice(0, -PART_SUFFIX.length) : name;
+
+/** A name says nothing of where it leads. */
+const fetchPublic: typeof fetch = async (input, init) => {
+  if (!(await isPublicHttpsUrl(input instanceof Request ? input.url : String(input))))
+    throw new Error('The source leads to this machine or the local network.');
+  return fetch(input, init);
+};
 
 async function openSource(
   start: URL,
