@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { posixWord } from '../../../../lib/commands/shell-words.ts';
 import {
   VANTLE_GIT_IDENTITY,
   VANTLE_MIRRORED_GIT_IDENTITY,
@@ -30,9 +31,12 @@ export async function vantleGitEnvironment(
     'BatchMode=yes',
     'ForwardAgent=no',
   ];
+  // Git hands the command to a shell.
   return {
     GIT_SSH_VARIANT: 'ssh',
-    GIT_SSH_COMMAND: ['ssh', '-i', word(identity), ...options.flatMap((option) => ['-o', word(option)])].join(' '),
+    GIT_SSH_COMMAND: ['ssh', '-i', posixWord(identity), ...options.flatMap((option) => ['-o', posixWord(option)])].join(
+      ' ',
+    ),
   };
 }
 
@@ -50,9 +54,4 @@ async function fileBelow(home: string, name: string): Promise<string | undefined
     (entry) => (entry.isFile() ? path : undefined),
     () => undefined,
   );
-}
-
-/** Git hands the command to a shell. */
-function word(text: string): string {
-  return /^[\w./=-]+$/.test(text) ? text : `'${text.replaceAll("'", `'\\''`)}'`;
 }
