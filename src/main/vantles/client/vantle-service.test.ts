@@ -107,6 +107,19 @@ test('Runs start, tell what they print and are stopped', async () => {
   expect(await update).toEqual([]);
 }, 30_000);
 
+test('A run that was given up while it could not be ended goes later', async () => {
+  const service = open();
+  await service.start(VANTLE, run('left', '600'));
+  await expect(service.remove(VANTLE, 'left')).rejects.toThrow('Stop the remote run before removing it.');
+  await vi.waitFor(
+    async () => {
+      await service.probe(VANTLE);
+      expect(await service.runs(VANTLE)).toEqual([]);
+    },
+    { timeout: 20_000, interval: 200 },
+  );
+}, 30_000);
+
 test('A run tells its end though its service was killed, and nothing there starts it again', async () => {
   const service = open();
   await service.start(VANTLE, run('orphan', '600'));

@@ -162,9 +162,15 @@ export class VantleService {
     await this.#control(vantleId, { method: 'stop', runId });
   }
 
+  /** Nobody follows the run from now on. One that cannot be removed is ended with the next look at its Vantle. */
   async remove(vantleId: string, runId: string): Promise<void> {
-    await this.#control(vantleId, { method: 'remove', runId });
     await this.#ownRuns.forget(vantleId, [runId]);
+    try {
+      await this.#control(vantleId, { method: 'remove', runId });
+    } catch (error) {
+      this.#updates.reapAgain(vantleId);
+      throw error;
+    }
   }
 
   async activeRuns(vantleId: string): Promise<number> {
