@@ -4,6 +4,7 @@ import {
   remoteCommandIssue,
   remoteFailureDetail,
   unreachableHostIssue,
+  withoutClientNotes,
 } from './remote-failure.ts';
 
 const clixml = (stream: string, text: string) => `#< CLIXML\r\n<Objs><S S="${stream}">${text}</S></Objs>`;
@@ -34,6 +35,13 @@ test('What is shown of a failure names no user and no secret', () => {
   expect(remoteFailureDetail(stderr.join('\r\n'))).toBe(`two · in ~/work · x${'y'.repeat(239)}`);
   expect(remoteFailureDetail('step 1\nerror: it broke\nstep 2')).toBe('error: it broke');
   expect(plainPowerShellStderr(clixml('Warning', '&lt;careful&gt;'))).toBe('<careful>');
+});
+
+test('A full connection is no failure of the command that got another one', () => {
+  const notes =
+    'mux_client_request_session: session request failed: Session open refused by peer\r\n' +
+    'ControlSocket /run/a.sock already exists, disabling multiplexing\r\n';
+  expect(withoutClientNotes(`${notes}Finish active runs first.\n`)).toBe('Finish active runs first.\n');
 });
 
 test('Only macOS asks for access to the local network', () => {

@@ -58,6 +58,17 @@ const ISSUES: readonly [RegExp, string][] = [
   ],
 ];
 
+/**
+ * The words of the remote command alone. A server takes few sessions over one connection, and the client says so before
+ * it opens another one.
+ */
+export function withoutClientNotes(stderr: string): string {
+  return stderr.replace(
+    /^(?:mux_client_request_session: session request failed|ControlSocket .* already exists, disabling multiplexing).*\r?\n?/gm,
+    '',
+  );
+}
+
 /** One sentence for the user about what a failed remote command printed. */
 export function remoteCommandIssue(stderr: string): string {
   const text = plainPowerShellStderr(stderr);

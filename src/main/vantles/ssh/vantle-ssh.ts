@@ -15,7 +15,7 @@ import { cleanStaleCredentials, CredentialFolder } from './credential-folder.ts'
 import { postQuantumKeyExchangeOptions } from './key-exchange.ts';
 import { isHostKnown } from './known-hosts.ts';
 import { remoteServiceCommand } from './remote-commands.ts';
-import { isServiceMissing, remoteCommandIssue } from './remote-failure.ts';
+import { isServiceMissing, remoteCommandIssue, withoutClientNotes } from './remote-failure.ts';
 import { posixWords, sshQuote } from './remote-words.ts';
 import { secretFileCommand } from './secret-file-command.ts';
 import { type SshLaunch, withOptions } from './ssh-launch.ts';
@@ -270,7 +270,7 @@ export class VantleSsh {
       ...(signal && { signal }),
       ...(onOutput && { onOutput: (chunk: Buffer) => onOutput(decoder.decode(chunk, { stream: true })) }),
     }).finally(launch.dispose);
-    const stderr = result.stderr.toString();
+    const stderr = withoutClientNotes(result.stderr.toString());
     switch (result.end) {
       case 'exit':
         break;
