@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import {
   VIDEO_CAPTION_STYLES,
   type VideoEditAsset,
@@ -51,16 +51,25 @@ export function FilmPane({ place, film, document, actions }: Props) {
       if (assets) film.changeEdit((edit) => void edit.assets.push(...assets), 'import');
     }
   };
+  // Anywhere on the page: who drops a file means the film.
+  const onDrop = useEffectEvent((event: DragEvent): void => {
+    const items = [...(event.dataTransfer?.items ?? [])];
+    const files = [...(event.dataTransfer?.files ?? [])];
+    const isFolder = items.some((item) => item.webkitGetAsEntry()?.isDirectory);
+    if (event.defaultPrevented || isFolder || files.length === 0) return;
+    event.preventDefault();
+    void notices.attempt(async () => {
+      const paths = await Promise.all(files.map((file) => api.registerFileSelection(file)));
+      await importFiles(paths.filter(Boolean));
+    });
+  });
+  useEffect(() => {
+    const listen = (event: DragEvent): void => onDrop(event);
+    globalThis.document.addEventListener('drop', listen);
+    return () => globalThis.document.removeEventListener('drop', listen);
+  }, []);
   return (
-    <div
-      className="film-pane"
-      onDragOver={(event) => event.preventDefault()}
-      onDrop={(event) => {
-        if (event.dataTransfer.files.length === 0) return;
-        event.preventDefault();
-        void importFiles([...event.dataTransfer.files].map((file) => api.getPathForFile(file)).filter(Boolean));
-      }}
-    >
+    <div className="film-pane">
       <div className="toolbar">
         <Tabs
           label="Parts of the film"
