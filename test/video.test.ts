@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -70,6 +70,18 @@ test(
     await page.getByRole('button', { name: 'Import files' }).click();
     await page.getByTitle('Put it at the playhead').filter({ hasText: 'insert.mp4' }).click();
     await clip('insert.mp4, from 0:03.00 for 2.00 s').waitFor();
+    const dropped = join(home.makeFolder('clips'), 'dropped.mp4');
+    copyFileSync(insert, dropped);
+    const target = await timeline.boundingBox();
+    const protocol = await page.context().newCDPSession(page);
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await protocol.send('Input.dispatchDragEvent', {
+        type,
+        x: (target?.x ?? 0) + 300,
+        y: (target?.y ?? 0) + 60,
+        data: { items: [], files: [dropped], dragOperationsMask: 1 },
+      });
+    await page.getByTitle('Put it at the playhead').filter({ hasText: 'dropped.mp4' }).waitFor();
 
     // By pointer: the first clip becomes shorter, and the second follows it.
     const drag = async (name: string, grip: 'middle' | 'end', seconds: number): Promise<void> => {
