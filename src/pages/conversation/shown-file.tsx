@@ -22,7 +22,7 @@ function CitedEntry({ name, cited: { path, kind } }: { name: string; cited: NonN
     if (kind === 'file') void folder?.files.show(path);
   };
   return (
-    <button type="button" className="cited" title={`Open ${path}`} onClick={open}>
+    <button type="button" className="shown-file" title={`Open ${path}`} onClick={open}>
       <Icon className="i" />
       <b className="cut">{name}</b>
       {path !== name && <span className="fact cut">{path}</span>}
