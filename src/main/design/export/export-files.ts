@@ -1,4 +1,4 @@
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isCanvasEntry } from '../../../lib/design/screen-entries.ts';
 import type { DesignExportFormat, ScreenCanvasPlan } from '../../../lib/types/design.ts';
@@ -6,6 +6,7 @@ import { writeZip } from '../../base/zip.ts';
 import { buildScreenCanvasDocument } from '../canvas/canvas-page.ts';
 import { CANVAS_STYLES } from '../canvas/canvas-styles.ts';
 import { designTweaksRuntimeScript, screenCanvasScript } from '../canvas/reserved-files.ts';
+import { replaceFile } from '../../base/replace-file.ts';
 import { BoundedFolder } from './bounded-folder.ts';
 import { SelfContainedPage } from './self-contained-page.ts';
 
@@ -44,7 +45,7 @@ export async function exportDesignFiles(request: ExportRequest): Promise<string[
 export async function writeExport(output: string, name: string, content: string | Uint8Array): Promise<string> {
   const path = join(output, name);
   await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, content);
+  await replaceFile(path, content);
   return name;
 }
 
