@@ -8,7 +8,6 @@ import {
   assertRecord,
   isRecord,
   requireString,
-  requireVersion,
   validateBoolean,
   validateBoundedInteger,
   validateBoundedString,
@@ -67,13 +66,6 @@ interface ThreadHandlerContext extends ThreadReadContext {
   cancelThreadFollowUps: (threadId: string) => void;
   /** Without it every search goes by words alone. */
   threadSearch?: ThreadIntentSearch;
-  /** The specification a thread has under review. */
-  specWorkflows?: {
-    getWorkflowState(
-      projectId: string,
-      threadId: string,
-    ): Promise<{ activeSpecId?: string; activeVersion?: number } | null | undefined>;
-  };
 }
 
 const MAX_DRAFT_LENGTH = 2_000_000;
@@ -167,7 +159,7 @@ function logEviction(log: Log, threadId: string, { evictedId, failedIds, error }
 }
 
 function registerChangeHandlers(context: ThreadHandlerContext): void {
-  const { ipc, threadManager, threadBroadcast, threadBranches, waitForThreadReady, specWorkflows } = context;
+  const { ipc, threadManager, threadBroadcast, threadBranches, waitForThreadReady } = context;
 
   ipc.handle('thread:update', async (_event, projectId, threadId, value) => {
     const ids = await waitForThreadReady(projectId, threadId);
@@ -243,16 +235,6 @@ function registerChangeHandlers(context: ThreadHandlerContext): void {
     if (!usage) throw new TypeError('Context usage must name a harness, a provider and a cost');
     const ids = await waitForThreadReady(projectId, threadId);
     return threadManager.setContextUsage(ids.projectId, ids.threadId, usage);
-  });
-
-  ipc.handle('thread:dismissSpecReview', async (_event, projectId, threadId, spec, specVersion) => {
-    const ids = threadIds(projectId, threadId);
-    const specId = validateEntityId(spec, 'Specification ID');
-    const version = requireVersion(specVersion);
-    const state = await specWorkflows?.getWorkflowState(...ids);
-    if (state?.activeSpecId !== specId || state.activeVersion !== version)
-      throw new Error('Only the active specification can be dismissed');
-    return threadManager.dismissSpecReview(...ids, specId, version);
   });
 }
 

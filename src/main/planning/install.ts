@@ -25,6 +25,7 @@ export function installPlanning(
       'brainstorm:',
       'prd:',
       'spec:',
+      'thread:dismissSpecReview',
       'assignment:',
       'agent:startAssignment',
       'agent:generateAssignmentDraft',

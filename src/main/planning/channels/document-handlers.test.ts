@@ -178,7 +178,7 @@ test('a Brainstorm can be implemented as it is, unless a later stage is at work'
 });
 
 test('a specification takes in what is remembered and what the user picks, and is imported and exported', async () => {
-  const { database, root } = home;
+  const { database, root, threads } = home;
   const specs = new SpecEngine(database, new FeatureFiles(new StorageEngine({ root }), database));
   const memory = (content: string): SpecContextReference => ({
     id: 'memory-1',
@@ -195,6 +195,7 @@ test('a specification takes in what is remembered and what the user picks, and i
   registerSpecificationHandlers({
     ipc,
     specs,
+    threadManager: threads,
     openInEditor,
     approved,
     memories: async () => [remembered],
@@ -243,6 +244,8 @@ test('a specification takes in what is remembered and what the user picks, and i
     provenance,
   )) as EngineeringSpec;
   expect(second.context).toMatchObject([{ path: 'a.ts' }, { content: 'Use blanks' }]);
+  await expect(invoke('thread:dismissSpecReview', ...version)).rejects.toThrow('Only the active specification');
+  expect(await invoke('thread:dismissSpecReview', ...THREAD, draft.id, 2)).toMatchObject({ dismissedSpecVersion: 2 });
   await invoke('spec:setReview', ...THREAD, draft.id, 2);
   await invoke('spec:approve', ...THREAD, draft.id, 2);
   expect(approved).toHaveBeenCalledExactlyOnceWith(...THREAD);

@@ -12,6 +12,7 @@ import { requireString, validateEntityId } from '../../../lib/validation.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import type { Core } from '../../core/core.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
+import type { ThreadManager } from '../../engines/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { SpecContextService } from '../specs/spec-context-service.ts';
 import type { SpecEngine } from '../specs/spec-engine.ts';
@@ -38,6 +39,7 @@ interface SpecChannels
     Pick<Core, 'waitForThreadReady' | 'projectFilesService' | 'privilegedIpc' | 'projectManager'> {
   shell: Pick<Core['shell'], 'dialogs' | 'windows'>;
   specs: SpecEngine;
+  threadManager: Pick<ThreadManager, 'dismissSpecReview'>;
   contextFiles: Pick<SpecContextService, 'capture' | 'promptAttachments'>;
   /** What is remembered for the thread and its model now. */
   memories: (projectId: string, threadId: string) => Promise<SpecContextReference[]>;
@@ -56,7 +58,7 @@ const CAPTURE_TITLES: Record<CapturedType, string> = {
 };
 
 export function registerSpecificationHandlers(channels: SpecChannels): void {
-  const { ipc, specs, contextFiles, memories, approved, openInEditor, waitForThreadReady } = channels;
+  const { ipc, specs, contextFiles, memories, approved, openInEditor, threadManager, waitForThreadReady } = channels;
   const ref = (...[project, thread, id, version]: unknown[]) => versionRef(project, thread, id, version, LABEL);
   const requireVersion = (address: VersionRef): EngineeringSpec => {
     const spec = specs.getVersion(...address);
@@ -91,6 +93,13 @@ export function registerSpecificationHandlers(channels: SpecChannels): void {
     const spec = await specs.approve(...ref(...address));
     approved(spec.projectId, spec.threadId);
     return spec;
+  });
+  ipc.handle('thread:dismissSpecReview', async (_event, ...address) => {
+    const [projectId, threadId, id, version] = ref(...address);
+    const state = specs.getWorkflowState(projectId, threadId);
+    if (state?.activeSpecId !== id || state.activeSpecVersion !== version)
+      throw new Error('Only the active specification can be dismissed');
+    return threadManager.dismissSpecReview(projectId, threadId, id, version);
   });
   ipc.handle('spec:validate', (_event, ...address) => validateEngineeringSpec(requireVersion(ref(...address))));
 
