@@ -106,6 +106,9 @@ export class ConversationRecovery {
       prepareTakeOver: async () => {
         await this.#endOrphans();
         await this.retryScheduler.loadPending();
+        await chatEngine.state
+          .loadWorkflows?.()
+          .catch((error: unknown) => Logger.error('The workflows of an instance that is gone are not ready:', error));
       },
       resumePendingWork: () => units['runtime-connectivity'].resumePendingWork(),
       resumeRecoveredThreads: (threads: readonly Thread[]) => chatEngine.resumeRecoveredThreads(threads),

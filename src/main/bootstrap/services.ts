@@ -213,6 +213,7 @@ export function createServices({
     projectManager,
     projectFilesService,
     threadManager,
+    threadBroadcast,
     threadCreation,
     checkpointManager,
     agentProcesses,

@@ -65,13 +65,15 @@ export function installPlanning(
           'resumeTransferredPawns',
         ],
       ),
-      // Loaded at the start if there were any.
+      // Loaded by now if there are any.
       settlePawnsLeftBehind: async () => planning.loaded?.workers.settlePawnsLeftBehind(),
     },
   });
-  // Before the conversations that the last run left unfinished are taken up again.
-  core.onStart('foundations', 'planning', async () => {
+  const loadWorkflows = async (): Promise<void> => {
     if (core.database.get<{ found: number }>(HAS_WORK)?.found) await planning.get();
-  });
+  };
+  core.chatEngine.state.loadWorkflows = loadWorkflows;
+  // Before the conversations that the last run left unfinished are taken up again.
+  core.onStart('foundations', 'planning', loadWorkflows);
   return planning;
 }

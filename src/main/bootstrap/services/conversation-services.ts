@@ -21,6 +21,7 @@ import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { appServiceRegistry } from '../../system/app-service-registry.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
 import type { ResourcePressureSampler } from '../../system/resource-pressure.ts';
+import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import type { ThreadScopeRootProvider } from '../../workspaces/scope-root-resolver.ts';
 import type { HarnessStores } from './harness-services.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
@@ -35,6 +36,7 @@ interface ConversationOptions {
   projectManager: ProjectManager;
   projectFilesService: ProjectFilesService;
   threadManager: ThreadManager;
+  threadBroadcast: ThreadBroadcast;
   threadCreation: ThreadCreationCoordinator;
   checkpointManager: CheckpointManager;
   agentProcesses: AgentProcessService;
@@ -56,6 +58,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     projectManager,
     projectFilesService,
     threadManager,
+    threadBroadcast,
     threadCreation,
     checkpointManager,
     agentProcesses,
@@ -119,6 +122,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
         listProjects: async () => projectManager.listProjects(),
       },
       promptAssembler: new PromptAssembler(),
+      announceThread: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
       openCode: { isV2Installed: isOpenCodeV2Installed, createDriver: () => driverTable.create('opencode') },
       accountDriverFactory: (harnessId, environment) => driverTable.create(harnessId, environment),
     },

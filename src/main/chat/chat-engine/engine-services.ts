@@ -330,7 +330,9 @@ export interface EngineServices extends CardServices {
     detail?: string,
   ) => void | Promise<void>;
   /** For a thread whose own row did not change, but something that is shown with it. */
-  announceThread?: (thread: Thread) => void;
+  announceThread: (thread: Thread) => void;
+  /** Makes the units of planning ready when a thread has work for them, which another instance may have begun. */
+  loadWorkflows?: () => Promise<void>;
   /** Keeps the device awake for an automatic retry; null forgets it. */
   updateRetryWakeWindow?: (sessionId: string, retryAt: number | null) => void;
   acpDriverFactory?: (agent: AcpAgent) => AgentDriver;

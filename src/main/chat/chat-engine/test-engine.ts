@@ -86,6 +86,7 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
         getProject: (id) => projectManager.getProject(id),
         listProjects: async () => projectManager.listProjects(),
       },
+      announceThread: (thread) => announced.push(thread),
       ...services,
     },
   });

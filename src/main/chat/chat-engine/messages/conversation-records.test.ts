@@ -71,6 +71,7 @@ async function app(driver = harness()) {
       services: {
         windows: { all: () => [{ contents: page }] },
         projectManager: { getProject: async () => ({ id: 'p', path: root }) as never, listProjects: async () => [] },
+        announceThread: () => {},
         ...services,
       },
     });

@@ -38,7 +38,7 @@ export class ChatEngineThreadsCreate extends EngineUnit {
       },
     );
     await finalize();
-    state.announceThread?.(thread);
+    state.announceThread(thread);
     return thread;
   }
 }

@@ -32,6 +32,7 @@ export async function adoptTransferredThread(
     host.state.instances?.publishTurnActivity();
   };
   try {
+    await host.state.loadWorkflows?.();
     // A decision that the user still owes comes before any further work; the answer then goes on with the thread.
     if (!(await raiseQuestions(host, thread, released, note)) && !(await resumeThread(host, thread, note))) {
       return { ok: false, reason: 'This thread cannot be resumed on this instance.' };
@@ -56,6 +57,7 @@ export async function adoptTransferredWorkflow(
   if (!coordinator) return { ok: false, reason: 'The workflow no longer exists.' };
   host.state.workflowOwnership?.claim(projectId, coordinatorThreadId);
   try {
+    await host.state.loadWorkflows?.();
     // Nothing starts while the workflow waits for its user.
     await host.units['runtime-connectivity'].resumePendingWorkflow(
       coordinator,

@@ -51,7 +51,7 @@ async function repairWorkingThread(host: ChatEngine, sessionId: string): Promise
   // The turn may have ended while the thread was read.
   if (host.sessionStatuses.get(sessionId)?.state !== 'working') return;
   if (thread.status !== expected) await threadManager.setStatus(projectId, threadId, expected);
-  else if (assignmentChanged) state.announceThread?.(thread);
+  else if (assignmentChanged) state.announceThread(thread);
 }
 
 /**

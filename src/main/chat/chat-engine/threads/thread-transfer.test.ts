@@ -50,11 +50,14 @@ test('a run is let go with the question that waits, and the answer goes on with 
     reason: 'This instance is no longer running that thread.',
   });
 
-  // As another instance would, from the answer it reads.
+  // As another instance would, from the answer it reads. It may have had no workflow before.
+  const loadWorkflows = vi.fn(async () => {});
+  engine.state.loadWorkflows = loadWorkflows;
   const prompts = driver.prompts.length;
   expect(await transfer.adoptTransferredThread(TEST_PROJECT, 't', JSON.parse(JSON.stringify(released)))).toEqual({
     ok: true,
   });
+  expect(loadWorkflows).toHaveBeenCalled();
   expect([await fixture.status(), driver.prompts.length]).toEqual(['awaiting_approval', prompts]);
   const [card] = await engine.units['questions-ask'].listQuestions(TEST_PROJECT, 't');
   await engine.answerQuestion(TEST_PROJECT, 't', card?.requestId ?? '', [['Blue']]);
