@@ -109,7 +109,7 @@ export class ProjectFilesService {
     threadId?: string,
   ): Promise<ProjectFileEntry[]> {
     const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
-    if (!this.#options.fileIndex) throw new Error('File search is not available yet');
+    if (!this.#options.fileIndex) throw new Error('Files cannot be searched here');
     const project = await this.#options.projects.getProject(projectId);
     return this.#options.fileIndex.search(
       treeKey(projectId, scopeBucketId, threadId),

@@ -72,7 +72,6 @@ export interface ScopeToolOptions {
   /** `summary` says in the past tense what the agent did. */
   onBoardChanged?: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
   onProgress?: (progress: ScopeWorktreeProgress) => void;
-  defaultPullStrategy?: () => SyncStrategy | undefined | Promise<SyncStrategy | undefined>;
   resolveGitToken?: (projectId: string) => Promise<string | undefined>;
   createPullRequest?: (input: PullRequestInput) => Promise<{ number: number; url: string; title: string }>;
   /** Asks the user. */

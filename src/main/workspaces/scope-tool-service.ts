@@ -348,7 +348,7 @@ class ScopeToolRun {
 
   async #syncWithMain(direction: 'from' | 'to'): Promise<Answer> {
     const bucket = this.#resolve();
-    const { git, options, project } = this.#host;
+    const { git, project } = this.#host;
     if (!isManagedScopeRoot(bucket.root)) {
       throw new Error(
         `The scope “${bucket.name}” works directly in the project directory, so it has no worktree to sync with main.`,
@@ -356,7 +356,7 @@ class ScopeToolRun {
     }
     const path = await this.#healthyPath(bucket, 'cannot be synced');
     if (!git) throw gitUnavailable();
-    const strategy = this.#call.strategy ?? (await options.defaultPullStrategy?.()) ?? 'merge';
+    const strategy = this.#call.strategy ?? 'merge';
     const peer = { path: project.path, label: 'the project root' };
     const {
       status,

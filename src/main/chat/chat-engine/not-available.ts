@@ -1,4 +1,4 @@
-/** The answer of an operation whose part of the engine has not been started. */
+/** The answer of an operation whose part of the app could not be started. */
 export function notAvailable(what: string): Error {
-  return new Error(`${what} is not available yet.`);
+  return new Error(`${what} is not possible: that part of the app could not be started.`);
 }
