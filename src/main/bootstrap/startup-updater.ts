@@ -38,13 +38,7 @@ interface UpdateFeatures {
   terminals?: { runningCommands(): RunningTerminalCommand[] } | undefined;
   market?: { scheduleSkillCheck(options: { explicit: boolean }): Promise<void> } | undefined;
   /** Loaded at its first use. */
-  speech?:
-    | {
-        readonly loaded:
-          | { readonly dictation: DictationActivity; readonly downloads: { readonly active: readonly string[] } }
-          | undefined;
-      }
-    | undefined;
+  speech?: { readonly loaded: { readonly dictation: DictationActivity } | undefined } | undefined;
   video?: { readonly loaded: { studioService: { service: { jobs: { isBusy(): boolean } } } } | undefined } | undefined;
 }
 
@@ -161,9 +155,7 @@ export class StartupUpdater {
       recording: () => dictation()?.recording() ?? 0,
       transcribing: () => dictation()?.transcribing() ?? 0,
     };
-    activity.setLocalAiDownloadActivitySource({
-      inFlightDownloads: () => [...this.localAiDownloads(), ...(this.#features.speech?.loaded?.downloads.active ?? [])],
-    });
+    activity.setLocalAiDownloadActivitySource({ inFlightDownloads: () => this.localAiDownloads() });
     activity.filmJobs = () => (this.#features.video?.loaded?.studioService.service.jobs.isBusy() ? 1 : 0);
     service.checkCycleHook = async (explicit) => this.#features.market?.scheduleSkillCheck({ explicit });
     attach?.(activity);

@@ -49,7 +49,7 @@ function InTheWay({
         </li>
       ))}
       {speech && <li>{speech.phase === 'recording' ? 'Your dictation' : 'The text of your dictation'}</li>}
-      {downloads.length > 0 && <li>{count(downloads.length, 'download')} in the browser</li>}
+      {downloads.length > 0 && <li>{count(downloads.length, 'download')}</li>}
       {localAiDownloads.length > 0 && <li>{count(localAiDownloads.length, 'model')} being downloaded</li>}
       {films > 0 && <li>Work on a film</li>}
     </ul>
