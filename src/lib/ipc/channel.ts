@@ -1,12 +1,11 @@
 type Call = (...args: never[]) => unknown;
-type UndeclaredCall = (...args: unknown[]) => unknown;
 
 /** At run time an empty record; the call's arguments and answer exist for the compiler alone. */
 export interface Channel<C extends Call> {
   readonly call?: C;
 }
 
-export function channel<C extends Call = UndeclaredCall>(): Channel<C> {
+export function channel<C extends Call>(): Channel<C> {
   return {};
 }
 

@@ -60,7 +60,8 @@ export const appEvents = {
   'agent:event': channel<(event: EngineEvent) => void>(),
   'agent:processesChanged': channel<(projectId: string, threadId: string) => void>(),
   'app:featuresReady': channel<() => void>(),
-  'app:backgroundRole': channel(),
+  /** Whether this instance does the work that goes on without windows. */
+  'app:backgroundRole': channel<(role: 'owner' | 'secondary') => void>(),
   'app:toast':
     channel<
       (options: {
@@ -91,23 +92,12 @@ export const appEvents = {
   'browser:switcherKey': channel<(step: { backward: boolean }) => void>(),
   'browser:siteMenuClosed': channel<() => void>(),
   'browser:sitePermissions': channel<(request: BrowserSitePermissions) => void>(),
-  'browser:screenShareSources': channel(),
   'browser:download': channel<(download: BrowserDownload) => void>(),
   'browser:agentTabClaimsChanged': channel<(claims: AgentTabClaim[]) => void>(),
   'browser:popupWindows': channel<(popups: BrowserPopupWindow[]) => void>(),
   /** For the actions with a box, null asks for a new one. */
   'browser:popupWindowAction': channel<(popupId: string, action: PopupWindowAction, boxId: string | null) => void>(),
-  'browser:overlay:stack': channel(),
-  'browser:overlay:strip': channel(),
   'browser:overlay:status': channel<(status: BrowserStatusOverlay | null) => void>(),
-  'browser:overlay:docks': channel(),
-  'browser:overlay:dockKey': channel(),
-  'browser:overlay:stripEvent': channel(),
-  'browser:overlay:failed': channel(),
-  'browser:overlay:stackEvent': channel(),
-  'browser:overlay:ack': channel(),
-  'browser:overlay:dockEvent': channel(),
-  'browser:overlay:dockCommit': channel(),
   'browser:permissionRequest': channel<(prompt: BrowserPermissionPrompt | null) => void>(),
   'browser:downloadRemoved': channel<(id: string) => void>(),
   'browser:inspectEvent': channel<(tabId: string, event: AnchoredInspectorEvent) => void>(),
@@ -122,7 +112,7 @@ export const appEvents = {
   'design:workRelocated': channel<(projectId: string, moves: WorkMove[]) => void>(),
   'design:historyChanged': channel<(projectId: string, directory: string) => void>(),
   /** In a folder that is served; told to whoever shows any. */
-  'design:filesChanged': channel(),
+  'design:filesChanged': channel<() => void>(),
   'design:threadKindChanged':
     channel<(projectId: string, threadId: string, kind: AuthoredWorkKind, kinds: AuthoredWorkKind[]) => void>(),
   'display:target': channel<(offer: DisplayOffer) => void>(),
@@ -176,14 +166,14 @@ export const appEvents = {
   'verdane:status': channel<(status: VerdaneStatus) => void>(),
   'video:gesture':
     channel<(projectId: string, threadId: string, directory: string, gesture: VideoEditGesture) => void>(),
-  'window:confirmClose': channel(),
-  'window:beforeQuit': channel(),
-  'window:beforePark': channel(),
-  'window:closeShortcut': channel(),
+  'window:confirmClose': channel<(request: unknown) => void>(),
+  'window:beforeQuit': channel<() => void>(),
+  'window:beforePark': channel<() => void>(),
+  'window:closeShortcut': channel<() => void>(),
   /** From the shell: where the window's page connects to show views. */
   'window:layers': channel<(address: string) => void>(),
-  'window:newTerminalShortcut': channel(),
-  'window:openSettings': channel(),
+  'window:newTerminalShortcut': channel<() => void>(),
+  'window:openSettings': channel<() => void>(),
 };
 
 /** One-way messages of a page. */
@@ -191,13 +181,6 @@ export const pageSends = {
   'agent:noteUserActivity': channel<() => void>(),
   'app:setTerminalFocus': channel<(focused: boolean) => void>(),
   'app:setOpenThread': channel<(thread: ThreadAddress | null) => void>(),
-  'browser:overlay:reportStrip': channel(),
-  'browser:overlay:reportStack': channel(),
-  'browser:overlay:reportAck': channel(),
-  'browser:overlay:reportDock': channel(),
-  'browser:overlay:reportDockCommit': channel(),
-  'browser:overlay:reportPointer': channel(),
-  'browser:overlay:reportDockFocus': channel(),
   'browser:setBounds': channel<(tabId: string, bounds: BrowserBounds) => void>(),
   'pty:write': channel<(id: string, data: string) => void>(),
   'pty:resize': channel<(id: string, cols: number, rows: number) => void>(),

@@ -10,10 +10,6 @@ import { channel } from './channel.ts';
 export const invokeAppContract = {
   'app:setWindowControls': channel<(symbolColor: string, headerHeight: number) => void>(),
   'app:conversationReady': channel<(mountedMessages: number) => void>(),
-  'app:prepareFloatingPanel':
-    channel<(panelId: string, bounds: unknown, options?: { takesFocus?: boolean }) => unknown>(),
-  'app:updateFloatingPanel': channel<(panelId: string, bounds: unknown, visible: boolean) => unknown>(),
-  'app:releaseFloatingPanel': channel<(panelId: string) => unknown>(),
   'app:confirmClose': channel<(forced?: boolean) => void>(),
   'app:parkWindow': channel<() => void>(),
   'app:quit': channel<() => void>(),
@@ -58,7 +54,6 @@ export const invokeAppContract = {
       exclusions: TdlCleanupExclusion[];
     }
   >(),
-  'terminal:wasm': channel<() => Uint8Array>(),
   'workerNames:saveCustom': channel<(names: string[]) => void>(),
   'workerNames:list': channel<() => string[]>(),
 };

@@ -65,7 +65,6 @@ export const invokeBrowserContract = {
   'browser:setMuted': channel<(tabId: string, muted: boolean) => void>(),
   'browser:destroyThread': channel<(projectId: string, threadId: string) => void>(),
   'browser:destroyProject': channel<(projectId: string) => void>(),
-  'browser:setDockOverlay': channel(),
   'browser:siteMenu':
     channel<
       (
@@ -112,14 +111,11 @@ export const invokeBrowserContract = {
   'browser:loadBookmarks': channel<() => BrowserBookmarksSnapshot>(),
   'browser:saveBookmarks': channel<(snapshot: BrowserBookmarksSnapshot) => void>(),
   'browser:clearBookmarks': channel<() => void>(),
-  'browser:setToastOverlay': channel(),
-  'browser:setStripOverlay': channel(),
   'browser:answerPermission': channel<(requestId: string, decision: BrowserPermissionDecision) => void>(),
   'browser:hide': channel<(tabId: string) => void>(),
   'browser:destroy': channel<(tabId: string, reason: TabCloseReason) => void>(),
   'browser:runShortcut': channel<(tabId: string, action: BrowserPageAction) => void>(),
   'browser:stop': channel<(tabId: string) => void>(),
-  'browser:setViewport': channel(),
   'browser:find': channel<(tabId: string, request: BrowserFindRequest) => void>(),
   'browser:stopFind': channel<(tabId: string, action: FindStopAction) => void>(),
   'browser:pageMenu': channel<(tabId: string, x: number, y: number) => void>(),
@@ -138,7 +134,6 @@ export const invokeBrowserContract = {
   'browser:setToolbarFocus': channel<(tabId: string | null) => void>(),
   'browser:setScrollbarTheme': channel<(theme: BrowserScrollbarTheme) => void>(),
   'browser:resolveFavicons': channel<(hosts: string[]) => Record<string, string | null>>(),
-  'browser:chooseScreenShare': channel(),
   'browser:listDownloads': channel<(projectId: string) => BrowserDownload[]>(),
   'browser:downloadsMenu': channel<(projectId: string, x: number, y: number) => void>(),
   'browser:downloadAction': channel<(id: string, action: BrowserDownloadAction) => void>(),
@@ -183,8 +178,5 @@ export const invokeBrowserContract = {
   'browser:showPopupWindow': channel<(popupId: string, frame: BrowserBounds) => void>(),
   'browser:hidePopupWindow': channel<(popupId: string) => void>(),
   'browser:reloadPopupWindow': channel<(popupId: string) => void>(),
-  'browser:dismissPopupWindow': channel(),
   'browser:closePopupWindow': channel<(popupId: string) => void>(),
-  'browser:showSidePanel': channel(),
-  'browser:closeSidePanel': channel(),
 };

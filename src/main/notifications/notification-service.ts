@@ -1,3 +1,4 @@
+import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import {
   isCoordinatorThread,
   isAssistantRunThread,
@@ -426,8 +427,8 @@ export class NotificationService implements ThreadNotifications {
     return this.#with.windows.focused() !== null;
   }
 
-  #broadcast(...event: Parameters<typeof sendToRenderer> extends [unknown, ...infer Rest] ? Rest : never): void {
-    for (const { contents } of this.#with.windows.all()) sendToRenderer(contents, ...event);
+  #broadcast<Name extends EventChannel>(channel: Name, ...args: AppEvents[Name]): void {
+    for (const { contents } of this.#with.windows.all()) sendToRenderer(contents, channel, ...args);
   }
 }
 
