@@ -130,6 +130,8 @@ test('placed projects follow new ones, archived ones leave the list, and search 
   expect(projects.listProjects()).toHaveLength(2);
   expect(projects.search('a_').map((project) => project.name)).toEqual(['alpha_1']);
   expect(projects.search('SRV bet').map((project) => project.name)).toEqual(['beta']);
+  projects.deleteProject(c.id);
+  expect(database.all('SELECT * FROM archives')).toEqual([]);
 });
 
 test('hidden containers are made once and keep what they have', async () => {

@@ -25,5 +25,11 @@ export function installMemory(core: Core, utilities: Utilities | undefined): Ins
       ['proposeMemoryFromCompletedTurn', 'readSpecGenerationMemory', 'formatSpecGenerationMemory'],
     ),
   });
+  const forget = async (projectId: string, threadId?: string): Promise<void> => {
+    const { memoryDirectory } = await import('./memory-files.ts');
+    await core.storage.remove(memoryDirectory(projectId, threadId));
+  };
+  core.hooks.threadDeleted.add(forget);
+  core.hooks.projectDeleted.add((projectId) => forget(projectId));
   return { memory, usage };
 }

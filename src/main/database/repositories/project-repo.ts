@@ -117,6 +117,7 @@ export class ProjectRepo {
   }
 
   delete(id: string): void {
+    this.#database.run("DELETE FROM archives WHERE kind = 'project' AND entity_id = ?", id);
     this.#database.run('DELETE FROM projects WHERE id = ?', id);
   }
 

@@ -38,6 +38,11 @@ test('screens move between groups, and the arrangement outlives the service', as
   ]);
   const ungrouped = await service.removeGroup(...DESIGN, paying);
   expect(ungrouped.placements.map(({ groupId }) => groupId)).toEqual([null, null, null, null]);
+
+  await service.createGroup('project-2', 'designs/home', 'Kept');
+  await service.forgetProject('project');
+  expect((await open().state(...DESIGN)).groups).toEqual([]);
+  expect((await open().state('project-2', 'designs/home')).groups).toHaveLength(1);
 });
 
 test('what names no place, screen or group is refused', async () => {

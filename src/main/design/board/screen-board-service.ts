@@ -139,6 +139,14 @@ export class ScreenBoardService {
     });
   }
 
+  async forgetProject(projectId: string): Promise<void> {
+    await this.#store.update((all) => {
+      const boards = Object.entries(all.boards);
+      const others = boards.filter(([key]) => !key.startsWith(`${projectId}\0`));
+      return others.length === boards.length ? undefined : { ...all, boards: Object.fromEntries(others) };
+    });
+  }
+
   /** A design without its arrangement is still a design, so what can't be read counts as empty. */
   async #read(): Promise<Boards> {
     try {

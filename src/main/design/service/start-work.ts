@@ -15,7 +15,7 @@ export interface Work {
   readonly histories: HistoryOperations;
   readonly moves: WorkMoves;
   readonly pictures: DesignPictures;
-  forgetProject(projectId: string): void;
+  forgetProject(projectId: string): Promise<void>;
 }
 
 export async function startWork(studio: Studio): Promise<Work> {
@@ -32,12 +32,13 @@ export async function startWork(studio: Studio): Promise<Work> {
     histories: new HistoryOperations(studio, sessions),
     moves: new WorkMoves(studio, targets, boards),
     pictures: new DesignPictures({ previews: core.directoryPreviews, photographer, discovery: studio.states }),
-    forgetProject(projectId) {
+    async forgetProject(projectId) {
       workRoots.forgetProjectWorkRoots(projectId);
       designs.deleteProject(projectId);
       workGroups.deleteProject(projectId);
       history.forgetProject(projectId);
       targets.forgetProject(projectId);
+      await boards.forgetProject(projectId);
     },
   };
   serveWork(studio, work);

@@ -33,5 +33,8 @@ it('runs one job at a time, tells how each ended, and keeps the last ones', asyn
   }
   expect(jobs.list('p', 't').map(({ operation }) => operation)).toHaveLength(32);
   expect(jobs.list('p', 't')[0]?.operation).toBe('job 1');
-  expect(services.unregister).toHaveBeenCalledTimes(36);
+  jobs.start('p', 't', 'export', '/', untilAborted);
+  await jobs.forgetThread('p', 't');
+  expect([jobs.isBusy(), jobs.list('p', 't')]).toEqual([false, []]);
+  expect(services.unregister).toHaveBeenCalledTimes(37);
 });

@@ -75,11 +75,18 @@ export class VideoJobs {
     job.controller.abort(new Error('Video job cancelled'));
   }
 
+  /** Cancels the thread's jobs, and settles when they have tidied up. */
+  async forgetThread(projectId: string, threadId: string): Promise<void> {
+    const jobs = [...this.#jobs.values()].filter(
+      ({ record }) => record.projectId === projectId && record.threadId === threadId,
+    );
+    await endJobs(jobs);
+    for (const { record } of jobs) this.#jobs.delete(record.id);
+  }
+
   /** Cancels every job, and settles when they have tidied up. */
-  async dispose(): Promise<void> {
-    const jobs = [...this.#jobs.values()];
-    for (const { controller } of jobs) controller.abort(new Error('Video job cancelled'));
-    await Promise.all(jobs.map(({ ended }) => ended));
+  dispose(): Promise<void> {
+    return endJobs([...this.#jobs.values()]);
   }
 
   async #run(record: VideoJobRecord, controller: AbortController, run: Run): Promise<void> {
@@ -116,6 +123,11 @@ export class VideoJobs {
       this.#services.unregister(serviceId);
     }
   }
+}
+
+async function endJobs(jobs: readonly Job[]): Promise<void> {
+  for (const { controller } of jobs) controller.abort(new Error('Video job cancelled'));
+  await Promise.all(jobs.map(({ ended }) => ended));
 }
 
 function copyOf(record: VideoJobRecord): VideoJobRecord {

@@ -17,6 +17,7 @@ export function startStudioService(video: Video): StudioService {
   const service = new VideoStudioService(video);
   const { execute, exportFilm } = videoOperations(service);
   serveVideo(service, exportFilm);
+  video.core.hooks.threadDeleted.add((projectId, threadId) => service.jobs.forgetThread(projectId, threadId));
   video.core.onQuit('services', 'video jobs', () => service.dispose());
   return { service, operations: VIDEO_STUDIO_TOOLS, execute };
 }
