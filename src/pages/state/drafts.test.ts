@@ -11,10 +11,11 @@ test('a message that left the composer does not come back with the echo of its l
   vi.stubGlobal('sessionStorage', storage);
   vi.stubGlobal('localStorage', storage);
   vi.stubGlobal('addEventListener', () => {});
-  let tell: (projectId: string, threadId: string, drafting: boolean, json?: string) => void = () => {};
+  const listeners = new Map<string, (...news: unknown[]) => void>();
+  const tell = (...news: unknown[]) => listeners.get('thread:draftUpdated')?.(...news);
   const saves: (() => void)[] = [];
   const api = {
-    on: (_channel: string, listener: typeof tell) => void (tell = listener),
+    on: (channel: string, listener: typeof tell) => void listeners.set(channel, listener),
     invoke: (channel: string, ...[project, id, drafting, json]: [string, string, boolean, string]) =>
       channel === 'thread:setDraftState'
         ? new Promise<void>((resolve) => {
@@ -42,4 +43,40 @@ test('a message that left the composer does not come back with the echo of its l
     tell('p', 't', true, '{"text":"From another window","files":[]}');
     expect(draft.get().text).toBe('From another window');
   });
+});
+
+test('a deleted thread leaves nothing of its draft, and no save that could only fail', async () => {
+  vi.useFakeTimers();
+  const kept = new Map<string, string>();
+  const storage = {
+    setItem: (key: string, value: string) => void kept.set(key, value),
+    removeItem: (key: string) => void kept.delete(key),
+    getItem: (key: string) => kept.get(key) ?? null,
+  };
+  vi.stubGlobal('sessionStorage', storage);
+  vi.stubGlobal('localStorage', storage);
+  vi.stubGlobal('addEventListener', () => {});
+  let tellDeleted: (thread: { projectId: string; id: string }) => void = () => {};
+  const invoke = vi.fn(async (channel: string) => {
+    if (channel === 'thread:setDraftState') throw new Error('Thread not found: t');
+  });
+  const api = {
+    on: (channel: string, listener: typeof tellDeleted) => {
+      if (channel === 'thread:deleted') tellDeleted = listener;
+    },
+    invoke,
+  };
+  const notices = new Notices();
+  const drafts = new Drafts(api as unknown as PageApi, notices);
+  const thread = { id: 't', projectId: 'p' } as Thread;
+  drafts.change(thread, { text: 'On its way', files: [] });
+  drafts.letGo(thread, 'message');
+  drafts.change(thread, { text: 'Still being written', files: [] });
+  tellDeleted({ projectId: 'p', id: 't' });
+  const { length } = invoke.mock.calls;
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  expect(invoke).toHaveBeenCalledTimes(length);
+  expect([...kept]).toEqual([]);
+  expect(notices.list.get()).toEqual([]);
 });

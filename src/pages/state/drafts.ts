@@ -97,8 +97,16 @@ export class Drafts {
       entry.drafting = drafting;
       entry.draft.set(parseDraft(json));
     });
+    api.on('thread:deleted', ({ projectId, id }) => this.#forget(projectId, id));
     // When a page that is loaded again hides, nobody listens to it any more.
     addEventListener('beforeunload', () => void this.flush());
+  }
+
+  #forget(projectId: string, threadId: string): void {
+    clearTimeout(this.#entries.get(threadId)?.timer);
+    this.#entries.delete(threadId);
+    forgetUnsaved(projectId, threadId);
+    keepSent(threadId, []);
   }
 
   of(thread: Thread): Store<Draft> {
@@ -220,6 +228,7 @@ export class Drafts {
   }
 
   #retry(threadId: string, entry: Entry, error: unknown): void {
+    if (this.#entries.get(threadId) !== entry) return;
     delete entry.saved;
     keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry) });
     this.#saveIn(RETRY_MS, threadId, entry);

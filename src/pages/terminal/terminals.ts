@@ -83,6 +83,9 @@ export class Terminals {
     this.#api = api;
     // After a reload the terminals are still there, and are shown again under their ids.
     this.tabs.subscribe(() => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(this.tabs.get(), KEPT)));
+    api.on('thread:deleted', (thread) => {
+      for (const { id, threadId } of this.tabs.get()) if (threadId === thread.id) this.close(id);
+    });
   }
 
   open(threadId: string, what: Pick<TerminalTab, 'command' | 'directory'> = {}): void {
