@@ -2,7 +2,8 @@ const MARK = '[REDACTED]';
 
 /** Words that may stand between `Authorization:` and the credential itself. */
 const SCHEME = '(?:basic|bearer|digest|dpop|negotiate|ntlm|oauth|token|apikey|privatetoken|aws4-hmac-sha256)[ \\t]+';
-const SECRET_NAME = 'authorization|token|password|passwd|secret|(?:api|private)[_-]?key|(?:access|refresh)[_-]?token';
+const SECRET_NAME =
+  'authorization|token|password|passwd|passphrase|secret(?:[_-]access[_-]key)?|(?:api|private)[_-]?key|(?:access|refresh)[_-]?token';
 
 const BEARER = /\b(bearer)\s+[\w.~+/=-]+/gi;
 
@@ -22,6 +23,27 @@ const NAMED_SECRET = new RegExp(
 
 const QUERY_SECRET = /([?&](?:token|password|secret|api[_-]?key|(?:access|refresh)[_-]?token)=)[^&#\s]*/gi;
 
+const URL_PASSWORD = /(:\/\/[^\s/?#@:]*:)[^\s/?#]+(?=@)/g;
+
+/** Keys that are known by their form, whatever stands before them. */
+const KNOWN_KEYS = new RegExp(
+  [
+    '-----BEGIN [A-Z ]*PRIVATE KEY-----[\\s\\S]*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)',
+    `(?<![\\w-])(?:${[
+      '[spr]k[-_][\\w-]{16,}',
+      '(?:gh[opsru]_|github_pat_|glpat-|xox[abprs]-)[\\w-]{10,}',
+      '(?:AKIA|ASIA)[A-Z0-9]{16}\\b',
+      'AIza[\\w-]{30,}',
+      'eyJ[\\w-]{10,}\\.[\\w-]{10,}\\.[\\w-]*',
+    ].join('|')})`,
+  ].join('|'),
+  'g',
+);
+
+export function holdsKnownKey(text: string): boolean {
+  return text.search(KNOWN_KEYS) !== -1;
+}
+
 /** The text without the credentials in it: for log lines and for reports that leave the app. */
 export function redact(text: string): string {
   return text
@@ -30,5 +52,7 @@ export function redact(text: string): string {
       (_, name: string, double = '', single = '', escaped = '') => `${name}${double}${single}${escaped}${MARK}`,
     )
     .replace(QUERY_SECRET, `$1${MARK}`)
-    .replace(BEARER, `$1 ${MARK}`);
+    .replace(BEARER, `$1 ${MARK}`)
+    .replace(URL_PASSWORD, `$1${MARK}`)
+    .replace(KNOWN_KEYS, MARK);
 }

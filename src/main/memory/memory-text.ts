@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { memoryTitleFrom } from '../../lib/memory/memory-title.ts';
+import { holdsKnownKey } from '../../lib/redaction.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { MEMORY_LIMITS } from '../../lib/types/memory.ts';
 import { SAFE_ENTITY_ID } from '../../lib/validation.ts';
@@ -8,20 +9,14 @@ export const MAX_ID_LENGTH = 128;
 /** Shorter labels were chosen, not cut. */
 const SLICED_LABEL_LENGTH = 40;
 
-/** Keys that are known by their form, and a password or key that stands behind its name. */
-const SECRET_PATTERNS = [
-  /-----BEGIN [A-Z ]*PRIVATE KEY-----/,
-  /\b(?:sk|pk|rk)[-_][A-Za-z0-9_-]{16,}/,
-  /\b(?:gh[opsru]_|github_pat_|glpat-|xox[abprs]-)[A-Za-z0-9_-]{10,}/,
-  /\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/,
-  /\bAIza[A-Za-z0-9_-]{30,}/,
-  /\beyJ[A-Za-z0-9_-]{10,}\.[A-Za-z0-9_-]{10,}\./,
+/** A password or key that stands behind its name. */
+const NAMED_SECRETS = [
   /\bbearer\s+(?=\S*\d)[\w.~+/=-]{16,}/i,
   /\b(?:password|passwd|(?:api|secret|access)[ _-]?key|client[ _-]?secret|(?:auth|access)[ _-]?token)\b["']?\s*(?:[:=]|\bis\b)\s*["']?(?=[^\s"']*\d)[^\s"']{8,}/i,
 ];
 
 export function holdsSecret(text: string): boolean {
-  return SECRET_PATTERNS.some((pattern) => pattern.test(text));
+  return holdsKnownKey(text) || NAMED_SECRETS.some((pattern) => pattern.test(text));
 }
 
 /** Two texts that differ only in letter case and white space say the same. */
