@@ -5,6 +5,7 @@ import { TEXT_SIZES } from '../state/appearance.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent } from '../ui/amounts.ts';
+import { count } from '../ui/count.ts';
 import { installedFonts } from '../ui/installed-fonts.ts';
 import { Pick } from '../ui/pick.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
@@ -32,6 +33,9 @@ const BACKGROUND: (Choice<BackgroundMode> & { note: string })[] = [
   },
   { value: 'always', label: 'Keep running', note: `${APP_NAME} stays until you quit it.` },
 ];
+const MINUTE_MS = 60_000;
+const WAKE_LEADS = [0, 1, 2, 5, 15, 30].map((minutes) => minutes * MINUTE_MS);
+const WAKE_HOLDS = [1, 5, 10, 30, 60].map((minutes) => minutes * MINUTE_MS);
 const OWN_FONT = '';
 const SYSTEM_EDITOR = 'system';
 
@@ -123,6 +127,28 @@ export function GeneralSettings() {
       >
         Keep this machine awake while agents work
       </Tick>
+      {staysInBackground && (
+        <>
+          <Setting name="Stay awake before planned work" note="So that assistants begin when they are due.">
+            <Pick
+              label="Stay awake before planned work"
+              className="pick boxed"
+              choices={durations(WAKE_LEADS, config.backgroundWakeLeadMs)}
+              value={config.backgroundWakeLeadMs}
+              onChange={(backgroundWakeLeadMs) => change({ backgroundWakeLeadMs })}
+            />
+          </Setting>
+          <Setting name="Stay awake for planned work at most" note="Should it not begin, the machine may sleep again.">
+            <Pick
+              label="Stay awake for planned work at most"
+              className="pick boxed"
+              choices={durations(WAKE_HOLDS, config.maxBackgroundWakeHoldMs)}
+              value={config.maxBackgroundWakeHoldMs}
+              onChange={(maxBackgroundWakeHoldMs) => change({ maxBackgroundWakeHoldMs })}
+            />
+          </Setting>
+        </>
+      )}
       <BrowserProgram
         value={config.browserExecutablePath}
         onChange={(browserExecutablePath) => change({ browserExecutablePath })}
@@ -184,6 +210,13 @@ function BrowserProgram({ value, onChange }: { value: string; onChange: (path: s
       />
     </Setting>
   );
+}
+
+function durations(offered: readonly number[], own: number): { value: number; label: string }[] {
+  return withOwn(offered, own).map((value) => ({
+    value,
+    label: value === 0 ? 'Not at all' : count(Math.round(value / MINUTE_MS) || 1, 'minute'),
+  }));
 }
 
 /** The usual choices, and the one that holds now should it be another. */
