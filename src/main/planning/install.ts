@@ -3,6 +3,7 @@ import type { FirstUse } from '../core/first-use.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { Memory } from '../memory/memory.ts';
 import type { NotificationService } from '../notifications/notification-service.ts';
+import { DRAFTS_FOLDER, HANDOFFS_FOLDER } from './coordinator/waiting-folders.ts';
 import type { StartedPlanning } from './planning.ts';
 
 /** Threads whose work an agent, a restart or the end of a turn goes on with, before any page asks for it. */
@@ -69,6 +70,10 @@ export function installPlanning(
       settlePawnsLeftBehind: async () => planning.loaded?.workers.settlePawnsLeftBehind(),
     },
   });
+  for (const folder of [DRAFTS_FOLDER, HANDOFFS_FOLDER]) {
+    core.hooks.threadDeleted.add((...ids) => core.storage.remove(`${folder}/${ids.join('/')}.json`));
+    core.hooks.projectDeleted.add((projectId) => core.storage.remove(`${folder}/${projectId}`));
+  }
   const loadWorkflows = async (): Promise<void> => {
     if (core.database.get<{ found: number }>(HAS_WORK)?.found) await planning.get();
   };

@@ -17,8 +17,8 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { queuedCoordinatorHandoffMessage } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
 import type { PromptOptions } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
+import { HANDOFFS_FOLDER } from './waiting-folders.ts';
 
-const FOLDER = 'coordinator-handoffs';
 const MAX_ITEMS = 50;
 const MAX_TEXT_LENGTH = 200_000;
 const SPEC_ACTIONS = ['request', 'review', 'implement'] as const;
@@ -158,8 +158,8 @@ export class CoordinatorHandoffs {
   /** At the start: what an earlier process left. Another instance that drives the workflow keeps its queue. */
   async restore(): Promise<void> {
     const { storage, threadManager, units, log } = this.#host;
-    for (const projectId of await storage.listDirectories(FOLDER)) {
-      for (const file of await storage.list(`${FOLDER}/${projectId}`)) {
+    for (const projectId of await storage.listDirectories(HANDOFFS_FOLDER)) {
+      for (const file of await storage.list(`${HANDOFFS_FOLDER}/${projectId}`)) {
         if (!file.endsWith('.json')) continue;
         const threadId = file.slice(0, -'.json'.length);
         const thread = await threadManager.getThread(projectId, threadId);
@@ -216,7 +216,7 @@ function keyOf(projectId: string, threadId: string): string {
 }
 
 function pathOf(projectId: string, threadId: string): string {
-  return `${FOLDER}/${projectId}/${threadId}.json`;
+  return `${HANDOFFS_FOLDER}/${projectId}/${threadId}.json`;
 }
 
 function isOwnRecord(value: unknown, projectId: string, threadId: string): boolean {

@@ -9,6 +9,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
 import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import type { GenerationSession } from '../generation/generation-session.ts';
+import { DRAFTS_FOLDER } from './waiting-folders.ts';
 
 const STOPPED = 'The Assignment draft was stopped by the user.';
 
@@ -183,9 +184,9 @@ export class AssignmentDraftRuns {
   /** Goes on with the drafts that the end of the app cut short, or ends their cards. */
   async recover(resume: ((request: DraftRequest) => Promise<unknown>) | undefined): Promise<void> {
     const { storage, log } = this.#host;
-    for (const projectId of await storage.listDirectories(FOLDER)) {
-      for (const file of await storage.list(`${FOLDER}/${projectId}`)) {
-        const request = await storage.read(`${FOLDER}/${projectId}/${file}`);
+    for (const projectId of await storage.listDirectories(DRAFTS_FOLDER)) {
+      for (const file of await storage.list(`${DRAFTS_FOLDER}/${projectId}`)) {
+        const request = await storage.read(`${DRAFTS_FOLDER}/${projectId}/${file}`);
         // One that the user asked for since the start is at work.
         if (!isRequest(request) || this.isRunning(request)) continue;
         const { threadId } = request;
@@ -288,9 +289,8 @@ const CARD = {
   assignmentDraft: true,
   background: true,
 } as const;
-const FOLDER = 'assignment-drafts';
 
-const pathOf = ({ projectId, threadId }: DraftThread): string => `${FOLDER}/${projectId}/${threadId}.json`;
+const pathOf = ({ projectId, threadId }: DraftThread): string => `${DRAFTS_FOLDER}/${projectId}/${threadId}.json`;
 
 function isRequest(value: unknown): value is DraftRequest {
   return (
