@@ -117,6 +117,16 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect(processExists(root)).toBe(true);
   });
 
+  it('is itself in the journal from its first look until it ends well', async () => {
+    const service = new AgentProcessService({ journal });
+    await service.reapOrphans();
+    await service.reapOrphans({ requireOwnershipProof: true });
+    await journal.flush();
+    expect(await journal.load()).toMatchObject([{ pid: process.pid, owner: INSTANCE_OWNER_ID }]);
+    await service.killAll();
+    expect(await journal.load()).toEqual([]);
+  });
+
   it('tells on which ports a process listens', async () => {
     const server = createServer().listen(0, '127.0.0.1');
     await once(server, 'listening');

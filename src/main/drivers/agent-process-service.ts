@@ -265,7 +265,7 @@ export class AgentProcessService {
   async reapOrphans(options: ReapOptions = {}): Promise<ReapResult> {
     const { journal, findJournals } = this.options;
     const journals = (await findJournals?.()) ?? (journal === undefined ? [] : [journal]);
-    return reapOrphans(
+    const result = await reapOrphans(
       journals,
       {
         readTable: this.readTable,
@@ -275,6 +275,9 @@ export class AgentProcessService {
       },
       options,
     );
+    // After a crash the next launch then also looks for what carries this instance's mark and is in no journal.
+    journal?.register(process.pid, 'reroruv');
+    return result;
   }
 
   /** Brings the records up to date. Callers that come together share one look at the process table. */
