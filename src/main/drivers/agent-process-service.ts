@@ -276,7 +276,7 @@ export class AgentProcessService {
       options,
     );
     // After a crash the next launch then also looks for what carries this instance's mark and is in no journal.
-    journal?.register(process.pid, 'reroruv');
+    journal?.register(process.pid, 'reroruv', '');
     return result;
   }
 
