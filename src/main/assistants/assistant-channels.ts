@@ -68,6 +68,7 @@ function serveRecords({ core: { ipc, ...core }, manager, scheduler, broadcastCha
     const summary = await manager.deleteAssistant(id);
     broadcastChanged();
     await scheduler.forgetAssistant(id, summary.removedThreadIds);
+    await core.hooks.assistantDeleted.run(id);
     return summary;
   });
 

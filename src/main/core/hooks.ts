@@ -13,6 +13,7 @@ export class CoreHooks {
   readonly archiveChanged = new Hook('archive changed');
   /** Its row is gone; its folder below the configuration root goes next. */
   readonly projectDeleted = new Hook<[projectId: string]>('project deleted');
+  readonly assistantDeleted = new Hook<[assistantId: string]>('assistant deleted');
   /** The engine has forgotten the session. Not waited for. */
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
   /** In the main window. Not waited for. */

@@ -31,5 +31,6 @@ export function installMemory(core: Core, utilities: Utilities | undefined): Ins
   };
   core.hooks.threadDeleted.add(forget);
   core.hooks.projectDeleted.add((projectId) => forget(projectId));
+  core.hooks.assistantDeleted.add(async (assistantId) => (await memory.get()).memory.forgetAssistant(assistantId));
   return { memory, usage };
 }

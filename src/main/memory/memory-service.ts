@@ -83,6 +83,14 @@ export class MemoryService implements PromptMemory {
     return isFound;
   }
 
+  /** What only the assistant was to know. */
+  forgetAssistant(assistantId: string): Promise<void> {
+    return this.files.change(ASSISTANT_SPACE_ID, undefined, (entries) => {
+      const others = entries.filter((entry) => entry.assistantId !== assistantId);
+      return others.length === entries.length ? undefined : others;
+    });
+  }
+
   getRawMarkdown(projectId?: string, threadId?: string): Promise<string> {
     return this.files.text(projectId, threadId);
   }
