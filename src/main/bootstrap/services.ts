@@ -224,7 +224,6 @@ export function createServices({
     featuresInstalled: features.installed,
     pipeline,
   });
-  chatEngine.sessionRetired.add((sessionId) => hooks.sessionRetired.run(sessionId));
 
   const instanceServices = createInstanceServices({
     root,

@@ -14,8 +14,6 @@ export class CoreHooks {
   /** Its row is gone; its folder below the configuration root goes next. */
   readonly projectDeleted = new Hook<[projectId: string]>('project deleted');
   readonly assistantDeleted = new Hook<[assistantId: string]>('assistant deleted');
-  /** The engine has forgotten the session. Not waited for. */
-  readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
   /** In the main window. Not waited for. */
   readonly keyPressed = new Hook('key pressed');
   /** The user wants to show an agent a part of the screen, from the menu of the app's icon. Not waited for. */
