@@ -95,7 +95,7 @@ export interface AssignmentPartners {
     /** Resolves when the audit is over. */
     startAssignmentReaudit(assignment: AssignmentPlan): Promise<unknown>;
     /** The Assignment was stopped with its audit, which no later one may join. Its auditor's turn is stopped by the caller. */
-    abandonAssignmentAudit?(assignment: AssignmentPlan): void;
+    abandonAssignmentAudit(assignment: AssignmentPlan): void;
   };
 }
 

@@ -77,7 +77,11 @@ function startRun({ engine: host }: TestEngine) {
     retireReplacedAssignmentWorker: async () => {},
     retireOrphanedAssignmentWorker: vi.fn(async () => {}),
   };
-  partners.audits = { promptCoordinatorForAudit: vi.fn(async () => {}), startAssignmentReaudit: vi.fn(async () => {}) };
+  partners.audits = {
+    promptCoordinatorForAudit: vi.fn(async () => {}),
+    startAssignmentReaudit: vi.fn(async () => {}),
+    abandonAssignmentAudit: vi.fn(),
+  };
   return { assignments, run, partners, contract };
 }
 

@@ -77,7 +77,7 @@ export class AssignmentControl {
     const stopped = await assignmentRun.withAssignmentApiLock(id, () =>
       assignments.stop(projectId, coordinatorThreadId, coordinator?.settings?.loopMode === true),
     );
-    assignmentPartners.audits?.abandonAssignmentAudit?.(stopped);
+    assignmentPartners.audits?.abandonAssignmentAudit(stopped);
     if (coordinator?.settings) {
       const { loopAuditor: _loopAuditor, ...settings } = coordinator.settings;
       await threadManager.updateSettings(projectId, coordinatorThreadId, {

@@ -15,7 +15,11 @@ async function atWork(driver: ScriptedDriver, ...tasks: AssignmentTask[]) {
   const { host, assignments, partners, assignmentRun, threads } = started;
   const unit = joinWorkers(host, { assignments, assignmentRun, assignmentPartners: partners });
   const told = vi.fn(async () => {});
-  partners.audits = { promptCoordinatorForAudit: told, startAssignmentReaudit: vi.fn(async () => {}) };
+  partners.audits = {
+    promptCoordinatorForAudit: told,
+    startAssignmentReaudit: vi.fn(async () => {}),
+    abandonAssignmentAudit: vi.fn(),
+  };
   await started.draft(...tasks);
   const { id } = await assignments.activate(...HERE);
   return {
