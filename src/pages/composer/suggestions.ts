@@ -95,7 +95,7 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
     const added = await Promise.all(
       features.all.map(async ({ mentions }) => (await mentions?.(workspace, thread, query).catch(() => [])) ?? []),
     );
-    const others = [...added.flat().slice(0, 3), ...conversations];
+    const others = [...added.flat().slice(0, 4), ...conversations];
     return [...paths.slice(0, MOST - others.length), ...others];
   });
   return called ? (answer?.value ?? []) : [];
