@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { chromium, type Browser, type Page } from 'playwright-core';
-import { searchPath } from './support/programs.ts';
+import { searchPath, withoutDialogPrograms } from './support/programs.ts';
 
 const projectRoot = join(import.meta.dirname, '..');
 const WORKSPACE = 'https://app.reroruv.invalid/index.html';
@@ -191,6 +191,7 @@ export function launch(
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, DBUS_SESSION_BUS_ADDRESS: _bus, ...inherited } = process.env;
   const temporary = join(home.folder, 'tmp');
   mkdirSync(temporary, { recursive: true });
+  const path = searchPath(join(home.folder, '.programs'), agents);
   const child = spawn(process.execPath, [program, ...paths], {
     cwd: home.folder,
     env: {
@@ -200,7 +201,7 @@ export function launch(
       XDG_CONFIG_HOME: join(home.folder, '.config'),
       XDG_CACHE_HOME: join(home.folder, '.cache'),
       XDG_DATA_HOME: join(home.folder, '.local/share'),
-      PATH: searchPath(join(home.folder, '.programs'), agents),
+      PATH: display ? withoutDialogPrograms(path, join(home.folder, '.desktop')) : path,
       RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0',
       RERORUV_DEV_LOG: '1',
       RERORUV_TEST_DIALOG_ANSWERS: answers,

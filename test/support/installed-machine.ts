@@ -20,7 +20,8 @@ export class InstalledMachine extends TestHome {
     this.#environment = environment;
     copyFileSync(program, this.file);
     for (const name of readdirSync('/usr/bin'))
-      if (!/^(?:node|nodejs|npm|npx|corepack)$/.test(name)) symlinkSync(`/usr/bin/${name}`, join(this.#programs, name));
+      if (!/^(?:node|nodejs|npm|npx|corepack|zenity|kdialog)$/.test(name))
+        symlinkSync(`/usr/bin/${name}`, join(this.#programs, name));
     symlinkSync(programPath('claude'), join(this.#programs, 'claude'));
     // An installed build takes no switches for its browser from the environment.
     writeFileSync(this.#browser, '#!/bin/sh\nexec /usr/bin/chromium "$@" --remote-debugging-port=0\n', { mode: 0o755 });

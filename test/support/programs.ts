@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const PROGRAMS = join(import.meta.dirname, '../../node_modules/.bin');
@@ -17,4 +17,21 @@ export function searchPath(folder: string, agents: readonly string[] = []): stri
   }
   const inherited = (process.env['PATH'] ?? '').split(delimiter).filter((each) => !each.includes('node_modules/.bin'));
   return [folder, ...inherited].join(delimiter);
+}
+
+/** The same path as on a desktop without programs for dialogs, where the app draws its own. */
+export function withoutDialogPrograms(path: string, folder: string): string {
+  const isDialogProgram = (name: string) => name === 'zenity' || name === 'kdialog';
+  return path
+    .split(delimiter)
+    .map((each, index) => {
+      const programs = existsSync(each) ? readdirSync(each) : [];
+      if (!programs.some(isDialogProgram)) return each;
+      const links = join(folder, String(index));
+      if (existsSync(links)) return links;
+      mkdirSync(links, { recursive: true });
+      for (const name of programs) if (!isDialogProgram(name)) symlinkSync(join(each, name), join(links, name));
+      return links;
+    })
+    .join(delimiter);
 }
