@@ -151,6 +151,9 @@ export interface AppWindow {
 
 const portFile = (home: TestHome, slot?: number): string => join(home.profileOf(slot), 'DevToolsActivePort');
 
+/** An installed build unpacks itself first. */
+const START_MS = 60_000;
+
 /** Joins the window of the app that runs in this home, as soon as there is one. */
 export async function openWindow(home: TestHome, check: () => void = () => {}, slot?: number): Promise<AppWindow> {
   const browser = await waitFor(async () => {
@@ -161,7 +164,7 @@ export async function openWindow(home: TestHome, check: () => void = () => {}, s
     return port && path
       ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true }).catch(() => undefined)
       : undefined;
-  });
+  }, START_MS);
   const page = await waitFor(() =>
     browser
       .contexts()[0]
