@@ -1,5 +1,5 @@
 // What extensions cost: how much later a box's first page comes, what they take at rest, and how soon a badge shows.
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { RunningApp, TestHome } from '../test/running-app.ts';
@@ -7,6 +7,7 @@ import { Browsing } from '../test/support/browsing.ts';
 import { REAL_EXTENSIONS } from '../test/support/extension-store.ts';
 import { WebSite } from '../test/support/web-site.ts';
 import { printFigures } from './figures.ts';
+import { cpuSecondsOf } from './support/processes.ts';
 
 const STARTS = Number(process.env['STARTS'] ?? 5);
 /** The app still has things to do after its start. */
@@ -68,20 +69,13 @@ async function install({ page }: RunningApp, folder: string): Promise<string> {
   }, folder);
 }
 
-/** Seconds that the main process has worked. */
-function workOf({ process: { pid } }: RunningApp): number {
-  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
-    .replace(/^.*\) /, '')
-    .split(' ');
-  return (Number(fields[11]) + Number(fields[12])) / 100;
-}
-
 /** What part of a core the main process takes while nobody does anything. */
 async function restOf(app: RunningApp): Promise<number> {
   await pause(SETTLE_SECONDS * 1_000);
-  const before = workOf(app);
+  const pid = app.process.pid ?? 0;
+  const before = cpuSecondsOf(pid);
   await pause(REST_SECONDS * 1_000);
-  return (workOf(app) - before) / REST_SECONDS;
+  return (cpuSecondsOf(pid) - before) / REST_SECONDS;
 }
 
 async function switchAll({ page }: RunningApp, enabled: boolean): Promise<void> {

@@ -1,5 +1,4 @@
 // What the app adds to the first word of a warm Pi session, and what a host saves of the memory of eight processes.
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../src/lib/validation.ts';
 import { startHarnessProcess } from '../src/main/drivers/harness-process.ts';
@@ -10,6 +9,7 @@ import { ModelServer } from '../test/support/model-server.ts';
 import { PiHome } from '../test/support/pi-home.ts';
 import { printFigures } from './figures.ts';
 import { timeFirstWord } from './support/first-word.ts';
+import { megabytesOf } from './support/processes.ts';
 
 const MESSAGES = 11;
 const SESSIONS = 8;
@@ -47,13 +47,6 @@ async function measureFirstWord(): Promise<void> {
   print('Enter to the first word, warm', ({ withApp }) => withApp);
   print('Pi alone, warm', ({ without }) => without);
   print('more than alone', ({ withApp, without }) => withApp - without);
-}
-
-/** With the pages that processes share counted in equal parts. */
-function megabytesOf(pids: readonly number[]): number {
-  const kilobytes = (pid: number) =>
-    Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1]);
-  return [...new Set(pids)].reduce((sum, pid) => sum + kilobytes(pid), 0) / 1_000;
 }
 
 async function measureMemory(): Promise<void> {

@@ -1,9 +1,7 @@
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { type RunningApp, waitFor } from '../../test/running-app.ts';
-
-/** In `/proc`, the kernel counts time in hundredths of a second. */
-const TICKS_PER_SECOND = 100;
+import { cpuSecondsOf } from './processes.ts';
 
 /** The app's main process as a debugger sees it. It must have been started with `NODE_OPTIONS: '--inspect-port=0'`. */
 export class MainProcess {
@@ -55,8 +53,7 @@ export class MainProcess {
   }
 
   cpuSeconds(): number {
-    const fields = readFileSync(`/proc/${this.#pid}/stat`, 'utf8').split(') ')[1]?.split(' ') ?? [];
-    return (Number(fields[11]) + Number(fields[12])) / TICKS_PER_SECOND;
+    return cpuSecondsOf(this.#pid);
   }
 
   #call(method: string, params: object = {}, worker?: string): Promise<unknown> {
