@@ -129,6 +129,16 @@ export interface DockTab {
   grow?: (workspace: Workspace, thread: Thread) => void;
   /** Where some threads have no such page. */
   canGrow?: (thread: Thread) => boolean;
+  /** What is open in it beside a thread, such as terminals: the switcher leads to each. */
+  parts?: (workspace: Workspace, thread: Thread) => readonly DockPart[] | Promise<readonly DockPart[]>;
+}
+
+export interface DockPart {
+  id: string;
+  name: string;
+  where?: string;
+  isShown: boolean;
+  show: () => void;
 }
 
 export interface SubjectProps {

@@ -33,6 +33,7 @@ import { secrets } from './secrets/feature.tsx';
 import { settings } from './settings/feature.tsx';
 import { speech } from './speech/feature.tsx';
 import { studio } from './studio/feature.tsx';
+import { switcher } from './switcher/feature.tsx';
 import { tasks } from './tasks/feature.tsx';
 import { terminals } from './terminal/feature.tsx';
 import { threads } from './threads/feature.tsx';
@@ -49,6 +50,7 @@ import { windowHabits } from './window/feature.tsx';
 export const FEATURES: readonly Feature[] = [
   palette,
   threads,
+  switcher,
   assistants,
   firstStart,
   conversation,

@@ -200,6 +200,8 @@ export const invokeProjectContract = {
       ) => Record<string, string | null>
     >(),
   'projectFiles:citationsExist': channel<(projectId: string, absolutePaths: string[]) => Record<string, boolean>>(),
+  /** The project that holds a file of this computer, and the file's path there. */
+  'projectFiles:findOwner': channel<(absolutePath: string) => { projectId: string; relativePath: string } | null>(),
   'scope:worktree:create': channel<(target: ScopeTarget, input: ScopeWorktreeCreateInput) => WorktreeScopeRoot>(),
   'scope:worktree:retrySetup': channel<(target: ScopeTarget, options?: { runSetup: boolean }) => WorktreeScopeRoot>(),
   'scope:answerConfirmation': channel<(requestId: string, approved: boolean) => void>(),

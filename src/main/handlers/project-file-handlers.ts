@@ -72,6 +72,7 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
       ),
     );
   });
+  ipc.handle('projectFiles:findOwner', (_event, path) => files.findProjectOwner(path));
 
   registerEditing(context);
   registerTransfers(context);

@@ -17,7 +17,7 @@ import { useTabState } from './tab-row.ts';
 import { TabStrip } from './tab-strip.tsx';
 import { Playback } from '../studio/playback.tsx';
 import { PageTools } from '../studio/page-tools.tsx';
-import { stepAmong, useBrowserKeys } from './use-browser-keys.ts';
+import { useBrowserKeys } from './use-browser-keys.ts';
 import './browser.css';
 
 /** The browser of the thread's project. */
@@ -33,10 +33,6 @@ export function BrowserPanel({ thread }: DockProps) {
   useBrowserKeys({
     tabId: row?.tabId,
     area: '.dock *, .head-dock *',
-    onSwitch: (by) => {
-      const next = stepAmong(rows, row, by);
-      if (next) tabs.activate(next);
-    },
   });
 
   const go = (url: string): void => {

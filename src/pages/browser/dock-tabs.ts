@@ -2,11 +2,12 @@ import { validateOptionalBrowserUrl } from '../../lib/browser/addresses.ts';
 import type { BrowserOpenRequest, BrowserPanelTarget } from '../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
+import type { DockPart } from '../feature.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { browserNewsOf, DOCK_TABS_KEY } from './browser-news.ts';
-import type { TabRow } from './tab-row.ts';
+import { nameOfTab, type TabRow } from './tab-row.ts';
 
 const MAX_CLOSED = 20;
 /** The rows of all projects share the page's storage. */
@@ -65,6 +66,18 @@ export class DockTabs {
 
   activate({ projectId, tabId }: TabRow): void {
     this.list.update(({ rows, active }) => ({ rows, active: { ...active, [projectId]: tabId } }));
+  }
+
+  partsOf(projectId: string): DockPart[] {
+    const { rows, active } = this.list.get();
+    const own = rows.filter((row) => row.projectId === projectId);
+    const shown = own.find(({ tabId }) => tabId === active[projectId]) ?? own[0];
+    return own.map((row) => ({
+      id: row.tabId,
+      name: nameOfTab(row),
+      isShown: row === shown,
+      show: () => this.activate(row),
+    }));
   }
 
   /** The row knows its address before the page has come. */

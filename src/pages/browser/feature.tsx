@@ -29,6 +29,10 @@ export const browser: Feature = {
       name: 'Browser',
       wide: true,
       Panel: later(async () => (await import('./browser-panel.tsx')).BrowserPanel),
+      parts: async (workspace, { projectId }) =>
+        localStorage.getItem(DOCK_TABS_KEY)?.includes(projectId)
+          ? (await import('./dock-tabs.ts')).dockTabsOf(workspace).partsOf(projectId)
+          : [],
     },
   ],
   settingsSections: [

@@ -10,8 +10,8 @@ interface BrowserKeysOptions {
   tabId: string | undefined;
   /** Selects the elements that belong to this browser. */
   area: string;
-  /** Goes to the next tab, or by -1 to the one before. */
-  onSwitch: (by: 1 | -1) => void;
+  /** Goes to the next tab, or by -1 to the one before, where Ctrl Tab stays among the tabs. */
+  onSwitch?: (by: 1 | -1) => void;
 }
 
 /** The neighbour in a ring. */
@@ -61,6 +61,6 @@ export function useBrowserKeys({ tabId, area, onSwitch }: BrowserKeysOptions): v
     };
   }, [api, area, notices, target]);
 
-  const switchTab = useEffectEvent(onSwitch);
+  const switchTab = useEffectEvent((by: 1 | -1) => onSwitch?.(by));
   useEffect(() => api.on('browser:switcherKey', ({ backward }) => switchTab(backward ? -1 : 1)), [api]);
 }

@@ -1,18 +1,18 @@
 import { useEffect, useState } from 'react';
-import { restOf } from '../state/file-place.ts';
-import type { WorkFolder } from './work-folder.ts';
+import { nameOf } from '../changes/change-names.ts';
+import { restOf, type FilePlace } from '../state/file-place.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 
 /** A text document, a workbook or a presentation, in a frame without scripts. */
-export function DocumentView({ folder: { place }, path, name }: { folder: WorkFolder; path: string; name: string }) {
+export function DocumentView({ place, path }: { place: FilePlace | undefined; path: string }) {
   const { api } = useWorkspace();
   const [html, setHtml] = useState<string | null>();
   useEffect(() => {
     let isShown = true;
     const read = async () => {
-      const { absolutePath } = await api.invoke('projectFiles:getInfo', place.projectId, path, ...restOf(place));
-      return api.invoke('file:readDocumentPreview', absolutePath);
+      const info = place && (await api.invoke('projectFiles:getInfo', place.projectId, path, ...restOf(place)));
+      return api.invoke('file:readDocumentPreview', info?.absolutePath ?? path);
     };
     void read()
       .catch(() => null)
@@ -29,7 +29,7 @@ export function DocumentView({ folder: { place }, path, name }: { folder: WorkFo
       <StateLine mark="todo">This file is gone, too large or no text.</StateLine>
     </div>
   ) : (
-    <iframe title={name} sandbox="" srcDoc={`${LOOK}${html}`} />
+    <iframe title={nameOf(path)} sandbox="" srcDoc={`${LOOK}${html}`} />
   );
 }
 

@@ -2,6 +2,7 @@ import { EditorState } from '@codemirror/state';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { EditedFiles } from './edited-files.ts';
+import { treeDisk } from './file-disk.ts';
 import { Notices } from '../state/notices.ts';
 
 /** One file on a slow disk. */
@@ -27,7 +28,7 @@ function openFile() {
     return channels[channel]?.(...args);
   };
   const notices = new Notices();
-  const files = new EditedFiles({ invoke } as unknown as PageApi, notices, { projectId: 'p' });
+  const files = new EditedFiles(treeDisk({ invoke } as unknown as PageApi, { projectId: 'p' }), notices);
   const write = (text: string) => files.keep('a.txt', EditorState.create({ doc: text }), true);
   return {
     files,

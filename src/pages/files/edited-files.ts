@@ -1,11 +1,10 @@
 import type { EditorState } from '@codemirror/state';
-import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
-import { restOf, type FilePlace } from '../state/file-place.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
+import type { FileDisk } from './file-disk.ts';
 
 export interface EditedFile {
   /** As it was read or saved last; null for what is no text. */
@@ -23,17 +22,15 @@ export type FileMap = ReadonlyMap<string, EditedFile>;
 export class EditedFiles {
   readonly all = new Store<FileMap>(new Map());
   readonly shown = new Store<string | null>(null);
-  readonly #api: PageApi;
+  readonly #disk: FileDisk;
   readonly #notices: Notices;
-  readonly #place: FilePlace;
   readonly #writtenAt = new Map<string, number | undefined>();
   /** What is read while a save is on its way would pass for somebody else's text. */
   readonly #turns = new KeyedQueue();
 
-  constructor(api: PageApi, notices: Notices, place: FilePlace) {
-    this.#api = api;
+  constructor(disk: FileDisk, notices: Notices) {
+    this.#disk = disk;
     this.#notices = notices;
-    this.#place = place;
   }
 
   async show(path: string | null): Promise<void> {
@@ -55,11 +52,9 @@ export class EditedFiles {
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
   async follow(path: string): Promise<void> {
     if (this.all.get().get(path)?.dirty !== false) return;
-    const info = await this.#api
-      .invoke('projectFiles:getInfo', this.#place.projectId, path, ...restOf(this.#place))
-      .catch(() => undefined);
-    if (info?.modifiedAt === this.#writtenAt.get(path)) return;
-    this.#writtenAt.set(path, info?.modifiedAt);
+    const changedAt = await this.#disk.changedAt(path).catch(() => undefined);
+    if (changedAt === this.#writtenAt.get(path)) return;
+    this.#writtenAt.set(path, changedAt);
     await this.refresh(path);
   }
 
@@ -113,25 +108,19 @@ export class EditedFiles {
 
   /** A file that was deleted meanwhile is there again. */
   async #write(path: string, text: string, revision: string): Promise<ProjectTextFile> {
-    const { projectId } = this.#place;
-    const write = (expected: string) =>
-      this.#api.invoke('projectFiles:save', projectId, path, text, expected, ...restOf(this.#place));
     try {
-      return await write(revision);
+      return await this.#disk.write(path, text, revision);
     } catch (error) {
       if (await this.#read(path)) throw error;
-      const name = path.split('/').at(-1) ?? path;
-      const created = await this.#api
-        .invoke('projectFiles:createFile', projectId, path.slice(0, -name.length - 1), name, ...restOf(this.#place))
-        .catch(() => null);
-      const empty = created && (await this.#read(path));
+      const created = await this.#disk.create?.(path).catch(() => null);
+      const empty = created ? await this.#read(path) : null;
       if (!empty) throw error;
-      return write(empty.revision);
+      return this.#disk.write(path, text, empty.revision);
     }
   }
 
   #read(path: string): Promise<ProjectTextFile | null> {
-    return this.#api.invoke('projectFiles:read', this.#place.projectId, path, ...restOf(this.#place)).catch(() => null);
+    return this.#disk.read(path).catch(() => null);
   }
 
   #change(path: string, file: { [Key in keyof EditedFile]: EditedFile[Key] | undefined } | undefined): void {

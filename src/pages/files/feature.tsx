@@ -2,6 +2,7 @@ import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { later } from '../ui/later.tsx';
 import { findFiles } from './find-files.ts';
+import { partsOf } from './work-folder.ts';
 
 export const files: Feature = {
   dockTabs: [
@@ -10,6 +11,7 @@ export const files: Feature = {
       name: 'Files',
       Panel: later(async () => (await import('./files-panel.tsx')).FilesPanel, { ahead: true }),
       grow: ({ navigation }) => navigation.openPage('files'),
+      parts: ({ folders }, thread) => partsOf(folders.of(thread)),
     },
   ],
   pages: [
@@ -18,6 +20,7 @@ export const files: Feature = {
       when: hasThread,
       Page: later(async () => (await import('./files-panel.tsx')).FilesWide, { ahead: true }),
     },
+    { id: 'opened-file', Page: later(async () => (await import('./opened-file.tsx')).OpenedFile) },
   ],
   commands: [
     {

@@ -10,7 +10,7 @@ import { ideOf } from '../ide/ide.ts';
 import { TextSince } from '../ide/text-since.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import type { EditedFile } from './edited-files.ts';
+import type { EditedFile, EditedFiles } from './edited-files.ts';
 import { editorLook } from './editor-look.ts';
 import { findBar } from './find-bar.tsx';
 import type { WorkFolder } from './work-folder.ts';
@@ -20,15 +20,16 @@ const otherVersion = new Compartment();
 const languageServers = new Compartment();
 
 interface Props {
+  files: EditedFiles;
   path: string;
   file: EditedFile & { saved: NonNullable<EditedFile['saved']> };
-  folder: WorkFolder;
+  /** Language servers work in a project's folder. */
+  folder: WorkFolder | undefined;
 }
 
 /** The text of one file. What was typed, the cursor and the steps back are there again when the reader returns. */
-export default function TextEditor({ path, file, folder }: Props) {
+export default function TextEditor({ files, path, file, folder }: Props) {
   const workspace = useWorkspace();
-  const { files } = folder;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView | null>(null);
   const { saved, theirs } = file;
@@ -71,10 +72,10 @@ export default function TextEditor({ path, file, folder }: Props) {
   }, [path, files]);
 
   const ide = ideOf(workspace);
-  const isIdeMode = useSelected(ide.places, () => ide.isOn(folder.place));
+  const isIdeMode = useSelected(ide.places, () => folder !== undefined && ide.isOn(folder.place));
   useEffect(() => {
     const view = editor.current;
-    if (!isIdeMode || !view) return;
+    if (!isIdeMode || !view || !folder) return;
     const connection = new EditorConnection(workspace, view, folder, path);
     view.dispatch({ effects: languageServers.reconfigure(connection.extension) });
     connection.open();

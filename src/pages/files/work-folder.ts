@@ -1,6 +1,9 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { folderOf, nameOf } from '../changes/change-names.ts';
+import type { DockPart } from '../feature.ts';
 import { EditedFiles } from './edited-files.ts';
+import { openedDisk, treeDisk } from './file-disk.ts';
 import { keyOfPlace, placeOfThread, type FilePlace } from '../state/file-place.ts';
 import { FileTree, type CopiedEntry } from './file-tree.ts';
 import type { Notices } from '../state/notices.ts';
@@ -13,9 +16,22 @@ export interface WorkFolder {
   files: EditedFiles;
 }
 
+/** The files that somebody looked at. */
+export function partsOf({ place, files }: WorkFolder): DockPart[] {
+  return [...files.all.get().keys()].map((path) => ({
+    id: `${keyOfPlace(place)} ${path}`,
+    name: nameOf(path),
+    where: folderOf(path),
+    isShown: files.shown.get() === path,
+    show: () => void files.show(path),
+  }));
+}
+
 export class WorkFolders {
   /** What the next paste brings, in whatever folder. */
   readonly copied = new Store<CopiedEntry | null>(null);
+  /** Files that lie in no project, by their whole paths. */
+  readonly opened: EditedFiles;
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #known = new Map<string, WorkFolder>();
@@ -23,6 +39,7 @@ export class WorkFolders {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
+    this.opened = new EditedFiles(openedDisk(api), notices);
     api.on('projectFiles:changed', ({ directories, ...place }) =>
       this.#known.get(keyOfPlace(place))?.tree.refresh(directories),
     );
@@ -32,7 +49,7 @@ export class WorkFolders {
     const place = placeOfThread(thread);
     const known = this.#known.get(keyOfPlace(place));
     if (known) return known;
-    const files = new EditedFiles(this.#api, this.#notices, place);
+    const files = new EditedFiles(treeDisk(this.#api, place), this.#notices);
     const folder = { place, tree: new FileTree(this.#api, this.#notices, place, files), files };
     this.#known.set(keyOfPlace(place), folder);
     return folder;
@@ -40,8 +57,7 @@ export class WorkFolders {
 
   /** Files whose changes would go with the window. */
   unsaved(): string[] {
-    return [...this.#known.values()].flatMap(({ files }) =>
-      [...files.all.get()].filter(([, file]) => file.dirty).map(([path]) => path),
-    );
+    const everywhere = [this.opened, ...Array.from(this.#known.values(), ({ files }) => files)];
+    return everywhere.flatMap((files) => [...files.all.get()].filter(([, file]) => file.dirty).map(([path]) => path));
   }
 }

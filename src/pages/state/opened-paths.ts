@@ -1,8 +1,11 @@
 import type { OpenedPath } from '../../lib/types/project.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { draftFile } from '../composer/attachments.ts';
+import { keyOfPlace, placeOfThread } from './file-place.ts';
+import { once } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
-/** What the system hands to the app: a folder becomes a project, a file goes to the message that is being written. */
+/** What the system hands to the app: a folder becomes a project, a file opens in the editor of the project that holds it. */
 export function followOpenedPaths(workspace: Workspace): void {
   const { api } = workspace;
   api.on('openWith:paths', (paths) => void openPaths(workspace, paths));
@@ -14,31 +17,54 @@ export function followOpenedPaths(workspace: Workspace): void {
 
 async function openPaths(workspace: Workspace, paths: readonly OpenedPath[]): Promise<void> {
   if (!paths.length) return;
-  await loaded(workspace);
+  await once(workspace.loading, ({ state }) => state === 'ready');
   const folders = paths.filter(({ kind }) => kind === 'directory');
   for (const { path } of folders) {
     const project = await workspace.projects.open(path);
     if (project && path === folders.at(-1)?.path) await workspace.newThread(project.id);
   }
-  const files = paths.filter(({ kind }) => kind === 'file').map(({ path, name }) => draftFile(path, name));
-  if (!files.length) return;
+  for (const { path, kind } of paths) if (kind === 'file') await openFile(workspace, path);
+}
+
+async function openFile(workspace: Workspace, path: string): Promise<void> {
+  const { api, folders, navigation } = workspace;
+  const owner = await api.invoke('projectFiles:findOwner', path).catch(() => null);
+  const thread = owner && (await threadInFolderOf(workspace, owner.projectId));
+  if (!thread) {
+    await folders.opened.show(path);
+    return navigation.openPage('opened-file', path);
+  }
+  const { tree, files } = folders.of(thread);
+  void tree.reveal(owner.relativePath);
+  await files.show(owner.relativePath);
+  navigation.openPage('files');
+}
+
+/** Opens a conversation that works in the project's own folder, not in another checkout or on another machine. */
+async function threadInFolderOf(workspace: Workspace, projectId: string): Promise<Thread | undefined> {
+  const { navigation, threads } = workspace;
+  const isThere = (thread: Thread | undefined): boolean =>
+    thread !== undefined && keyOfPlace(placeOfThread(thread)) === keyOfPlace({ projectId });
+  if (!isThere(workspace.openThread())) {
+    const [latest] = threads
+      .ofProject(projectId)
+      .filter(isThere)
+      .sort((a, b) => b.lastActivity - a.lastActivity);
+    if (latest) navigation.openThread(latest.id);
+    else await workspace.newThread(projectId);
+  }
+  const thread = workspace.openThread();
+  return isThere(thread) ? thread : undefined;
+}
+
+/** Adds files to the message that is being written. */
+export async function attachFiles(workspace: Workspace, paths: readonly string[]): Promise<void> {
   if (!workspace.openThread()) await workspace.newThread();
   const thread = workspace.openThread();
   if (!thread) return;
   const draft = workspace.drafts.of(thread).get();
   workspace.drafts.change(thread, {
     ...draft,
-    files: [...draft.files.filter((each) => !files.some(({ path }) => path === each.path)), ...files],
-  });
-}
-
-function loaded({ loading }: Workspace): Promise<void> {
-  return new Promise((resolve) => {
-    if (loading.get().state === 'ready') return resolve();
-    const stop = loading.subscribe(() => {
-      if (loading.get().state !== 'ready') return;
-      stop();
-      resolve();
-    });
+    files: [...draft.files.filter(({ path }) => !paths.includes(path)), ...paths.map((path) => draftFile(path))],
   });
 }

@@ -15,6 +15,7 @@ export const terminals: Feature = {
       id: 'terminal',
       name: 'Terminal',
       Panel: later(async () => (await import('./terminal-panel.tsx')).TerminalPanel),
+      parts: (workspace, { id: threadId }) => terminalsOf(workspace).partsOf(threadId),
     },
   ],
   commands: [

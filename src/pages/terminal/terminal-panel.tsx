@@ -5,7 +5,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { RunMenu } from './run-menu.tsx';
-import { terminalsOf } from './terminals.ts';
+import { nameOfTerminal, terminalsOf } from './terminals.ts';
 import './terminal.css';
 
 const TerminalView = lazy(() => import('./terminal-view.tsx'));
@@ -55,7 +55,7 @@ function OfThread({ thread }: { thread: Thread }) {
             aria-current={tab === shown || undefined}
             onClick={() => terminals.show(thread.id, tab.id)}
           >
-            {tab.command?.name ?? `Shell ${index + 1}`}
+            {nameOfTerminal(tab, index)}
             {tab.exitCode !== undefined && <span className="fact">ended</span>}
           </button>
         ))}

@@ -4,7 +4,7 @@ import type { TerminalStart } from '../../lib/types/terminal.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { Store } from '../state/store.ts';
-import type { UnseenRun } from '../feature.ts';
+import type { DockPart, UnseenRun } from '../feature.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import type { Workspace } from '../state/workspace.ts';
 
@@ -27,6 +27,9 @@ export interface TerminalTab {
   /** Of a command that came to its end. */
   exitCode?: number;
 }
+
+export const nameOfTerminal = ({ command }: TerminalTab, index: number): string =>
+  command?.name ?? `Shell ${index + 1}`;
 
 export interface TerminalSize {
   cols: number;
@@ -96,6 +99,18 @@ export class Terminals {
 
   show(threadId: string, id: string): void {
     this.shown.update((shown) => new Map(shown).set(threadId, id));
+  }
+
+  partsOf(threadId: string): DockPart[] {
+    const tabs = this.tabs.get().filter((tab) => tab.threadId === threadId);
+    const chosen = this.shown.get().get(threadId);
+    const shown = tabs.find(({ id }) => id === chosen) ?? tabs[0];
+    return tabs.map((tab, index) => ({
+      id: tab.id,
+      name: nameOfTerminal(tab, index),
+      isShown: tab === shown,
+      show: () => this.show(threadId, tab.id),
+    }));
   }
 
   async start(

@@ -1,0 +1,99 @@
+import { lazy, Suspense, useEffect } from 'react';
+import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/app-file-address.ts';
+import { previewTypeForPath } from '../../lib/preview-types.ts';
+import { nameOf } from '../changes/change-names.ts';
+import { IdePanel } from '../ide/ide-panel.tsx';
+import { addressedPlace } from '../state/file-place.ts';
+import { useSelected } from '../state/store.ts';
+import { WorkingLine } from '../ui/state-line.tsx';
+import { DocumentView } from './document-view.tsx';
+import type { EditedFile, EditedFiles } from './edited-files.ts';
+import type { WorkFolder } from './work-folder.ts';
+
+const FOLLOW_MS = 2_000;
+
+const TextEditor = lazy(() => import('./text-editor.tsx'));
+
+interface Props {
+  files: EditedFiles;
+  path: string;
+  /** Absent for a file that lies in no project. */
+  folder?: WorkFolder;
+}
+
+/** What is known of a file that is on the screen; it follows the disk. */
+export function useShownFile(files: EditedFiles, path: string): EditedFile | undefined {
+  useEffect(() => {
+    const look = () => void files.refresh(path);
+    addEventListener('focus', look);
+    const timer = setInterval(() => {
+      if (!document.hidden) void files.follow(path);
+    }, FOLLOW_MS);
+    return () => {
+      removeEventListener('focus', look);
+      clearInterval(timer);
+    };
+  }, [files, path]);
+  return useSelected(files.all, (all) => all.get(path));
+}
+
+export const isShownAsText = ({ saved }: EditedFile, path: string): boolean =>
+  saved !== null && previewTypeForPath(path)?.kind !== 'image';
+
+export const askToSave = () =>
+  document.querySelector('.text-editor .cm-content')?.dispatchEvent(new CustomEvent('save-file'));
+
+/** A file's text to read and to change, or what it shows. */
+export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefined }) {
+  return (
+    <div className="file-body">
+      {file ? <Content {...shown} file={file} /> : <WorkingLine>Reading the file</WorkingLine>}
+    </div>
+  );
+}
+
+function Content({ files, folder, path, file }: Props & { file: EditedFile }) {
+  const { saved, theirs } = file;
+  const preview = previewTypeForPath(path);
+  if (!saved || !isShownAsText(file, path)) {
+    const address = folder ? treeFileAddress({ ...addressedPlace(folder.place), path }) : standaloneFileAddress(path);
+    switch (preview?.kind) {
+      case 'image':
+        return (
+          <div className="scroll shown-picture">
+            <img src={address} alt={nameOf(path)} />
+          </div>
+        );
+      case 'audio':
+        return <audio controls src={address} />;
+      case 'video':
+        return <video controls src={address} />;
+      case 'document':
+        return <iframe title={nameOf(path)} src={toWebAddress(address)} />;
+      default:
+        return <DocumentView key={path} place={folder?.place} path={path} />;
+    }
+  }
+  return (
+    <>
+      {theirs && (
+        <div className="undo" role="alert">
+          <p>
+            <b>The file changed on the disk.</b> Your text stands here, with what differs on the disk in red.
+          </p>
+          <span className="push" />
+          <button type="button" className="quiet" onClick={() => void files.giveUp(path)}>
+            Take the file’s
+          </button>
+          <button type="button" className="primary" onClick={askToSave}>
+            Save mine
+          </button>
+        </div>
+      )}
+      <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}>
+        <TextEditor key={path} files={files} path={path} file={{ ...file, saved }} folder={folder} />
+      </Suspense>
+      {folder && <IdePanel folder={folder} path={path} />}
+    </>
+  );
+}

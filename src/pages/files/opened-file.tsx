@@ -1,0 +1,75 @@
+import { MessageSquarePlus, Save, X } from 'lucide-react';
+import { folderOf, nameOf } from '../changes/change-names.ts';
+import type { SubjectProps } from '../feature.ts';
+import { attachFiles } from '../state/opened-paths.ts';
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Frame, Page } from '../ui/frame.tsx';
+import { askToSave, FileBody, useShownFile } from './file-body.tsx';
+import './files.css';
+
+/** A file that the person opened with the app and that no project holds. */
+export function OpenedFile({ subject = '' }: SubjectProps) {
+  const workspace = useWorkspace();
+  const { navigation, folders } = workspace;
+  const files = folders.opened;
+  const all = [...useStore(files.all).keys()];
+  const file = useShownFile(files, subject);
+  const attach = () => {
+    navigation.closeSheet();
+    void attachFiles(workspace, [subject]);
+  };
+  const close = () => {
+    const next = all.find((path) => path !== subject);
+    if (!file?.dirty) files.forget(subject);
+    if (next) navigation.openPage('opened-file', next);
+    else navigation.closeSheet();
+  };
+  return (
+    <Page title={nameOf(subject)} back about={folderOf(subject)}>
+      <Frame
+        actions={
+          <>
+            {file?.dirty && (
+              <button type="button" className="quiet" onClick={askToSave}>
+                <Save className="i" />
+                Save
+              </button>
+            )}
+            <button type="button" className="quiet" onClick={attach}>
+              <MessageSquarePlus className="i" />
+              Add to the message
+            </button>
+            <button type="button" className="icon" aria-label="Close the file" title="Close the file" onClick={close}>
+              <X className="i" />
+            </button>
+          </>
+        }
+        pane={
+          all.length > 1 && (
+            <nav className="scroll">
+              {all.map((path) => (
+                <button
+                  key={path}
+                  type="button"
+                  className="item change"
+                  aria-current={path === subject || undefined}
+                  title={path}
+                  onClick={() => navigation.openPage('opened-file', path)}
+                >
+                  <span className="name">
+                    {nameOf(path)}
+                    <span className="dir">{folderOf(path)}</span>
+                  </span>
+                </button>
+              ))}
+            </nav>
+          )
+        }
+        paneLabel="Opened files"
+      >
+        <FileBody key={subject} files={files} path={subject} file={file} />
+      </Frame>
+    </Page>
+  );
+}
