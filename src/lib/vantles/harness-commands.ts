@@ -33,3 +33,8 @@ export function vantleHarnessIdForCommand(command: string): string | undefined {
 export function vantleCommandForHarness(harnessId: string): VantleHarnessCommand | undefined {
   return VANTLE_HARNESS_COMMANDS.find((command) => VANTLE_HARNESS_ID_BY_COMMAND[command] === harnessId);
 }
+
+/** Antigravity can be installed there, but does no turns. */
+export function takesTurnsOnVantles(harnessId: string): boolean {
+  return harnessId !== 'antigravity' && vantleCommandForHarness(harnessId) !== undefined;
+}

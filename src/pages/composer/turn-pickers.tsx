@@ -13,6 +13,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
 import { AccountPick } from './account-pick.tsx';
+import { useRemoteAgents } from './remote-agents.ts';
 
 const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
   {
@@ -74,9 +75,14 @@ export function SettingsPickers({
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
   const rows = useStore(harnesses.rows);
+  const remote = useRemoteAgents(settings.vantleId);
 
   const harnessIds = [
-    ...new Set([...list.map((catalog) => catalog.harnessId), ...(settings.harnessId ? [settings.harnessId] : [])]),
+    ...new Set([
+      ...list.map((catalog) => catalog.harnessId),
+      ...remote,
+      ...(settings.harnessId ? [settings.harnessId] : []),
+    ]),
   ];
   const nameOf = (id: string) => rows?.find((row) => row.id === id)?.name ?? id;
   /** Why an agent offers nothing, or not all that it has. */
@@ -84,6 +90,7 @@ export function SettingsPickers({
     list.find((catalog) => catalog.harnessId === id && catalog.catalogStatus === 'unavailable')?.catalogMessage;
   const offered = list.filter((catalog) => catalog.harnessId === settings.harnessId);
   const model = findModel(list, settings);
+  const ownModel = !model && settings.modelId === OWN_MODEL ? 'Its own model' : undefined;
   const levels = model?.thinkingPresets ?? [];
   const level = levels.find((preset) => preset.id === settings.thinkingLevel);
 
@@ -93,6 +100,7 @@ export function SettingsPickers({
   };
   const chooseHarness = (harnessId: string) => {
     const catalog = list.find((each) => each.harnessId === harnessId && each.models.length);
+    if (!catalog && remote.includes(harnessId)) return choose(withItsOwnModel(harnessId, settings));
     if (!catalog?.models[0])
       return notices.add({ kind: 'error', message: problemOf(harnessId) ?? `${nameOf(harnessId)} offers no model.` });
     if (harnessId !== settings.harnessId) choose(selectModel(catalog, catalog.models[0], settings));
@@ -135,6 +143,7 @@ export function SettingsPickers({
           value={keyOf(settings.providerId, settings.modelId)}
           onChange={chooseModel}
           choices={[
+            ...(ownModel ? [{ value: keyOf(settings.providerId, settings.modelId), label: ownModel }] : []),
             ...profiles
               .filter((profile) => findModel(list, selectionOf(profile)))
               .map((profile) => ({ value: keyOf(PROFILE, profile.id), label: profile.name, note: 'Profile' })),
@@ -148,7 +157,7 @@ export function SettingsPickers({
             { value: LOOK_AGAIN, label: 'Look for new models' },
           ]}
         >
-          <b>{model?.name ?? settings.modelId ?? 'Choose a model'}</b>
+          <b>{model?.name ?? ownModel ?? settings.modelId ?? 'Choose a model'}</b>
         </Pick>
       )}
       {levels.length > 0 && (
@@ -172,6 +181,22 @@ export function SettingsPickers({
       )}
     </>
   );
+}
+
+/** Leaves the choice to the agent. */
+const OWN_MODEL = 'default';
+
+/** Only agents of this computer tell which models they offer. */
+function withItsOwnModel(harnessId: string, before: ThreadSettings): ThreadSettings {
+  const {
+    providerId: _provider,
+    thinkingLevel: _level,
+    inferenceMode: _mode,
+    contextWindow: _window,
+    accountId: _account,
+    ...rest
+  } = before;
+  return { ...rest, harnessId, modelId: OWN_MODEL };
 }
 
 /** No provider is called that. */
