@@ -73,7 +73,9 @@ export class ToolCatalogs {
       try {
         const isOwn = id === context.harnessId;
         const { providerId, modelId } =
-          isOwn && context.providerId && context.modelId ? context : await this.#defaultModel(project.id, id, force);
+          isOwn && context.providerId && context.modelId
+            ? context
+            : await engine.units.turns.resolveDriverDefaultModel(id, project.path, project.id, force);
         if (!providerId || !modelId)
           return without('unavailable', 'No provider and model are available for discovery.');
         const listed = await driver.listTools(project.path, providerId, modelId);
@@ -103,11 +105,5 @@ export class ToolCatalogs {
       harnesses: inspections.map(({ harness }) => harness),
       notices: project ? [] : [NO_PROJECT_NOTICE],
     };
-  }
-
-  async #defaultModel(projectId: string, harnessId: string, force: boolean): Promise<ToolCatalogContext> {
-    const catalogs = await this.#engine.listProviders(projectId, force);
-    const provider = catalogs.find((catalog) => catalog.harnessId === harnessId && catalog.models.length > 0);
-    return { providerId: provider?.id, modelId: provider?.models[0]?.id };
   }
 }

@@ -32,10 +32,6 @@ export class HarnessAutoUpdateService {
     return this.#store.read();
   }
 
-  async enabledFor(harnessId: string): Promise<boolean> {
-    return (await this.list())[harnessId] === true;
-  }
-
   async set(harnessId: string, value: boolean): Promise<void> {
     await this.#store.update((stored) => {
       const others = Object.entries(stored).filter(([id]) => id !== harnessId);

@@ -87,6 +87,5 @@ export function harnessDeclares(id: string, behavior: HarnessBehavior): boolean 
   return harnessManifestFor(id)?.behaviors[behavior] ?? false;
 }
 
-export const harnessLoadsAgentsMd = (id: string): boolean => harnessDeclares(id, 'loadsAgentsMd');
 export const harnessSupportsManualCompaction = (id: string): boolean => harnessDeclares(id, 'manualCompaction');
 export const harnessSupportsMultipleAccounts = (id: string): boolean => harnessDeclares(id, 'multipleAccounts');

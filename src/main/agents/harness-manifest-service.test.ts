@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { writeJson } from '../base/config-files.ts';
-import { findHarness, harnessLoadsAgentsMd, listHarnesses } from './harness-catalog.ts';
+import { findHarness, harnessDeclares, listHarnesses } from './harness-catalog.ts';
 import { HarnessManifestService } from './harness-manifest-service.ts';
 
 test('the catalog knows seven harnesses by their exact ids', () => {
@@ -17,7 +17,7 @@ test('the catalog knows seven harnesses by their exact ids', () => {
     'antigravity agy',
     'muse muse',
   ]);
-  expect([findHarness('claude'), findHarness('Codex'), harnessLoadsAgentsMd('acp-x')]).toEqual([
+  expect([findHarness('claude'), findHarness('Codex'), harnessDeclares('acp-x', 'loadsAgentsMd')]).toEqual([
     undefined,
     undefined,
     false,

@@ -7,11 +7,7 @@ import { StorageEngine } from '../storage/storage-engine.ts';
 import { HarnessAutoUpdateService } from './harness-auto-update-service.ts';
 import { HarnessInstallService } from './harness-install-service.ts';
 import { HarnessUpdateService, isAppOwnedInstall, splitAcpUpdateCommand } from './harness-update-service.ts';
-import {
-  harnessInstallChannels,
-  harnessUninstallIsDestructive,
-  preferredHarnessInstallChannel,
-} from './install-channels.ts';
+import { harnessInstallChannels, preferredHarnessInstallChannel } from './install-channels.ts';
 import { extractHarnessVersion } from './published-versions.ts';
 
 let folder: string;
@@ -39,10 +35,6 @@ test('the best way to install comes first on every system', () => {
     args: ['install', '-g', 'cline'],
     pageUrl: expect.any(String),
   });
-  expect([
-    harnessUninstallIsDestructive('opencode', 'native'),
-    harnessUninstallIsDestructive('opencode', 'npm'),
-  ]).toEqual([true, false]);
 });
 
 describe('installing', () => {
@@ -247,5 +239,5 @@ test('automatic updates are kept as a list of those that want them', async () =>
   const preferences = new HarnessAutoUpdateService(new StorageEngine({ root: folder }));
   await Promise.all([preferences.set('cline', true), preferences.set('codex', false)]);
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ off: false, cline: true });
-  expect([await preferences.enabledFor('cline'), await preferences.enabledFor('off')]).toEqual([true, false]);
+  expect(await preferences.list()).toEqual({ off: false, cline: true });
 });

@@ -148,8 +148,3 @@ export function harnessUninstallCommand(
   const [command, ...args] = UNINSTALL_COMMANDS[harnessId]?.[method] ?? [];
   return command === undefined ? undefined : { command, args };
 }
-
-/** A maker's own uninstaller also deletes what the user has in the harness. */
-export function harnessUninstallIsDestructive(_harnessId: string, method: InstallMethod): boolean {
-  return method === 'native';
-}

@@ -60,6 +60,8 @@ export interface AgentProcesses extends ProcessObserver {
   list(projectId: string, threadId: string, refresh?: boolean): Promise<ThreadProcess[]>;
   killProcess(projectId: string, threadId: string, pid: number, force?: boolean): Promise<void>;
   killThread(projectId: string, threadId: string): Promise<void>;
+  /** Ends them and forgets whose they were: the thread's work is over. */
+  releaseThread(projectId: string, threadId: string): Promise<void>;
   killAll(): Promise<void>;
   /** With those of the app itself. */
   listAll(): Promise<AppProcess[]>;

@@ -104,7 +104,7 @@ export class AssignmentControl {
     try {
       await this.#host.abort(projectId, threadId);
     } finally {
-      await state.agentProcesses?.killThread(projectId, threadId);
+      await state.agentProcesses?.releaseThread(projectId, threadId);
       const status = (await threadManager.getThread(projectId, threadId))?.status;
       if (status && (isThreadBusyStatus(status) || OPEN_STATUSES.includes(status)))
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });

@@ -27,6 +27,7 @@ function noProcesses(killAll = async () => {}): AgentProcesses {
     list: async () => [],
     killProcess: async () => {},
     killThread: async () => {},
+    releaseThread: async () => {},
     killAll,
     listAll: async () => [],
     processResources: () => new Map(),

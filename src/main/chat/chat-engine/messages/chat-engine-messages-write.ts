@@ -116,11 +116,6 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     return persistStreamedTurnWork(this.host, projectId, threadId, sessionId);
   }
 
-  /** Drops the message and everything after it. */
-  async truncateMessages(projectId: string, threadId: string, messageId: string): Promise<void> {
-    await this.host.units['threads-delete'].deleteMessages(projectId, threadId, messageId, 'down');
-  }
-
   /** One line of identifiers in the day's log. Never rejects. */
   recordDriverEvent(driverId: string, event: AgentEvent): Promise<void> {
     return recordDriverEvent(this.host, driverId, event);

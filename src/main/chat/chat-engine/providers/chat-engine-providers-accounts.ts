@@ -3,7 +3,6 @@ import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
 import type { AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';
-import type { AuthoredWorkKind } from '../../../../lib/types/thread.ts';
 import { INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { removeHarnessAccount } from './account-removal.ts';
@@ -116,12 +115,6 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     const own = rows.find(({ id }) => id === threadAccountId);
     if (threadAccountId && (!own || own.providerId === providerId)) ids.push(threadAccountId);
     return [...new Set(ids)];
-  }
-
-  async rememberAuthoredWorkKind(projectId: string, threadId: string, kind: AuthoredWorkKind): Promise<void> {
-    await this.host.threadManager
-      .recordAuthoredWorkKind(projectId, threadId, kind)
-      .catch((error: unknown) => this.host.log.dev('Authored-work kind persist failed:', error));
   }
 
   async #resolveAccount(harnessId: string, accountId: string | undefined): Promise<HarnessAccount | undefined> {
