@@ -23,6 +23,7 @@ import {
   harnessUninstallCommand,
   installPage,
 } from './install-channels.ts';
+import { npmPrefixOf, ownNpmPrefix } from './npm-prefix.ts';
 
 const NODE_WINGET_PACKAGE = 'OpenJS.NodeJS.LTS';
 const NODE_DOWNLOADS = 'https://nodejs.org/en/download';
@@ -37,6 +38,8 @@ export interface HarnessInstallOptions {
   platform?: NodeJS.Platform;
   isOnPath?: (command: string) => Promise<boolean>;
   prepare?: (command: string, args: readonly string[]) => Promise<TerminalCommand>;
+  /** Where npm has to install when it may not write to its common folder. */
+  npmPrefix?: () => Promise<string | undefined>;
 }
 
 /** Finds the documented command that installs or removes a harness. The page runs it in a terminal, where the user sees what happens. */
@@ -45,17 +48,20 @@ export class HarnessInstallService {
   readonly #platform: NodeJS.Platform;
   readonly #isOnPath: (command: string) => Promise<boolean>;
   readonly #prepare: (command: string, args: readonly string[]) => Promise<TerminalCommand>;
+  readonly #npmPrefix: () => Promise<string | undefined>;
 
   constructor({
     detection,
     platform = process.platform,
     isOnPath = isInstalled,
     prepare = prepareTerminalCommandHandoff,
+    npmPrefix = ownNpmPrefix,
   }: HarnessInstallOptions) {
     this.#detection = detection;
     this.#platform = platform;
     this.#isOnPath = isOnPath;
     this.#prepare = prepare;
+    this.#npmPrefix = npmPrefix;
   }
 
   register(ipc: Pick<TrustedIpcMain, 'handle'>): void {
@@ -95,6 +101,8 @@ export class HarnessInstallService {
     const { method, command, args = [] } = channel;
     const needsNode = method === 'npm' && !isInLinux && !(await this.#isOnPath('node'));
     const run = needsNode ? await this.#withNodeBootstrap(name, args.at(-1)) : { command, args };
+    const prefix = method === 'npm' && !needsNode && !isInLinux ? await this.#npmPrefix() : undefined;
+    if (prefix !== undefined) run.args = [...args.slice(0, -1), '--prefix', prefix, ...args.slice(-1)];
     return { kind: 'terminal', ...(await this.#handoff(row, run.command, run.args)), title: `Install ${name}`, method };
   }
 
@@ -111,9 +119,11 @@ export class HarnessInstallService {
     const method = this.#methodOf(row);
     const removal = harnessUninstallCommand(harnessId, method);
     if (!removal) throw new Error(`No documented uninstall command exists for ${name} (${method} install).`);
+    const prefix = method === 'npm' ? await npmPrefixOf(row.resolvedPath) : undefined;
+    const args = prefix?.isOwn ? [...removal.args, '--prefix', prefix.path] : removal.args;
     return {
       kind: 'terminal',
-      ...(await this.#handoff(row, removal.command, removal.args)),
+      ...(await this.#handoff(row, removal.command, args)),
       title: `Uninstall ${name}`,
       method,
     };

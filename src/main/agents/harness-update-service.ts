@@ -1,5 +1,4 @@
-import { realpath, stat } from 'node:fs/promises';
-import { isAbsolute, join, relative, sep } from 'node:path';
+import { isAbsolute, relative, sep } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
@@ -17,7 +16,8 @@ import { type Log, Logger } from '../base/logger.ts';
 import { findHarness, listHarnesses } from './harness-catalog.ts';
 import { requireHarnessId } from './harness-install-service.ts';
 import { homebrewPackageFor, homebrewUpgradeArgs, HomebrewVersionReader } from './homebrew-packages.ts';
-import { OPENCODE_INSTALLER, OPENCODE_NPM_INSTALL } from './install-channels.ts';
+import { npmPackageOf, OPENCODE_INSTALLER, OPENCODE_NPM_INSTALL } from './install-channels.ts';
+import { npmPrefixOf } from './npm-prefix.ts';
 import {
   ACP_UPDATE_SOURCES,
   extractHarnessVersion,
@@ -135,11 +135,19 @@ export class HarnessUpdateService {
         await prepareWslTerminalHandoff(row.executionTarget.distribution, row.resolvedPath, selfUpdate),
       );
     }
-    const prefix = harnessId === 'cline' ? await npmPrefixOf(row?.resolvedPath) : undefined;
-    if (prefix)
+    const prefix = await npmPrefixOf(row?.resolvedPath);
+    const npmPackage = npmPackageOf(harnessId);
+    // The others' own commands ask npm for its common folder.
+    if (prefix && npmPackage !== undefined && (harnessId === 'cline' || prefix.isOwn))
       return terminal(
         `Update ${name}`,
-        await prepareTerminalCommandHandoff(prefix.npm, ['install', '-g', 'cline@latest', '--prefix', prefix.path]),
+        await prepareTerminalCommandHandoff(prefix.npm, [
+          'install',
+          '-g',
+          `${npmPackage}@latest`,
+          '--prefix',
+          prefix.path,
+        ]),
       );
     if (harnessId === 'opencode' && !(parseMajorVersion(row?.version ?? '') >= 2)) {
       const [command, ...args] = process.platform === 'win32' ? OPENCODE_NPM_INSTALL : OPENCODE_INSTALLER;
@@ -286,19 +294,4 @@ function comparison(currentVersion: string | undefined, latestVersion: string | 
 
 function terminal(title: string, { command, args }: { command: string; args: string[] }): TerminalHandoff {
   return { kind: 'terminal', command, args, title };
-}
-
-/** The npm that installed a program, so that the update lands where the running copy is. */
-async function npmPrefixOf(path: string | undefined): Promise<{ npm: string; path: string } | undefined> {
-  const real = path === undefined ? '' : await realpath(path).catch(() => path);
-  const prefix = /^(.+)\/lib\/node_modules\//.exec(real)?.[1];
-  if (prefix === undefined) return undefined;
-  const own = join(prefix, 'bin/npm');
-  return {
-    path: prefix,
-    npm: await stat(own).then(
-      () => own,
-      () => 'npm',
-    ),
-  };
 }

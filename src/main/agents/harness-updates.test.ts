@@ -38,8 +38,10 @@ test('the best way to install comes first on every system', () => {
 });
 
 describe('installing', () => {
+  let npmPrefix: string | undefined;
   const service = (platform: NodeJS.Platform, onPath: string[], ...rows: Found[]) =>
     new HarnessInstallService({
+      npmPrefix: async () => npmPrefix,
       detection: detect(...rows),
       platform,
       isOnPath: async (command) => onPath.includes(command),
@@ -54,6 +56,13 @@ describe('installing', () => {
       title: 'Install Codex CLI',
       method: 'npm',
     });
+    npmPrefix = '/home/ada/.local';
+    expect((await service('linux', ['node']).install('codex')).args.slice(2)).toEqual([
+      '--prefix',
+      '/home/ada/.local',
+      '@openai/codex',
+    ]);
+    npmPrefix = undefined;
     await expect(service('linux', ['winget', 'brew']).install('codex')).rejects.toThrow(
       'Codex CLI installs via npm, but Node.js was not found on this machine.',
     );

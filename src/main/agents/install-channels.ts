@@ -120,6 +120,10 @@ export function installPage(harnessId: string, platform: string): string | undef
   return INSTALL_PAGES[harnessId]?.[platform] ?? INSTALL_PAGES[harnessId]?.['linux'];
 }
 
+export function npmPackageOf(harnessId: string): string | undefined {
+  return INSTALL_COMMANDS[harnessId]?.['linux']?.npm?.at(-1);
+}
+
 /** Every way to install the harness there, the best first; nothing when its maker documents none. */
 export function harnessInstallChannels(harnessId: string, platform: string): InstallChannel[] | undefined {
   const documented = documentedInstallMethods(harnessId, platform);
