@@ -23,7 +23,7 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   );
   const install = info?.value;
   const hasNoInstaller = row.status === 'not_found' && row.transport === 'native' && info?.failure !== undefined;
-  const remark = hasNoInstaller ? 'Not installed, and no address of its installer is set' : harnessFacts(row).remark;
+  const remark = hasNoInstaller ? 'No installer is known' : harnessFacts(row).remark;
   if (row.status === 'not_found' && install?.methods.length)
     return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
   if (row.status === 'not_found' && install)
