@@ -51,6 +51,7 @@ test.each([
     null,
     false,
   ],
+  ['a film that is exported', { filmJobs: () => 1 }, 'film-running', false],
   ['a missed run', { assistantScheduler: assistant(9 * HOUR, [1]) }, 'run-due', true],
   ['a run in two minutes', { assistantScheduler: assistant(119_000) }, 'run-due', true],
   ['a run tomorrow', { assistantScheduler: assistant(24 * HOUR, [], true) }, 'schedule-armed', false],

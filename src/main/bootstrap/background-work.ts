@@ -11,6 +11,7 @@ const MIN_WAKE_LEAD_MS = 60_000;
 export type ResidencyReason =
   | 'update-pending'
   | 'thread-running'
+  | 'film-running'
   | 'handoff-pending'
   | 'retry-pending'
   | 'run-due'
@@ -19,7 +20,11 @@ export type ResidencyReason =
   | 'unreadable';
 
 type WorkState = WorkSchedulers &
-  Pick<BootstrapState, 'quitForUpdate'> & { backgroundLifecycle: { readonly wakeLeadMs: number } | null };
+  Pick<BootstrapState, 'quitForUpdate'> & {
+    backgroundLifecycle: { readonly wakeLeadMs: number } | null;
+    /** Exports of films and the like. */
+    filmJobs?: () => number;
+  };
 
 /**
  * Why a process without a window must stay alive; null when it has nothing to preserve. Read from the database itself:
@@ -98,6 +103,7 @@ function findReason(state: WorkState, database: Database, now: number): Residenc
   const { assistantScheduler, followUpService } = state;
   if (state.quitForUpdate) return 'update-pending';
   if (hasActiveThread(database)) return 'thread-running';
+  if (state.filmJobs?.()) return 'film-running';
   if (state.handoffBus?.hasPendingHandoff()) return 'handoff-pending';
   if (state.retryScheduler?.hasPendingRetryBefore(now + RETRY_HORIZON_MS)) return 'retry-pending';
   if (assistantScheduler) {

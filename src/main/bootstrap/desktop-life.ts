@@ -100,6 +100,7 @@ export function createDesktopLife({
     activeProjects: services.activeProjects,
     downloads: () => services.downloadsInFlight(),
     localAiDownloads: () => updates.localAiDownloads(),
+    filmJobs: () => updates.filmJobs(),
     installQuit: updates.installQuit,
     hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => services.chatEngine.terminateActiveConnections(),
@@ -191,7 +192,7 @@ export function createDesktopLife({
     computeAttention: () => computeAttention(database),
     countWorkingThreads: () => countWorkingThreads(database),
     hasUpcomingWork: () => hasUpcomingWork(state, database),
-    residencyReason: () => residencyReason(state, database),
+    residencyReason: () => residencyReason({ ...state, filmJobs: () => updates.filmJobs() }, database),
     persistWindowState: () => windowState.flush(),
     releaseWindowServices: services.releaseWindowServices,
     ...(!isUnpackagedLaunch() && {
@@ -215,6 +216,9 @@ export function createDesktopLife({
   ipc.handle('app:declineClose', () => quit.closeDeclined());
   ipc.handle('app:parkWindow', () => background.park());
   ipc.handle('app:openNewInstance', () => extraInstances.openNewInstance());
+  ipc.handle('app:getBackgroundRole', () => background.role());
+  ipc.handle('app:showBackgroundOwner', () => background.requestOwnerActivation());
+  ipc.handle('app:takeBackgroundRole', () => instances.transferOwnership());
   ipc.handle('renderer:log', (_event, entry) => logFromPage(entry));
   ipc.handle('app:getOpenThread', async () => (await windowState.restore()).openThread);
   ipc.on('app:setOpenThread', (_event, thread) => windowState.setOpenThread(thread));

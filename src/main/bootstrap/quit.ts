@@ -29,6 +29,8 @@ export interface QuitCollaborators {
   /** What a quit would cut off: files that the in-app browser loads, and models that terminals load. */
   downloads?(): unknown[];
   localAiDownloads?(): unknown[];
+  /** Exports of films and the like; a file that is half written is lost. */
+  filmJobs?(): number;
   /** The updater's side of a quit that installs. */
   installQuit?: { pause(): void; declined(): void };
 }
@@ -103,7 +105,7 @@ export class QuitController {
   }
 
   #requestCloseConfirmation({ park = false, install = false }): void {
-    const { state, activeProjects, hasOtherLiveInstance, downloads, localAiDownloads } = this.#with;
+    const { state, activeProjects, hasOtherLiveInstance, downloads, localAiDownloads, filmJobs } = this.#with;
     if (state.quitCleanupStarted || state.quitConfirmed) return;
     if (!this.#hasLivePage()) {
       if (!park) this.quitWithoutAsking();
@@ -116,6 +118,7 @@ export class QuitController {
       files: [],
       downloads: asksNothing ? [] : (downloads?.() ?? []),
       localAiDownloads: asksNothing ? [] : (localAiDownloads?.() ?? []),
+      films: asksNothing ? 0 : (filmJobs?.() ?? 0),
       ...(park && { park }),
     };
     // A page that is loading or gone can't answer, and holds nothing that could be lost.

@@ -72,6 +72,11 @@ export class StartupUpdater {
     return localAiDownloadsInFlight(this.#features.terminals?.runningCommands() ?? []);
   }
 
+  /** Exports of films and the like. */
+  filmJobs(): number {
+    return this.#features.video?.loaded?.studioService.service.jobs.isBusy() ? 1 : 0;
+  }
+
   /** While the app asks whether it may close for an install. */
   readonly installQuit = {
     pause: (): void => this.#updater?.service.installs.pauseQuitWatchdog(),
@@ -156,7 +161,7 @@ export class StartupUpdater {
       transcribing: () => dictation()?.transcribing() ?? 0,
     };
     activity.setLocalAiDownloadActivitySource({ inFlightDownloads: () => this.localAiDownloads() });
-    activity.filmJobs = () => (this.#features.video?.loaded?.studioService.service.jobs.isBusy() ? 1 : 0);
+    activity.filmJobs = () => this.filmJobs();
     service.checkCycleHook = async (explicit) => this.#features.market?.scheduleSkillCheck({ explicit });
     attach?.(activity);
     return updater;

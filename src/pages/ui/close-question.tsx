@@ -7,6 +7,8 @@ interface CloseRequest {
   projects: { projectId: string; projectName: string; threadCount: number }[];
   downloads: unknown[];
   localAiDownloads: unknown[];
+  /** How many are being worked on. */
+  films: number;
   park?: true;
   /** Files with changes that only this window has. */
   unsaved: string[];
@@ -29,6 +31,7 @@ export function CloseQuestion() {
               asked.projects.length ||
               asked.downloads.length ||
               asked.localAiDownloads.length ||
+              asked.films ||
               asked.unsaved.length
             )
               setRequest(asked);
@@ -61,7 +64,7 @@ export function CloseQuestion() {
   );
 }
 
-function reason({ park, projects, downloads, localAiDownloads, unsaved }: CloseRequest): string {
+function reason({ park, projects, downloads, localAiDownloads, films, unsaved }: CloseRequest): string {
   const text = unsaved.length
     ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved`
     : '';
@@ -73,6 +76,7 @@ function reason({ park, projects, downloads, localAiDownloads, unsaved }: CloseR
     threads &&
       `${threads} ${threads === 1 ? 'agent is' : 'agents are'} at work in ${projects.map((project) => project.projectName).join(', ')}`,
     text,
+    films && 'work on a film is not finished',
     files && `${files} ${files === 1 ? 'download is' : 'downloads are'} not finished`,
   ]
     .filter(Boolean)
@@ -87,6 +91,7 @@ function readRequest(value: unknown): Omit<CloseRequest, 'unsaved'> {
     projects: listOf(record.projects).filter(isWorkingProject),
     downloads: listOf(record.downloads),
     localAiDownloads: listOf(record.localAiDownloads),
+    films: typeof record.films === 'number' ? record.films : 0,
     ...(record.park === true && { park: true }),
   };
 }
