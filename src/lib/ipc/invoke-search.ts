@@ -3,8 +3,8 @@ import { channel } from './channel.ts';
 
 export const invokeSearchContract = {
   'search:getState': channel<() => SearchState>(),
-  /** Whether searches find threads by meaning now. Whoever asks is about to search, so the model is loaded. */
-  'search:warm': channel<() => boolean>(),
+  /** Whether searches find threads by meaning now. Whoever asks is about to search, so the model is loaded; `untilLoaded` waits for that. */
+  'search:warm': channel<(untilLoaded?: boolean) => boolean>(),
   /** Answers once the model is installed; `search:progress` tells how it goes. */
   'search:downloadArtifact': channel<(artifactId: string, mode?: 'resume' | 'restart') => void>(),
   'search:cancelDownload': channel<(artifactId: string) => boolean>(),

@@ -10,7 +10,7 @@ export function installSearch(core: Core, localAi: FirstUse<LocalAi>): void {
     (await import('./start-search.ts')).startSearch(core, await localAi.get()),
   );
   // Who has it switched off searches by words, and loads nothing for it.
-  core.ipc.handle('search:warm', () => search.loaded?.prepare() ?? false);
+  core.ipc.handle('search:warm', (_event, untilLoaded) => search.loaded?.prepare(untilLoaded === true) ?? false);
   core.onStart('upkeep', 'search by meaning', async () => {
     const settings = await core.storage.read(SEARCH_SETTINGS_FILE).catch(() => null);
     if (isRecord(settings) && settings['enabled'] === true) await search.get();

@@ -204,12 +204,13 @@ export class SearchService {
   }
 
   /** Answers whether threads can be found by meaning, and has the model loaded so that the first search needn't wait. */
-  prepare(): boolean {
+  async prepare(untilLoaded = false): Promise<boolean> {
     const model = this.#readyModel();
     if (!model || this.#index.size === 0) return false;
-    this.#ensureRuntime(model)
+    const loaded = this.#ensureRuntime(model)
       .then((runtime) => runtime.warm())
       .catch((error: unknown) => this.#services.log.dev('The search model could not be loaded ahead', error));
+    if (untilLoaded) await loaded;
     return true;
   }
 

@@ -31,10 +31,27 @@ test('the palette adds threads that are about the query, for the last query only
   expect(older).toEqual([]);
   // What has some of the words, too: the palette may have no place for it among those that have them all.
   expect(latest).toMatchObject([{ id: 'thread-known' }, { id: 'thread-meant', title: 'meant', where: 'Shop' }]);
-  expect(invoke).toHaveBeenCalledTimes(2);
+  expect(invoke).toHaveBeenCalledTimes(3);
   expect(listeners.size).toBe(0);
 
   const off = fixture(false);
   expect(await findByMeaning(off.workspace, 'compost')).toEqual([]);
   expect(off.invoke).toHaveBeenCalledOnce();
+});
+
+test('the palette waits as long as the model is being loaded, and not much longer', async () => {
+  vi.useFakeTimers();
+  const { promise: loaded, resolve: load } = Promise.withResolvers<boolean>();
+  const invoke = (channel: string, untilLoaded?: unknown) => {
+    if (channel === 'search:warm') return untilLoaded === true ? loaded : Promise.resolve(true);
+    return Promise.resolve([]);
+  };
+  const answered = vi.fn();
+  void findByMeaning({ api: { invoke, on: () => () => {} } } as unknown as Workspace, 'compost').then(answered);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(answered).not.toHaveBeenCalled();
+  load(true);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(answered).toHaveBeenCalledWith([]);
+  vi.useRealTimers();
 });

@@ -6,7 +6,7 @@ import type { Workspace } from '../state/workspace.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 const MOST_FOUND = 8;
-/** A model that is still being loaded answers one of the next letters. */
+/** For a model that is loaded; how long loading takes depends on the machine. */
 const PATIENCE_MS = 15_000;
 const TYPING_MS = 200;
 
@@ -40,7 +40,11 @@ async function askForMeaning(api: PageApi, query: string, requestId: number): Pr
   const stop = api.on('threads:searchIntent', (answer) => {
     if (answer.requestId === requestId) resolve(answer.results);
   });
-  const timer = setTimeout(resolve, PATIENCE_MS, []);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const giveUp = (): void => {
+    timer = setTimeout(resolve, PATIENCE_MS, []);
+  };
+  api.invoke('search:warm', true).then(giveUp, giveUp);
   try {
     await api.invoke('threads:search', query, { semantic: true, requestId, limit: 20 });
     return (await promise).filter(isMeant);

@@ -8,6 +8,10 @@ export type Sheet = { subject: string | undefined } & (
   | { kind: 'page'; page: string }
 );
 
+/** Tabs and subjects of one page are no places of their own. */
+const isSamePage = (one: Sheet, other: Sheet): boolean =>
+  one.kind === other.kind && (one.kind !== 'page' || other.kind !== 'page' || one.page === other.page);
+
 /** What somebody asked to do with a thread or a project; the part of the page that shows it takes it from here. */
 export interface Editing {
   kind: 'rename' | 'look' | 'delete';
@@ -41,6 +45,8 @@ export class Navigation {
   readonly #left = new Map<string, number>();
   readonly #onArrival: (mountedMessages: number) => void;
   readonly #isBesideRail: (page: string) => boolean;
+  /** The pages that lead back to the conversation, the nearest last. */
+  #cameFrom: readonly Sheet[] = [];
   #arrived = false;
   readonly place = new Store<Place>({
     threadId: null,
@@ -82,6 +88,13 @@ export class Navigation {
     this.#go({ threadId, sheet: null, palette: false, dockCalled: false });
   }
 
+  /** Opens a thread that took a while to come; a page that the reader has turned to since then stays. */
+  arriveAt(threadId: string, before: Sheet | null): void {
+    const { sheet } = this.place.get();
+    if (sheet && sheet !== before) this.openThreadAside(threadId);
+    else this.openThread(threadId);
+  }
+
   /** Changes the open thread and leaves the reader on their page, which shows it in its side. */
   openThreadAside(threadId: string | null): void {
     this.#go({ threadId });
@@ -101,6 +114,10 @@ export class Navigation {
   }
 
   #openSheet(sheet: Sheet): void {
+    const from = this.place.get().sheet;
+    const path = from ? [...this.#cameFrom, from] : [];
+    const known = path.findIndex((each) => isSamePage(each, sheet));
+    this.#cameFrom = known === -1 ? path : path.slice(0, known);
     this.#go({ sheet, palette: false, dockCalled: false });
   }
 
@@ -150,14 +167,21 @@ export class Navigation {
   back(): boolean {
     const { palette, sheet, rail, dockCalled } = this.place.get();
     if (palette) this.#go({ palette: false });
-    else if (sheet) this.closeSheet();
+    else if (sheet) this.#leaveSheet();
     else if (rail) this.#go({ rail: false });
     else if (dockCalled) this.#go({ dockCalled: false });
     else return false;
     return true;
   }
 
+  #leaveSheet(): void {
+    const sheet = this.#cameFrom.at(-1) ?? null;
+    this.#cameFrom = this.#cameFrom.slice(0, -1);
+    this.#go({ sheet });
+  }
+
   #go(change: Partial<Place>): void {
+    if (change.sheet === null) this.#cameFrom = [];
     this.place.update((place) => ({ ...place, ...change }));
   }
 }

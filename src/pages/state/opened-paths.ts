@@ -2,26 +2,27 @@ import type { OpenedPath } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { draftFile } from '../composer/attachments.ts';
 import { keyOfPlace, placeOfThread } from './file-place.ts';
+import type { Sheet } from './navigation.ts';
 import { once } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
 /** What the system hands to the app: a folder becomes a project, a file opens in the editor of the project that holds it. */
 export function followOpenedPaths(workspace: Workspace): void {
-  const { api } = workspace;
-  api.on('openWith:paths', (paths) => void openPaths(workspace, paths));
+  const { api, navigation } = workspace;
+  api.on('openWith:paths', (paths) => void openPaths(workspace, paths, navigation.place.get().sheet));
   void api.invoke('openWith:consumePending').then(
-    (paths) => openPaths(workspace, paths),
+    (paths) => openPaths(workspace, paths, null),
     () => undefined,
   );
 }
 
-async function openPaths(workspace: Workspace, paths: readonly OpenedPath[]): Promise<void> {
+async function openPaths(workspace: Workspace, paths: readonly OpenedPath[], from: Sheet | null): Promise<void> {
   if (!paths.length) return;
   await once(workspace.loading, ({ state }) => state === 'ready');
   const folders = paths.filter(({ kind }) => kind === 'directory');
   for (const { path } of folders) {
     const project = await workspace.projects.open(path);
-    if (project && path === folders.at(-1)?.path) await workspace.newThread(project.id);
+    if (project && path === folders.at(-1)?.path) await workspace.newThread(project.id, undefined, from);
   }
   for (const { path, kind } of paths) if (kind === 'file') await openFile(workspace, path);
 }

@@ -20,7 +20,7 @@ import { Drafts } from './drafts.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
 import { HeldSteers } from './held-steers.ts';
-import { Navigation } from './navigation.ts';
+import { Navigation, type Sheet } from './navigation.ts';
 import { NotedThreads } from '../notes/noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
@@ -169,7 +169,10 @@ export class Workspace {
 
   /** With its messages, so that the page is drawn once. Something else may have been opened meanwhile, as from a notification. */
   async #openThreadOfLastTime(last: ThreadAddress | null): Promise<void> {
-    if (last && !this.navigation.place.get().threadId) await this.openFrom(last.projectId, last.threadId);
+    const { threadId, sheet } = this.navigation.place.get();
+    // Whoever has turned to the settings already finds the thread behind them.
+    if (last && sheet && !threadId) this.navigation.openThreadAside(last.threadId);
+    else if (last && !threadId) await this.openFrom(last.projectId, last.threadId);
     const open = this.open.get();
     if (open) await once(open.conversation.load, ({ state }) => state !== 'loading');
   }
@@ -247,7 +250,11 @@ export class Workspace {
   }
 
   /** An untouched thread of the project serves as the new one: empty threads would pile up. */
-  async newThread(wanted?: string, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID): Promise<void> {
+  async newThread(
+    wanted?: string,
+    scopeBucketId = DEFAULT_SCOPE_BUCKET_ID,
+    from = this.navigation.place.get().sheet,
+  ): Promise<void> {
     const own = wanted === undefined ? this.newHere() : undefined;
     if (own) return own.run();
     const projectId = wanted ?? this.#projectAtHand();
@@ -256,12 +263,12 @@ export class Workspace {
     // A double click asks again before the first thread is there.
     const begun =
       this.#beginning.get(place) ??
-      this.#beginThread(projectId, scopeBucketId).finally(() => this.#beginning.delete(place));
+      this.#beginThread(projectId, scopeBucketId, from).finally(() => this.#beginning.delete(place));
     this.#beginning.set(place, begun);
     return begun;
   }
 
-  async #beginThread(projectId: string, scopeBucketId: string): Promise<void> {
+  async #beginThread(projectId: string, scopeBucketId: string, from: Sheet | null): Promise<void> {
     const untouched = this.threads
       .ofProject(projectId)
       .find((thread) => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
@@ -278,7 +285,7 @@ export class Workspace {
         ...(settings && { settings: { ...settings, ...(vantleId && { vantleId }) } }),
         ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }),
       }));
-    if (thread) this.navigation.openThread(thread.id);
+    if (thread) this.navigation.arriveAt(thread.id, from);
   }
 
   /** Nothing while new threads begin on this computer. */
