@@ -38,7 +38,7 @@ export function HandoffDialog({ running }: { running: RunningHandoff }) {
             {exitCode === null ? (
               <>
                 <Mark name="run" />
-                <span>Answer its questions above.</span>
+                <span>If it asks something, answer above.</span>
               </>
             ) : (
               <>
