@@ -14,7 +14,6 @@ import type {
   BrainstormDecisionAction,
   BrainstormDocument,
   BrainstormEntryChoice,
-  BrainstormInput,
   BrainstormWorkflow,
 } from '../types/planning/brainstorm.ts';
 import type { DocumentAuthor } from '../types/planning/document.ts';
@@ -26,6 +25,7 @@ import type {
 } from '../types/planning/lifecycle.ts';
 import type {
   PrdAnnotationInput,
+  PrdAuthor,
   PrdContent,
   PrdDocument,
   PrdEntryChoice,
@@ -44,18 +44,15 @@ import type {
 import type { Thread } from '../types/thread.ts';
 import { channel } from './channel.ts';
 
-type PrdAuthor = DocumentAuthor & Partial<BrainstormInput>;
+/** Calls name what they are about first: a thread, one of its documents, or a version of that. */
+type OfThread<Answer, More extends unknown[] = []> = (projectId: string, threadId: string, ...more: More) => Answer;
+type OfDocument<Answer, More extends unknown[] = []> = OfThread<Answer, [documentId: string, ...More]>;
+type OfVersion<Answer, More extends unknown[] = []> = OfDocument<Answer, [version: number, ...More]>;
 
 export const invokeEngineeringContract = {
-  'engineeringLifecycle:get': channel<(projectId: string, threadId: string) => EngineeringLifecycleState | null>(),
+  'engineeringLifecycle:get': channel<OfThread<EngineeringLifecycleState | null>>(),
   'engineeringLifecycle:select':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        selection: { stages: EngineeringLifecycleStage[] },
-      ) => EngineeringLifecycleState
-    >(),
+    channel<OfThread<EngineeringLifecycleState, [selection: { stages: EngineeringLifecycleStage[] }]>>(),
   'engineeringLifecycle:inherit':
     channel<
       (
@@ -65,330 +62,93 @@ export const invokeEngineeringContract = {
         staged?: { stages: EngineeringLifecycleStage[] },
       ) => Thread | null
     >(),
-  'engineeringLifecycle:start':
-    channel<(projectId: string, threadId: string, stage?: EngineeringLifecycleStage) => EngineeringLifecycleStep>(),
-  'engineeringLifecycle:complete':
-    channel<(projectId: string, threadId: string, stage: EngineeringLifecycleStage) => EngineeringLifecycleState>(),
+  'engineeringLifecycle:start': channel<OfThread<EngineeringLifecycleStep, [stage?: EngineeringLifecycleStage]>>(),
+  'engineeringLifecycle:complete': channel<OfThread<EngineeringLifecycleState, [stage: EngineeringLifecycleStage]>>(),
   'engineeringLifecycle:resume':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        resumeToken: string,
-        decision: EngineeringLifecycleDecision,
-      ) => EngineeringLifecycleStep
-    >(),
-  'engineeringLifecycle:retry':
-    channel<(projectId: string, threadId: string, resumeToken: string) => EngineeringLifecycleState>(),
-  'engineeringLifecycle:cancel':
-    channel<(projectId: string, threadId: string, confirmed: true) => EngineeringLifecycleState>(),
-  'prd:ensureWorkflow': channel<(projectId: string, threadId: string) => PrdWorkflowState>(),
-  'prd:getWorkflow': channel<(projectId: string, threadId: string) => PrdWorkflowState | null>(),
-  'prd:chooseEntry': channel<(projectId: string, threadId: string, choice: PrdEntryChoice) => PrdWorkflowState>(),
-  'prd:beginDrafting': channel<(projectId: string, threadId: string) => PrdWorkflowState>(),
-  'prd:getActive': channel<(projectId: string, threadId: string) => PrdDocument | null>(),
-  'prd:listVersions': channel<(projectId: string, threadId: string, prdId: string) => PrdDocument[]>(),
-  'prd:createDraft':
-    channel<(projectId: string, threadId: string, content: PrdContent, provenance: PrdAuthor) => PrdDocument>(),
-  'prd:saveDraft':
-    channel<
-      (projectId: string, threadId: string, prdId: string, version: number, content: PrdContent) => PrdDocument
-    >(),
-  'prd:createVersion':
-    channel<
-      (projectId: string, threadId: string, prdId: string, content: PrdContent, provenance: PrdAuthor) => PrdDocument
-    >(),
-  'prd:addAnnotation':
-    channel<
-      (projectId: string, threadId: string, prdId: string, version: number, input: PrdAnnotationInput) => PrdDocument
-    >(),
-  'prd:updateAnnotation':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        prdId: string,
-        version: number,
-        annotationId: string,
-        body: string,
-      ) => PrdDocument
-    >(),
-  'prd:resolveAnnotation':
-    channel<
-      (projectId: string, threadId: string, prdId: string, version: number, annotationId: string) => PrdDocument
-    >(),
-  'prd:finalize': channel<(projectId: string, threadId: string, prdId: string, version: number) => PrdDocument>(),
-  'prd:openInEditor': channel<(projectId: string, threadId: string, prdId: string, version: number) => string>(),
-  'prd:revealInFiles': channel<(projectId: string, threadId: string, prdId: string, version: number) => string>(),
+    channel<OfThread<EngineeringLifecycleStep, [resumeToken: string, decision: EngineeringLifecycleDecision]>>(),
+  'engineeringLifecycle:retry': channel<OfThread<EngineeringLifecycleState, [resumeToken: string]>>(),
+  'engineeringLifecycle:cancel': channel<OfThread<EngineeringLifecycleState, [confirmed: true]>>(),
+  'prd:ensureWorkflow': channel<OfThread<PrdWorkflowState>>(),
+  'prd:getWorkflow': channel<OfThread<PrdWorkflowState | null>>(),
+  'prd:chooseEntry': channel<OfThread<PrdWorkflowState, [choice: PrdEntryChoice]>>(),
+  'prd:beginDrafting': channel<OfThread<PrdWorkflowState>>(),
+  'prd:getActive': channel<OfThread<PrdDocument | null>>(),
+  'prd:listVersions': channel<OfDocument<PrdDocument[]>>(),
+  'prd:createDraft': channel<OfThread<PrdDocument, [content: PrdContent, provenance: PrdAuthor]>>(),
+  'prd:saveDraft': channel<OfVersion<PrdDocument, [content: PrdContent]>>(),
+  'prd:createVersion': channel<OfDocument<PrdDocument, [content: PrdContent, provenance: PrdAuthor]>>(),
+  'prd:addAnnotation': channel<OfVersion<PrdDocument, [input: PrdAnnotationInput]>>(),
+  'prd:updateAnnotation': channel<OfVersion<PrdDocument, [annotationId: string, body: string]>>(),
+  'prd:resolveAnnotation': channel<OfVersion<PrdDocument, [annotationId: string]>>(),
+  'prd:finalize': channel<OfVersion<PrdDocument>>(),
+  'prd:openInEditor': channel<OfVersion<string>>(),
+  'prd:revealInFiles': channel<OfVersion<string>>(),
   'prototypePreview:getOrigin': channel<() => string | null>(),
-  'brainstorm:ensureWorkflow': channel<(projectId: string, threadId: string) => BrainstormWorkflow>(),
-  'brainstorm:getWorkflow': channel<(projectId: string, threadId: string) => BrainstormWorkflow | null>(),
+  'brainstorm:ensureWorkflow': channel<OfThread<BrainstormWorkflow>>(),
+  'brainstorm:getWorkflow': channel<OfThread<BrainstormWorkflow | null>>(),
   /** Begins the work on the chosen document and answers at its end: null when an interview comes first. */
   'brainstorm:chooseEntry':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        choice: BrainstormEntryChoice,
-      ) => BrainstormDocument | EngineeringSpec | null
-    >(),
-  'brainstorm:resetWorkflow': channel<(projectId: string, threadId: string) => void>(),
-  'brainstorm:getActive': channel<(projectId: string, threadId: string) => BrainstormDocument | null>(),
-  'brainstorm:listVersions':
-    channel<(projectId: string, threadId: string, brainstormId: string) => BrainstormDocument[]>(),
+    channel<OfThread<BrainstormDocument | EngineeringSpec | null, [choice: BrainstormEntryChoice]>>(),
+  'brainstorm:resetWorkflow': channel<OfThread<void>>(),
+  'brainstorm:getActive': channel<OfThread<BrainstormDocument | null>>(),
+  'brainstorm:listVersions': channel<OfDocument<BrainstormDocument[]>>(),
   'brainstorm:createDraft':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        content: BrainstormContent,
-        provenance: DocumentAuthor,
-      ) => BrainstormDocument
-    >(),
-  'brainstorm:saveDraft':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        brainstormId: string,
-        version: number,
-        content: BrainstormContent,
-      ) => BrainstormDocument
-    >(),
+    channel<OfThread<BrainstormDocument, [content: BrainstormContent, provenance: DocumentAuthor]>>(),
+  'brainstorm:saveDraft': channel<OfVersion<BrainstormDocument, [content: BrainstormContent]>>(),
   'brainstorm:createVersion':
     channel<
-      (
-        projectId: string,
-        threadId: string,
-        brainstormId: string,
-        content: BrainstormContent,
-        provenance: DocumentAuthor,
-        baseVersion?: number,
-      ) => BrainstormDocument
+      OfDocument<BrainstormDocument, [content: BrainstormContent, provenance: DocumentAuthor, baseVersion?: number]>
     >(),
-  'brainstorm:addAnnotation':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        brainstormId: string,
-        version: number,
-        input: BrainstormAnnotationInput,
-      ) => BrainstormDocument
-    >(),
-  'brainstorm:updateAnnotation':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        brainstormId: string,
-        version: number,
-        annotationId: string,
-        body: string,
-      ) => BrainstormDocument
-    >(),
-  'brainstorm:resolveAnnotation':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        brainstormId: string,
-        version: number,
-        annotationId: string,
-      ) => BrainstormDocument
-    >(),
+  'brainstorm:addAnnotation': channel<OfVersion<BrainstormDocument, [input: BrainstormAnnotationInput]>>(),
+  'brainstorm:updateAnnotation': channel<OfVersion<BrainstormDocument, [annotationId: string, body: string]>>(),
+  'brainstorm:resolveAnnotation': channel<OfVersion<BrainstormDocument, [annotationId: string]>>(),
   'brainstorm:addDecisionComment':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        brainstormId: string,
-        version: number,
-        action: BrainstormDecisionAction,
-        body: string,
-      ) => BrainstormDocument
-    >(),
-  'brainstorm:implement':
-    channel<(projectId: string, threadId: string, brainstormId: string, version: number) => BrainstormDocument>(),
+    channel<OfVersion<BrainstormDocument, [action: BrainstormDecisionAction, body: string]>>(),
+  'brainstorm:implement': channel<OfVersion<BrainstormDocument>>(),
   /** The specification when the thread goes on with it at once. */
-  'brainstorm:finalize':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        brainstormId: string,
-        version: number,
-        note?: string,
-      ) => BrainstormDocument | EngineeringSpec
-    >(),
-  'assignment:getActive': channel<(projectId: string, coordinatorThreadId: string) => AssignmentPlan | null>(),
-  'assignment:listVersions':
-    channel<(projectId: string, coordinatorThreadId: string, assignmentId: string) => AssignmentPlan[]>(),
+  'brainstorm:finalize': channel<OfVersion<BrainstormDocument | EngineeringSpec, [note?: string]>>(),
+  'assignment:getActive': channel<OfThread<AssignmentPlan | null>>(),
+  'assignment:listVersions': channel<OfDocument<AssignmentPlan[]>>(),
   'assignment:saveDraft':
-    channel<
-      (
-        projectId: string,
-        coordinatorThreadId: string,
-        content: AssignmentPlanContent,
-        provenance: DocumentAuthor,
-      ) => AssignmentPlan
-    >(),
-  'assignment:addAnnotation':
-    channel<
-      (
-        projectId: string,
-        coordinatorThreadId: string,
-        assignmentId: string,
-        version: number,
-        input: AssignmentAnnotationInput,
-      ) => AssignmentPlan
-    >(),
-  'assignment:updateAnnotation':
-    channel<
-      (
-        projectId: string,
-        coordinatorThreadId: string,
-        assignmentId: string,
-        version: number,
-        annotationId: string,
-        body: string,
-      ) => AssignmentPlan
-    >(),
-  'assignment:resolveAnnotation':
-    channel<
-      (
-        projectId: string,
-        coordinatorThreadId: string,
-        assignmentId: string,
-        version: number,
-        annotationId: string,
-      ) => AssignmentPlan
-    >(),
-  'assignment:updateUnlinkedWorkerModel':
-    channel<
-      (projectId: string, coordinatorThreadId: string, taskId: string, model: AssignmentModel) => AssignmentPlan
-    >(),
-  'assignment:updateUnlinkedPhaseModel':
-    channel<
-      (projectId: string, coordinatorThreadId: string, phaseId: string, model: AssignmentModel) => AssignmentPlan
-    >(),
+    channel<OfThread<AssignmentPlan, [content: AssignmentPlanContent, provenance: DocumentAuthor]>>(),
+  'assignment:addAnnotation': channel<OfVersion<AssignmentPlan, [input: AssignmentAnnotationInput]>>(),
+  'assignment:updateAnnotation': channel<OfVersion<AssignmentPlan, [annotationId: string, body: string]>>(),
+  'assignment:resolveAnnotation': channel<OfVersion<AssignmentPlan, [annotationId: string]>>(),
+  'assignment:updateUnlinkedWorkerModel': channel<OfThread<AssignmentPlan, [taskId: string, model: AssignmentModel]>>(),
+  'assignment:updateUnlinkedPhaseModel': channel<OfThread<AssignmentPlan, [phaseId: string, model: AssignmentModel]>>(),
   'assignment:updateUnlinkedWorkerScope':
-    channel<
-      (projectId: string, coordinatorThreadId: string, taskId: string, scope: AssignmentWorkerScope) => AssignmentPlan
-    >(),
-  'assignment:updateWorkerScope':
-    channel<(projectId: string, coordinatorThreadId: string, scope: AssignmentWorkerScope) => AssignmentPlan>(),
+    channel<OfThread<AssignmentPlan, [taskId: string, scope: AssignmentWorkerScope]>>(),
+  'assignment:updateWorkerScope': channel<OfThread<AssignmentPlan, [scope: AssignmentWorkerScope]>>(),
   'assignment:validate': channel<(content: AssignmentPlanContent) => AssignmentValidation>(),
-  'assignment:openInEditor':
-    channel<(projectId: string, coordinatorThreadId: string, content: AssignmentPlanContent) => string>(),
-  'assignment:revealInFiles':
-    channel<(projectId: string, coordinatorThreadId: string, content: AssignmentPlanContent) => string>(),
-  'spec:addAnnotation':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        specId: string,
-        version: number,
-        input: SpecAnnotationInput,
-      ) => EngineeringSpec
-    >(),
-  'spec:addDecisionComment':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        specId: string,
-        version: number,
-        action: SpecDecisionAction,
-        body: string,
-      ) => EngineeringSpec
-    >(),
-  'spec:approve': channel<(projectId: string, threadId: string, specId: string, version: number) => EngineeringSpec>(),
+  'assignment:openInEditor': channel<OfThread<string, [content: AssignmentPlanContent]>>(),
+  'assignment:revealInFiles': channel<OfThread<string, [content: AssignmentPlanContent]>>(),
+  'spec:addAnnotation': channel<OfVersion<EngineeringSpec, [input: SpecAnnotationInput]>>(),
+  'spec:addDecisionComment': channel<OfVersion<EngineeringSpec, [action: SpecDecisionAction, body: string]>>(),
+  'spec:approve': channel<OfVersion<EngineeringSpec>>(),
   /** Asks for a file when no path is given; null when the user picks none. */
   'spec:captureContext':
     channel<
-      (
-        projectId: string,
-        threadId: string,
-        specId: string,
-        version: number,
-        type: Exclude<SpecContextReference['type'], 'memory'>,
-        path?: string,
-      ) => EngineeringSpec | null
+      OfVersion<EngineeringSpec | null, [type: Exclude<SpecContextReference['type'], 'memory'>, path?: string]>
     >(),
-  'spec:createDraft':
-    channel<
-      (projectId: string, threadId: string, content: EngineeringSpecContent, provenance: SpecAuthor) => EngineeringSpec
-    >(),
+  'spec:createDraft': channel<OfThread<EngineeringSpec, [content: EngineeringSpecContent, provenance: SpecAuthor]>>(),
   'spec:createVersion':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        specId: string,
-        content: EngineeringSpecContent,
-        provenance: SpecAuthor,
-      ) => EngineeringSpec
-    >(),
-  'spec:dismissValidationIssue':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        specId: string,
-        version: number,
-        issue: SpecValidationIssue,
-      ) => EngineeringSpec
-    >(),
+    channel<OfDocument<EngineeringSpec, [content: EngineeringSpecContent, provenance: SpecAuthor]>>(),
+  'spec:dismissValidationIssue': channel<OfVersion<EngineeringSpec, [issue: SpecValidationIssue]>>(),
   'spec:exportMarkdown': channel<(spec: EngineeringSpec) => string | null>(),
-  'spec:getActive': channel<(projectId: string, threadId: string) => EngineeringSpec | null>(),
-  'spec:getContextAttachments':
-    channel<(projectId: string, threadId: string, specId: string, version: number) => PromptAttachment[]>(),
-  'spec:importMarkdown': channel<(projectId: string, threadId: string, specId?: string) => EngineeringSpec | null>(),
-  'spec:listVersions': channel<(projectId: string, threadId: string, specId: string) => EngineeringSpec[]>(),
+  'spec:getActive': channel<OfThread<EngineeringSpec | null>>(),
+  'spec:getContextAttachments': channel<OfVersion<PromptAttachment[]>>(),
+  'spec:importMarkdown': channel<OfThread<EngineeringSpec | null, [specId?: string]>>(),
+  'spec:listVersions': channel<OfDocument<EngineeringSpec[]>>(),
   'spec:openInEditor': channel<(spec: EngineeringSpec) => string>(),
   'spec:revealInFiles': channel<(spec: EngineeringSpec) => string>(),
-  'spec:resolveAnnotation':
-    channel<
-      (projectId: string, threadId: string, specId: string, version: number, annotationId: string) => EngineeringSpec
-    >(),
-  'spec:updateAnnotation':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        specId: string,
-        version: number,
-        annotationId: string,
-        body: string,
-      ) => EngineeringSpec
-    >(),
-  'spec:saveDraft':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        specId: string,
-        version: number,
-        content: EngineeringSpecContent,
-      ) => EngineeringSpec
-    >(),
-  'spec:setContext':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        specId: string,
-        version: number,
-        context: SpecContextReference[],
-      ) => EngineeringSpec
-    >(),
-  'spec:setReview':
-    channel<(projectId: string, threadId: string, specId: string, version: number) => EngineeringSpec>(),
-  'spec:validate': channel<(projectId: string, threadId: string, specId: string, version: number) => SpecValidation>(),
-  'audit:getActive': channel<(projectId: string, threadId: string) => AuditReport | null>(),
-  'audit:listVersions': channel<(projectId: string, threadId: string, reportId: string) => AuditReport[]>(),
+  'spec:resolveAnnotation': channel<OfVersion<EngineeringSpec, [annotationId: string]>>(),
+  'spec:updateAnnotation': channel<OfVersion<EngineeringSpec, [annotationId: string, body: string]>>(),
+  'spec:saveDraft': channel<OfVersion<EngineeringSpec, [content: EngineeringSpecContent]>>(),
+  'spec:setContext': channel<OfVersion<EngineeringSpec, [context: SpecContextReference[]]>>(),
+  'spec:setReview': channel<OfVersion<EngineeringSpec>>(),
+  'spec:validate': channel<OfVersion<SpecValidation>>(),
+  'audit:getActive': channel<OfThread<AuditReport | null>>(),
+  'audit:listVersions': channel<OfDocument<AuditReport[]>>(),
   'audit:save':
     channel<
       (
@@ -396,41 +156,17 @@ export const invokeEngineeringContract = {
         content: AuditReportContent,
       ) => AuditReport
     >(),
-  'audit:addAnnotation':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        reportId: string,
-        version: number,
-        input: AuditAnnotationInput,
-      ) => AuditReport
-    >(),
-  'audit:updateAnnotation':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        reportId: string,
-        version: number,
-        annotationId: string,
-        body: string,
-      ) => AuditReport
-    >(),
-  'audit:resolveAnnotation':
-    channel<
-      (projectId: string, threadId: string, reportId: string, version: number, annotationId: string) => AuditReport
-    >(),
-  'audit:complete': channel<(projectId: string, threadId: string) => Thread>(),
-  'audit:retract': channel<(projectId: string, threadId: string) => Thread>(),
-  'audit:dismiss': channel<(projectId: string, threadId: string) => Thread>(),
-  'audit:restoreOffer': channel<(projectId: string, threadId: string) => AssignmentPlan>(),
-  'audit:beginRework': channel<(projectId: string, threadId: string) => AssignmentPlan>(),
-  'audit:returnToOffer': channel<(projectId: string, threadId: string) => AssignmentPlan>(),
-  'audit:openInEditor': channel<(projectId: string, threadId: string, reportId: string, version: number) => string>(),
-  'audit:revealInFiles': channel<(projectId: string, threadId: string, reportId: string, version: number) => string>(),
-  'brainstorm:openInEditor':
-    channel<(projectId: string, threadId: string, brainstormId: string, version: number) => string>(),
-  'brainstorm:revealInFiles':
-    channel<(projectId: string, threadId: string, brainstormId: string, version: number) => string>(),
+  'audit:addAnnotation': channel<OfVersion<AuditReport, [input: AuditAnnotationInput]>>(),
+  'audit:updateAnnotation': channel<OfVersion<AuditReport, [annotationId: string, body: string]>>(),
+  'audit:resolveAnnotation': channel<OfVersion<AuditReport, [annotationId: string]>>(),
+  'audit:complete': channel<OfThread<Thread>>(),
+  'audit:retract': channel<OfThread<Thread>>(),
+  'audit:dismiss': channel<OfThread<Thread>>(),
+  'audit:restoreOffer': channel<OfThread<AssignmentPlan>>(),
+  'audit:beginRework': channel<OfThread<AssignmentPlan>>(),
+  'audit:returnToOffer': channel<OfThread<AssignmentPlan>>(),
+  'audit:openInEditor': channel<OfVersion<string>>(),
+  'audit:revealInFiles': channel<OfVersion<string>>(),
+  'brainstorm:openInEditor': channel<OfVersion<string>>(),
+  'brainstorm:revealInFiles': channel<OfVersion<string>>(),
 };

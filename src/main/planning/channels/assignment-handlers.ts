@@ -10,7 +10,7 @@ import {
   validateAssignmentProvenance,
   validateAssignmentWorkerScope,
 } from './assignment-input.ts';
-import { type DocumentChannels, writeMarkdownFile } from './document-channels.ts';
+import { type DocumentChannels, fileHandlers, writeMarkdownFile } from './document-channels.ts';
 
 interface AssignmentChannels extends DocumentChannels {
   assignments: AssignmentEngine;
@@ -103,7 +103,7 @@ export function registerAssignmentHandlers({ ipc, assignments, openInEditor }: A
   );
 
   /** With the content that the page shows, whether or not it was saved. */
-  const prepareMarkdown = async (project: unknown, thread: unknown, shown: unknown): Promise<string> => {
+  const file = fileHandlers(openInEditor, async (project, thread, shown) => {
     const address = coordinator(project, thread);
     const plan = requireActive(...address);
     const { tasks, ...content } = validateAssignmentContent(shown);
@@ -118,11 +118,7 @@ export function registerAssignmentHandlers({ ipc, assignments, openInEditor }: A
       await assignments.artifacts.markdownPath(...address),
       exportAssignmentMarkdown({ ...plan, content: { ...content, tasks: current } }),
     );
-  };
-  ipc.handle('assignment:openInEditor', async (_event, ...shown) => {
-    const path = await prepareMarkdown(...shown);
-    await openInEditor(path);
-    return path;
   });
-  ipc.handle('assignment:revealInFiles', (_event, ...shown) => prepareMarkdown(...shown));
+  ipc.handle('assignment:openInEditor', file.openInEditor);
+  ipc.handle('assignment:revealInFiles', file.revealInFiles);
 }

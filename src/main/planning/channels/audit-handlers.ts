@@ -1,12 +1,12 @@
 import { exportAuditReportMarkdown } from '../../../lib/planning/audit-markdown.ts';
 import { validateAuditReportContent } from '../../../lib/planning/audit-report.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { assertRecord, requireString, validateEntityId } from '../../../lib/validation.ts';
+import { assertRecord } from '../../../lib/validation.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { AssignmentEngine } from '../assignments/assignment-engine.ts';
 import type { AuditEngine } from '../audits/audit-engine.ts';
-import { documentRef, type DocumentChannels, versionRef, writeMarkdownFile } from './document-channels.ts';
+import { type DocumentChannels, fileHandlers, versionHandlers } from './document-channels.ts';
 import { validateAuditAnnotationInput } from './document-input.ts';
 
 interface AuditChannels extends DocumentChannels {
@@ -14,8 +14,6 @@ interface AuditChannels extends DocumentChannels {
   assignments: AssignmentEngine;
   threadManager: Pick<ThreadManager, 'getThread' | 'setStatus' | 'setAuditState'>;
 }
-
-const LABEL = 'Audit report ID';
 
 type Address = [projectId: string, threadId: string];
 
@@ -80,12 +78,10 @@ export function registerAuditHandlers(channels: AuditChannels): void {
 }
 
 function registerReportHandlers({ ipc, audits, openInEditor }: AuditChannels): void {
-  const ref = (...[project, thread, id, version]: unknown[]) => versionRef(project, thread, id, version, LABEL);
+  const { versionRef: ref, ...versions } = versionHandlers(audits, 'Audit report', 'Audit annotation');
 
   ipc.handle('audit:getActive', (_event, ...thread) => audits.getActive(...threadIds(...thread)));
-  ipc.handle('audit:listVersions', (_event, project, thread, id) =>
-    audits.listVersions(...documentRef(project, thread, id, LABEL)),
-  );
+  ipc.handle('audit:listVersions', versions.listVersions);
   ipc.handle('audit:save', (_event, shown, content) => {
     const { projectId, threadId, id, version } = assertRecord(shown, 'Audit report');
     const address = ref(projectId, threadId, id, version);
@@ -101,26 +97,10 @@ function registerReportHandlers({ ipc, audits, openInEditor }: AuditChannels): v
   ipc.handle('audit:addAnnotation', (_event, project, thread, id, version, input) =>
     audits.addAnnotation(...ref(project, thread, id, version), validateAuditAnnotationInput(input)),
   );
-  ipc.handle('audit:updateAnnotation', (_event, project, thread, id, version, annotation, body) =>
-    audits.updateAnnotation(
-      ...ref(project, thread, id, version),
-      validateEntityId(annotation, 'Annotation ID'),
-      requireString(body, 'Audit annotation'),
-    ),
-  );
-  ipc.handle('audit:resolveAnnotation', (_event, project, thread, id, version, annotation) =>
-    audits.resolveAnnotation(...ref(project, thread, id, version), validateEntityId(annotation, 'Annotation ID')),
-  );
+  ipc.handle('audit:updateAnnotation', versions.updateAnnotation);
+  ipc.handle('audit:resolveAnnotation', versions.resolveAnnotation);
 
-  const prepareMarkdown = async (...address: unknown[]): Promise<string> => {
-    const report = audits.getVersion(...ref(...address));
-    if (!report) throw new Error('Audit report version not found');
-    return writeMarkdownFile(await audits.markdownPath(...ref(...address)), exportAuditReportMarkdown(report));
-  };
-  ipc.handle('audit:openInEditor', async (_event, ...address) => {
-    const path = await prepareMarkdown(...address);
-    await openInEditor(path);
-    return path;
-  });
-  ipc.handle('audit:revealInFiles', (_event, ...address) => prepareMarkdown(...address));
+  const file = fileHandlers(openInEditor, (...address) => versions.writeFile(exportAuditReportMarkdown, ...address));
+  ipc.handle('audit:openInEditor', file.openInEditor);
+  ipc.handle('audit:revealInFiles', file.revealInFiles);
 }

@@ -5,13 +5,13 @@ import {
   BRAINSTORM_ENTRY_CHOICES,
   type BrainstormDocument,
 } from '../../../lib/types/planning/brainstorm.ts';
-import { requireString, requireVersion, validateEntityId } from '../../../lib/validation.ts';
+import { requireString, requireVersion } from '../../../lib/validation.ts';
 import type { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.ts';
-import { documentRef, type DocumentChannels, versionRef, writeMarkdownFile } from './document-channels.ts';
+import { type DocumentChannels, fileHandlers, versionHandlers, type VersionRef } from './document-channels.ts';
 import { oneOf, validateBrainstormAnnotationInput, validateBrainstormProvenance } from './document-input.ts';
 
 interface BrainstormChannels extends DocumentChannels {
@@ -24,10 +24,13 @@ interface BrainstormChannels extends DocumentChannels {
   showPrototypes: (document: BrainstormDocument) => void;
 }
 
-const LABEL = 'Brainstorm ID';
-
 export function registerBrainstormHandlers(channels: BrainstormChannels): void {
   const { ipc, brainstorms, turns, showPrototypes, openInEditor } = channels;
+  const { documentRef, versionRef, ...versions } = versionHandlers(
+    brainstorms,
+    'Brainstorm',
+    'Brainstorm annotation body',
+  );
   const shown = <Document extends BrainstormDocument | null>(document: Document): Document => {
     if (document) showPrototypes(document);
     return document;
@@ -43,9 +46,7 @@ export function registerBrainstormHandlers(channels: BrainstormChannels): void {
   );
   ipc.handle('brainstorm:resetWorkflow', (_event, ...thread) => brainstorms.resetWorkflow(...threadIds(...thread)));
   ipc.handle('brainstorm:getActive', (_event, ...thread) => shown(brainstorms.getActive(...threadIds(...thread))));
-  ipc.handle('brainstorm:listVersions', (_event, project, thread, id) =>
-    brainstorms.listVersions(...documentRef(project, thread, id, LABEL)).map(shown),
-  );
+  ipc.handle('brainstorm:listVersions', (...call) => versions.listVersions(...call).map(shown));
 
   ipc.handle('brainstorm:createDraft', (_event, project, thread, content, provenance) => {
     const [projectId, threadId] = threadIds(project, thread);
@@ -57,10 +58,10 @@ export function registerBrainstormHandlers(channels: BrainstormChannels): void {
     });
   });
   ipc.handle('brainstorm:saveDraft', (_event, project, thread, id, version, content) =>
-    brainstorms.saveDraft(...versionRef(project, thread, id, version, LABEL), parseGeneratedBrainstormContent(content)),
+    brainstorms.saveDraft(...versionRef(project, thread, id, version), parseGeneratedBrainstormContent(content)),
   );
   ipc.handle('brainstorm:createVersion', (_event, project, thread, id, content, provenance, base) => {
-    const [projectId, threadId, brainstormId] = documentRef(project, thread, id, LABEL);
+    const [projectId, threadId, brainstormId] = documentRef(project, thread, id);
     return brainstorms.createVersion({
       projectId,
       threadId,
@@ -72,69 +73,41 @@ export function registerBrainstormHandlers(channels: BrainstormChannels): void {
   });
 
   ipc.handle('brainstorm:addAnnotation', (_event, project, thread, id, version, input) =>
-    brainstorms.addAnnotation(
-      ...versionRef(project, thread, id, version, LABEL),
-      validateBrainstormAnnotationInput(input),
-    ),
+    brainstorms.addAnnotation(...versionRef(project, thread, id, version), validateBrainstormAnnotationInput(input)),
   );
-  ipc.handle('brainstorm:updateAnnotation', (_event, project, thread, id, version, annotation, body) =>
-    brainstorms.updateAnnotation(
-      ...versionRef(project, thread, id, version, LABEL),
-      validateEntityId(annotation, 'Annotation ID'),
-      requireString(body, 'Brainstorm annotation body'),
-    ),
-  );
-  ipc.handle('brainstorm:resolveAnnotation', (_event, project, thread, id, version, annotation) =>
-    brainstorms.resolveAnnotation(
-      ...versionRef(project, thread, id, version, LABEL),
-      validateEntityId(annotation, 'Annotation ID'),
-    ),
-  );
+  ipc.handle('brainstorm:updateAnnotation', versions.updateAnnotation);
+  ipc.handle('brainstorm:resolveAnnotation', versions.resolveAnnotation);
   ipc.handle('brainstorm:addDecisionComment', (_event, project, thread, id, version, requested, body) => {
     const refusal = 'Brainstorm decision action must be review or finalize';
     const action = oneOf(requested, BRAINSTORM_DECISION_ACTIONS, refusal);
-    const ref = versionRef(project, thread, id, version, LABEL);
+    const ref = versionRef(project, thread, id, version);
     return brainstorms.addDecisionComment(...ref, action, requireString(body, 'Brainstorm decision comment'));
   });
   ipc.handle('brainstorm:finalize', (_event, project, thread, id, version, note) =>
     turns.finalizeBrainstorm(
-      ...versionRef(project, thread, id, version, LABEL),
+      ...versionRef(project, thread, id, version),
       note === undefined || note === null ? '' : requireString(note, 'Brainstorm finalize note', true),
     ),
   );
-  ipc.handle('brainstorm:implement', (_event, project, thread, id, version) =>
-    implementBrainstorm(channels, ...threadIds(project, thread), id, version),
-  );
+  ipc.handle('brainstorm:implement', (_event, ...address) => implementBrainstorm(channels, versionRef(...address)));
 
-  const prepareMarkdown = async (...address: unknown[]): Promise<string> => {
-    const [project, thread, id, version] = address;
-    const ref = versionRef(project, thread, id, version, LABEL);
-    const document = brainstorms.getVersion(...ref);
-    if (!document) throw new Error('Brainstorm version not found');
-    return writeMarkdownFile(await brainstorms.markdownPath(...ref), exportBrainstormMarkdown(document));
-  };
-  ipc.handle('brainstorm:openInEditor', async (_event, ...address) => {
-    const path = await prepareMarkdown(...address);
-    await openInEditor(path);
-    return path;
-  });
-  ipc.handle('brainstorm:revealInFiles', (_event, ...address) => prepareMarkdown(...address));
+  const file = fileHandlers(openInEditor, (...address) => versions.writeFile(exportBrainstormMarkdown, ...address));
+  ipc.handle('brainstorm:openInEditor', file.openInEditor);
+  ipc.handle('brainstorm:revealInFiles', file.revealInFiles);
 }
 
 /** The thread goes on with the Brainstorm itself, without further documents. */
 async function implementBrainstorm(
   { brainstorms, lifecycle, threadManager }: BrainstormChannels,
-  projectId: string,
-  threadId: string,
-  id: unknown,
-  version: unknown,
+  ref: VersionRef,
 ): Promise<BrainstormDocument> {
+  const [projectId, threadId] = ref;
   const { activeStage, humanGate } = lifecycle.ensure(projectId, threadId);
   const isElsewhere =
     (activeStage && activeStage !== 'brainstorm') ||
     (humanGate && humanGate !== 'brainstorm_finalization' && humanGate !== 'prototype_selection');
   if (isElsewhere) throw new Error('Finish the active Engineering stage before implementing the Brainstorm');
-  const finalized = await brainstorms.finalize(...versionRef(projectId, threadId, id, version, LABEL));
+  const finalized = await brainstorms.finalize(...ref);
   lifecycle.advance(projectId, threadId, { ...(activeStage && { completedStage: activeStage }), terminal: true });
   lifecycle.select(projectId, threadId, { stages: [] });
   await threadManager.updateThread(projectId, threadId, {

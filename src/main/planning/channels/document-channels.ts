@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { requireVersion, validateEntityId } from '../../../lib/validation.ts';
+import { requireString, requireVersion, validateEntityId } from '../../../lib/validation.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import type { Core } from '../../core/core.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
@@ -15,22 +15,71 @@ export interface DocumentChannels {
 export type DocumentRef = [projectId: string, threadId: string, id: string];
 export type VersionRef = [...DocumentRef, version: number];
 
-/** Checks what names a document of a thread; the label is that of its id. */
-export function documentRef(projectId: unknown, threadId: unknown, id: unknown, label: string): DocumentRef {
-  return [...threadIds(projectId, threadId), validateEntityId(id, label)];
+interface VersionedDocuments<Document> {
+  getVersion(...ref: VersionRef): Document | null;
+  listVersions(...ref: DocumentRef): Document[];
+  markdownPath(...ref: VersionRef): Promise<string>;
+  updateAnnotation(...remark: [...VersionRef, annotationId: string, body: string]): Promise<Document>;
+  resolveAnnotation(...remark: [...VersionRef, annotationId: string]): Promise<Document>;
 }
 
-export function versionRef(
-  projectId: unknown,
-  threadId: unknown,
-  id: unknown,
-  version: unknown,
-  label: string,
-): VersionRef {
-  return [...documentRef(projectId, threadId, id, label), requireVersion(version)];
+/** The handlers that are the same for every kind of document; `title` names the kind, `remark` an annotation's text. */
+export function versionHandlers<Document>(documents: VersionedDocuments<Document>, title: string, remark: string) {
+  const documentRef = (project: unknown, thread: unknown, id: unknown): DocumentRef => [
+    ...threadIds(project, thread),
+    validateEntityId(id, `${title} ID`),
+  ];
+  const versionRef = (...[project, thread, id, version]: unknown[]): VersionRef => [
+    ...documentRef(project, thread, id),
+    requireVersion(version),
+  ];
+  const findVersion = (...ref: VersionRef): Document => {
+    const document = documents.getVersion(...ref);
+    if (!document) throw new Error(`${title} version not found`);
+    return document;
+  };
+  return {
+    documentRef,
+    versionRef,
+    findVersion,
+    /** Brings the version's file up to date and answers its path. */
+    writeFile: async (markdown: (document: Document) => string, ...address: unknown[]): Promise<string> => {
+      const ref = versionRef(...address);
+      const text = markdown(findVersion(...ref));
+      return writeMarkdownFile(await documents.markdownPath(...ref), text);
+    },
+    listVersions: (_event: unknown, ...address: [project: unknown, thread: unknown, id: unknown]) =>
+      documents.listVersions(...documentRef(...address)),
+    updateAnnotation: (_event: unknown, ...[project, thread, id, version, annotation, body]: unknown[]) =>
+      documents.updateAnnotation(
+        ...versionRef(project, thread, id, version),
+        validateEntityId(annotation, 'Annotation ID'),
+        requireString(body, remark),
+      ),
+    resolveAnnotation: (_event: unknown, ...[project, thread, id, version, annotation]: unknown[]) =>
+      documents.resolveAnnotation(
+        ...versionRef(project, thread, id, version),
+        validateEntityId(annotation, 'Annotation ID'),
+      ),
+  };
 }
 
-/** Writes a document's Markdown anew before somebody looks at the file, and answers its path. */
+/** The handlers that show a document's file. `write` brings the file up to date first and answers its path. */
+export function fileHandlers<Shown extends unknown[]>(
+  openInEditor: DocumentChannels['openInEditor'],
+  write: (...shown: Shown) => Promise<string>,
+) {
+  return {
+    openInEditor: async (_event: unknown, ...shown: Shown): Promise<string> => {
+      const path = await write(...shown);
+      await openInEditor(path);
+      return path;
+    },
+    revealInFiles: (_event: unknown, ...shown: Shown): Promise<string> => write(...shown),
+  };
+}
+
+/** Answers the path. */
 export async function writeMarkdownFile(path: string, markdown: string): Promise<string> {
   await mkdir(dirname(path), { recursive: true });
   await replaceFile(path, markdown);

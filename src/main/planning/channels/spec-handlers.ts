@@ -17,10 +17,10 @@ import { threadIds } from '../../ipc/validation/fields.ts';
 import type { SpecContextService } from '../specs/spec-context-service.ts';
 import type { SpecEngine } from '../specs/spec-engine.ts';
 import {
-  documentRef,
   type DocumentChannels,
+  fileHandlers,
+  versionHandlers,
   type VersionRef,
-  versionRef,
   writeMarkdownFile,
 } from './document-channels.ts';
 import { oneOf } from './document-input.ts';
@@ -47,7 +47,6 @@ interface SpecChannels
   approved: (projectId: string, threadId: string) => void;
 }
 
-const LABEL = 'Specification ID';
 const MARKDOWN_FILTER = { name: 'Markdown', extensions: ['md', 'markdown'] };
 const CAPTURED_TYPES = ['project_file', 'project_rule', 'attachment'] as const;
 type CapturedType = (typeof CAPTURED_TYPES)[number];
@@ -59,27 +58,25 @@ const CAPTURE_TITLES: Record<CapturedType, string> = {
 
 export function registerSpecificationHandlers(channels: SpecChannels): void {
   const { ipc, specs, contextFiles, memories, approved, openInEditor, threadManager, waitForThreadReady } = channels;
-  const ref = (...[project, thread, id, version]: unknown[]) => versionRef(project, thread, id, version, LABEL);
-  const requireVersion = (address: VersionRef): EngineeringSpec => {
-    const spec = specs.getVersion(...address);
-    if (!spec) throw new Error('Specification version not found');
-    return spec;
-  };
+  const {
+    documentRef,
+    versionRef: ref,
+    findVersion,
+    ...versions
+  } = versionHandlers(specs, 'Specification', 'Annotation body');
 
   ipc.handle('spec:getActive', async (_event, ...thread) => {
     const { projectId, threadId } = await waitForThreadReady(...thread);
     return specs.getActive(projectId, threadId);
   });
-  ipc.handle('spec:listVersions', (_event, project, thread, id) =>
-    specs.listVersions(...documentRef(project, thread, id, LABEL)),
-  );
+  ipc.handle('spec:listVersions', versions.listVersions);
   ipc.handle('spec:createDraft', async (_event, project, thread, given, author) => {
     const ids = threadIds(project, thread);
     const [content, provenance] = [validateSpecContent(given), validateProvenance(author)];
     return specs.createDraft(...ids, content, provenance, await memories(...ids));
   });
   ipc.handle('spec:createVersion', async (_event, project, thread, id, given, author) => {
-    const [projectId, threadId, specId] = documentRef(project, thread, id, LABEL);
+    const [projectId, threadId, specId] = documentRef(project, thread, id);
     const [content, provenance] = [validateSpecContent(given), validateProvenance(author)];
     const remembered = await memories(projectId, threadId);
     const kept = specs.getLatest(projectId, threadId, specId)?.context.filter(({ type }) => type !== 'memory') ?? [];
@@ -101,21 +98,13 @@ export function registerSpecificationHandlers(channels: SpecChannels): void {
       throw new Error('Only the active specification can be dismissed');
     return threadManager.dismissSpecReview(projectId, threadId, id, version);
   });
-  ipc.handle('spec:validate', (_event, ...address) => validateEngineeringSpec(requireVersion(ref(...address))));
+  ipc.handle('spec:validate', (_event, ...address) => validateEngineeringSpec(findVersion(...ref(...address))));
 
   ipc.handle('spec:addAnnotation', (_event, project, thread, id, version, input) =>
     specs.addAnnotation(...ref(project, thread, id, version), validateAnnotationInput(input)),
   );
-  ipc.handle('spec:updateAnnotation', (_event, project, thread, id, version, annotation, body) =>
-    specs.updateAnnotation(
-      ...ref(project, thread, id, version),
-      validateEntityId(annotation, 'Annotation ID'),
-      requireString(body, 'Annotation body'),
-    ),
-  );
-  ipc.handle('spec:resolveAnnotation', (_event, project, thread, id, version, annotation) =>
-    specs.resolveAnnotation(...ref(project, thread, id, version), validateEntityId(annotation, 'Annotation ID')),
-  );
+  ipc.handle('spec:updateAnnotation', versions.updateAnnotation);
+  ipc.handle('spec:resolveAnnotation', versions.resolveAnnotation);
   ipc.handle('spec:addDecisionComment', (_event, project, thread, id, version, requested, body) => {
     const refusal = 'Specification decision action must be review or implement';
     const action = oneOf(requested, SPEC_DECISION_ACTIONS, refusal);
@@ -128,20 +117,20 @@ export function registerSpecificationHandlers(channels: SpecChannels): void {
 
   ipc.handle('spec:setContext', (_event, project, thread, id, version, references) => {
     const address = ref(project, thread, id, version);
-    const { context } = requireVersion(address);
+    const { context } = findVersion(...address);
     return specs.setContext(...address, withMemories(validateContext(references), context));
   });
   ipc.handle('spec:captureContext', (_event, project, thread, id, version, type, path) =>
     captureContext(channels, ref(project, thread, id, version), type, path),
   );
   ipc.handle('spec:getContextAttachments', (_event, ...address) => {
-    const { projectId, context } = requireVersion(ref(...address));
+    const { projectId, context } = findVersion(...ref(...address));
     return contextFiles.promptAttachments(projectId, context);
   });
 
   ipc.handle('spec:importMarkdown', async (_event, project, thread, id) => {
     const ids = threadIds(project, thread);
-    const specId = id === undefined || id === null ? undefined : validateEntityId(id, LABEL);
+    const specId = id === undefined || id === null ? undefined : validateEntityId(id, 'Specification ID');
     const { dialogs, windows } = channels.shell;
     const chosen = await dialogs.showOpen({
       title: 'Import Engineering Specification',
@@ -172,18 +161,14 @@ export function registerSpecificationHandlers(channels: SpecChannels): void {
   });
 
   /** As the page shows it, whether or not it was saved. */
-  const prepareMarkdown = async (shown: unknown): Promise<string> => {
+  const file = fileHandlers(openInEditor, async (shown) => {
     const spec = validateEngineeringSpecInput(shown);
     const address: VersionRef = [spec.projectId, spec.threadId, spec.id, spec.version];
-    requireVersion(address);
+    findVersion(...address);
     return writeMarkdownFile(await specs.markdownPath(...address), exportEngineeringSpecMarkdown(spec));
-  };
-  ipc.handle('spec:openInEditor', async (_event, shown) => {
-    const path = await prepareMarkdown(shown);
-    await openInEditor(path);
-    return path;
   });
-  ipc.handle('spec:revealInFiles', (_event, shown) => prepareMarkdown(shown));
+  ipc.handle('spec:openInEditor', file.openInEditor);
+  ipc.handle('spec:revealInFiles', file.revealInFiles);
 }
 
 /** Gives memories back the texts that pages cannot set. */
