@@ -34,11 +34,12 @@ export function AssignmentDocument({
       notes={notesOf(plan.annotations, '')}
       noting={
         isOpen
-          ? notingWith(work, '', {
+          ? notingWith(work, {
+              kind: 'assignment',
+              document: plan,
+              file: '',
               isSection: (part): part is AssignmentSection => parts.some(({ id }) => id === part),
               add: (input) => api.invoke('assignment:addAnnotation', ...ids, input),
-              change: (id, body) => api.invoke('assignment:updateAnnotation', ...ids, id, body),
-              resolve: (id) => api.invoke('assignment:resolveAnnotation', ...ids, id),
             })
           : undefined
       }

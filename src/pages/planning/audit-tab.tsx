@@ -98,11 +98,12 @@ export function AuditTab({ thread, planned, report }: { thread: Thread; planned:
       notes={notesOf(shown.annotations, file)}
       noting={
         isReviewed
-          ? notingWith(work, file, {
+          ? notingWith(work, {
+              kind: 'audit',
+              document: shown,
+              file,
               isSection,
               add: (input) => api.invoke('audit:addAnnotation', ...ids, shown.version, input),
-              change: (id, body) => api.invoke('audit:updateAnnotation', ...ids, shown.version, id, body),
-              resolve: (id) => api.invoke('audit:resolveAnnotation', ...ids, shown.version, id),
             })
           : undefined
       }

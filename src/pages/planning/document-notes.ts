@@ -1,7 +1,7 @@
 import type { DocumentAnnotation, DocumentAnnotationInput } from '../../lib/types/planning/document.ts';
 import type { DocumentNote, NoteActions } from '../ui/document.tsx';
 import { nthOfQuote, placeOfQuote } from '../ui/quotes.ts';
-import type { PlanWork } from './plan-work.ts';
+import type { NotedKind, PlanWork } from './plan-work.ts';
 
 /** Of whoever sits here. */
 const AUTHOR = 'user';
@@ -19,18 +19,18 @@ export function notesOf(annotations: readonly DocumentAnnotation[], file: string
   }));
 }
 
-/** What the channels of each kind of document take. */
-export interface AnnotationCalls<Section extends string> {
+interface Noted<Section extends string> {
+  kind: NotedKind;
+  document: { id: string; version: number };
+  /** The document as it is exported. */
+  file: string;
   isSection: (part: string) => part is Section;
   add: (input: DocumentAnnotationInput<Section>) => Promise<unknown>;
-  change: (id: string, body: string) => Promise<unknown>;
-  resolve: (id: string) => Promise<unknown>;
 }
 
 export function notingWith<Section extends string>(
   work: PlanWork,
-  file: string,
-  { isSection, add, change, resolve }: AnnotationCalls<Section>,
+  { kind, document, file, isSection, add }: Noted<Section>,
 ): NoteActions {
   return {
     add: async (part, body, quote) => {
@@ -38,7 +38,7 @@ export function notingWith<Section extends string>(
       const about = quote && { quote: quote.text, ...placeOfQuote(file, quote) };
       await work.do(() => add({ section: part, body, author: AUTHOR, ...about }));
     },
-    change: (id, body) => work.do(() => change(id, body)),
-    resolve: (id) => work.do(() => resolve(id)),
+    change: (id, body) => work.changeNote(kind, document, id, body),
+    resolve: (id) => work.resolveNote(kind, document, id),
   };
 }

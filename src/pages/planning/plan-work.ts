@@ -17,6 +17,13 @@ import { STAGES } from './stages.ts';
 
 type Ids = [projectId: string, threadId: string];
 
+/** The documents that take notes in their margin. */
+export type NotedKind = 'brainstorm' | 'prd' | 'spec' | 'assignment' | 'audit';
+interface NotedVersion {
+  id: string;
+  version: number;
+}
+
 /** What the person does with the engineering work of one thread. Each tells its failures, and shows what came of it. */
 export class PlanWork {
   readonly #workspace: Workspace;
@@ -87,6 +94,16 @@ export class PlanWork {
     const open = notes.filter(({ status }) => status === 'open');
     const points = open.map(({ quote, body }) => (quote ? `- On “${quote}”: ${body}` : `- ${body}`));
     await this.say(`Revise ${STAGES[stage].result}. Take in ${count(open.length, 'note')}:\n${points.join('\n')}`);
+  }
+
+  async changeNote(kind: NotedKind, { id, version }: NotedVersion, note: string, body: string): Promise<void> {
+    const { api } = this.#workspace;
+    await this.do<unknown>((...ids) => api.invoke(`${kind}:updateAnnotation`, ...ids, id, version, note, body));
+  }
+
+  async resolveNote(kind: NotedKind, { id, version }: NotedVersion, note: string): Promise<void> {
+    const { api } = this.#workspace;
+    await this.do<unknown>((...ids) => api.invoke(`${kind}:resolveAnnotation`, ...ids, id, version, note));
   }
 
   async finalizeBrainstorm({ id, version }: BrainstormDocument): Promise<void> {

@@ -5,11 +5,12 @@ import {
   type BrainstormDocument,
   type PrototypeArtifact,
 } from '../../lib/types/planning/brainstorm.ts';
+import type { DocumentAnnotationInput } from '../../lib/types/planning/document.ts';
 import { PRD_SECTION_DEFINITIONS, type PrdDocument } from '../../lib/types/planning/prd.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Markdown } from '../conversation/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { Document, type DocumentPart, type NoteActions } from '../ui/document.tsx';
+import { Document, type DocumentPart } from '../ui/document.tsx';
 import { Mark } from '../ui/mark.tsx';
 import type { MenuEntry } from '../ui/menu.tsx';
 import { decisionOn } from './decisions.ts';
@@ -28,16 +29,21 @@ interface TabProps<T> {
 }
 
 type Prose = BrainstormDocument | PrdDocument;
-type Content = Pick<Prose['content'], 'title' | 'summary'> & {
+type SectionOf<T extends Prose> = T['annotations'][number]['section'];
+type Text = Pick<Prose['content'], 'title' | 'summary'> & {
   sections: { id: string; title: string; markdown: string }[];
 };
+
+const isBrainstormSection = (part: string): part is SectionOf<BrainstormDocument> =>
+  BRAINSTORM_SECTION_DEFINITIONS.some(({ id }) => id === part);
+const isPrdSection = (part: string): part is SectionOf<PrdDocument> =>
+  PRD_SECTION_DEFINITIONS.some(({ id }) => id === part);
 
 export function BrainstormTab({ thread, planned, document }: TabProps<BrainstormDocument>) {
   const { api } = useWorkspace();
   const work = new PlanWork(useWorkspace(), thread);
   const ids = [thread.projectId, thread.id, document.id] as const;
   const isUnderWay = Boolean(planned.lifecycle?.activeStage ?? planned.lifecycle?.humanGate);
-  const isSection = (part: string) => BRAINSTORM_SECTION_DEFINITIONS.some(({ id }) => id === part);
   return (
     <ProseTab
       stage="brainstorm"
@@ -46,26 +52,9 @@ export function BrainstormTab({ thread, planned, document }: TabProps<Brainstorm
       newest={document}
       list={() => api.invoke('brainstorm:listVersions', ...ids)}
       file={exportBrainstormMarkdown}
-      noting={({ version }, file) =>
-        notingWith(work, file, {
-          isSection: (part): part is BrainstormDocument['annotations'][number]['section'] => isSection(part),
-          add: (input) => api.invoke('brainstorm:addAnnotation', ...ids, version, input),
-          change: (id, body) => api.invoke('brainstorm:updateAnnotation', ...ids, version, id, body),
-          resolve: (id) => api.invoke('brainstorm:resolveAnnotation', ...ids, version, id),
-        })
-      }
-      save={({ version, content }, { sections, ...changed }) =>
-        api.invoke('brainstorm:saveDraft', ...ids, version, {
-          ...content,
-          ...changed,
-          sections: content.sections.map((section, index) => ({
-            ...section,
-            markdown: sections[index]?.markdown ?? '',
-          })),
-        })
-      }
-      open={({ version }) => api.invoke('brainstorm:openInEditor', ...ids, version)}
-      reveal={({ version }) => api.invoke('brainstorm:revealInFiles', ...ids, version)}
+      isSection={isBrainstormSection}
+      addNote={(version, input) => api.invoke('brainstorm:addAnnotation', ...ids, version, input)}
+      save={(version, content) => api.invoke('brainstorm:saveDraft', ...ids, version, content)}
       more={[
         {
           label: 'Begin a new Brainstorm…',
@@ -92,9 +81,7 @@ export function BrainstormTab({ thread, planned, document }: TabProps<Brainstorm
 
 export function PrdTab({ thread, planned, document }: TabProps<PrdDocument>) {
   const { api } = useWorkspace();
-  const work = new PlanWork(useWorkspace(), thread);
   const ids = [thread.projectId, thread.id, document.id] as const;
-  const isSection = (part: string) => PRD_SECTION_DEFINITIONS.some(({ id }) => id === part);
   return (
     <ProseTab
       stage="prd"
@@ -103,25 +90,9 @@ export function PrdTab({ thread, planned, document }: TabProps<PrdDocument>) {
       newest={document}
       list={() => api.invoke('prd:listVersions', ...ids)}
       file={exportPrdMarkdown}
-      noting={({ version }, file) =>
-        notingWith(work, file, {
-          isSection: (part): part is PrdDocument['annotations'][number]['section'] => isSection(part),
-          add: (input) => api.invoke('prd:addAnnotation', ...ids, version, input),
-          change: (id, body) => api.invoke('prd:updateAnnotation', ...ids, version, id, body),
-          resolve: (id) => api.invoke('prd:resolveAnnotation', ...ids, version, id),
-        })
-      }
-      save={({ version, content }, { sections, ...changed }) =>
-        api.invoke('prd:saveDraft', ...ids, version, {
-          ...changed,
-          sections: content.sections.map((section, index) => ({
-            ...section,
-            markdown: sections[index]?.markdown ?? '',
-          })),
-        })
-      }
-      open={({ version }) => api.invoke('prd:openInEditor', ...ids, version)}
-      reveal={({ version }) => api.invoke('prd:revealInFiles', ...ids, version)}
+      isSection={isPrdSection}
+      addNote={(version, input) => api.invoke('prd:addAnnotation', ...ids, version, input)}
+      save={(version, content) => api.invoke('prd:saveDraft', ...ids, version, content)}
     />
   );
 }
@@ -134,10 +105,9 @@ function ProseTab<T extends Prose>({
   newest,
   list,
   file,
-  noting,
+  isSection,
+  addNote,
   save,
-  open,
-  reveal,
   further = () => [],
   more = [],
 }: {
@@ -147,17 +117,20 @@ function ProseTab<T extends Prose>({
   newest: T;
   list: () => Promise<T[]>;
   file: (document: T) => string;
-  noting: (document: T, file: string) => NoteActions;
-  save: (document: T, content: Content) => Promise<unknown>;
-  open: (document: T) => Promise<string>;
-  reveal: (document: T) => Promise<string>;
+  isSection: (part: string) => part is SectionOf<T>;
+  addNote: (version: number, input: DocumentAnnotationInput<SectionOf<T>>) => Promise<unknown>;
+  save: (version: number, content: T['content']) => Promise<unknown>;
   further?: (document: T) => DocumentPart[];
   more?: readonly MenuEntry[];
 }) {
   const workspace = useWorkspace();
+  const { api } = workspace;
   const work = new PlanWork(workspace, thread);
+  const ids = [thread.projectId, thread.id, newest.id] as const;
   const { all, shown, isOld, show } = useVersions(newest, list);
-  const editing = useEditing<Content>(newest.id, (content) => work.do(() => save(newest, content)));
+  const editing = useEditing<Text>(newest.id, (text) =>
+    work.do(() => save(newest.version, withText<T['content']>(newest.content, text))),
+  );
   const isWriting = stateOf(stage, thread, planned) === 'running';
   const { content, version, annotations, status } = shown;
   const markdown = file(shown);
@@ -168,9 +141,9 @@ function ProseTab<T extends Prose>({
       actions={
         !edited && (
           <DocumentActions
-            onEdit={canChange && !isWriting ? () => editing.begin(contentOf(shown)) : undefined}
-            openInEditor={() => open(shown)}
-            revealInFiles={() => reveal(shown)}
+            onEdit={canChange && !isWriting ? () => editing.begin(textOf(shown)) : undefined}
+            openInEditor={() => api.invoke(`${stage}:openInEditor`, ...ids, version)}
+            revealInFiles={() => api.invoke(`${stage}:revealInFiles`, ...ids, version)}
             more={more}
           />
         )
@@ -186,7 +159,17 @@ function ProseTab<T extends Prose>({
         ...further(shown),
       ]}
       notes={notesOf(annotations, markdown)}
-      noting={canChange ? noting(shown, markdown) : undefined}
+      noting={
+        canChange
+          ? notingWith(work, {
+              kind: stage,
+              document: shown,
+              file: markdown,
+              isSection,
+              add: (input) => addNote(version, input),
+            })
+          : undefined
+      }
       versions={useVersionLines(all)}
       version={version}
       onVersion={show}
@@ -206,13 +189,23 @@ function ProseTab<T extends Prose>({
   );
 }
 
-const contentOf = ({ content: { title, summary, sections } }: Prose): Content => ({
+const textOf = ({ content: { title, summary, sections } }: Prose): Text => ({
   title,
   summary,
   sections: sections.map((section) => ({ ...section })),
 });
 
-function ProseEditor({ content, onChange }: { content: Content; onChange: (content: Content) => void }) {
+/** The content with other words. */
+function withText<C extends Prose['content']>(content: C, { title, summary, sections }: Text): C {
+  return {
+    ...content,
+    title,
+    summary,
+    sections: content.sections.map((section, index) => ({ ...section, markdown: sections[index]?.markdown ?? '' })),
+  };
+}
+
+function ProseEditor({ content, onChange }: { content: Text; onChange: (content: Text) => void }) {
   const { title, summary, sections } = content;
   return (
     <EditSheet>

@@ -84,11 +84,12 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
       notes={notesOf(annotations, file)}
       noting={
         isOpen
-          ? notingWith(work, file, {
+          ? notingWith(work, {
+              kind: 'spec',
+              document: shown,
+              file,
               isSection,
               add: (input) => api.invoke('spec:addAnnotation', ...ids, version, input),
-              change: (id, body) => api.invoke('spec:updateAnnotation', ...ids, version, id, body),
-              resolve: (id) => api.invoke('spec:resolveAnnotation', ...ids, version, id),
             })
           : undefined
       }
