@@ -59,14 +59,8 @@ export interface BrainstormDecisionComment {
   createdAt: number;
 }
 
-export interface BrainstormOrigin extends DocumentAuthor {
-  /** The version that this one revises. */
-  parentVersion?: number;
-  createdAt: number;
-}
-
 /** One version of a thread's Brainstorm. */
-export interface BrainstormDocument extends DraftedDocument<BrainstormContent, BrainstormSectionId, BrainstormOrigin> {
+export interface BrainstormDocument extends DraftedDocument<BrainstormContent, BrainstormSectionId, DocumentAuthor> {
   decisionComments: BrainstormDecisionComment[];
 }
 

@@ -27,11 +27,17 @@ export interface DocumentAuthor {
   modelId?: string;
 }
 
+export type VersionOrigin<Author> = Author & {
+  /** The version that this one revises. */
+  parentVersion?: number;
+  createdAt: number;
+};
+
 /** A draft ends as one of the others, which never change again. */
 export type PlanningDocumentStatus = 'draft' | 'superseded' | 'finalized';
 
 /** One version of a document that begins as a draft which an agent wrote. */
-export interface DraftedDocument<Content, Section extends string, Origin> {
+export interface DraftedDocument<Content, Section extends string, Author> {
   schemaVersion: 1;
   /** Shared by all versions. */
   id: string;
@@ -43,7 +49,7 @@ export interface DraftedDocument<Content, Section extends string, Origin> {
   /** The content that the version began with; edits leave it as it is. */
   generatedContent: Content;
   annotations: DocumentAnnotation<Section>[];
-  provenance: Origin;
+  provenance: VersionOrigin<Author>;
   createdAt: number;
   updatedAt: number;
   finalizedAt?: number;

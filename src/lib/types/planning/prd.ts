@@ -32,14 +32,10 @@ export type PrdAnnotationInput = DocumentAnnotationInput<PrdSectionId>;
 export type PrdAnnotation = DocumentAnnotation<PrdSectionId>;
 
 /** With the finalized Brainstorm that the document was built on, if any. */
-export interface PrdOrigin extends DocumentAuthor, Partial<BrainstormInput> {
-  /** The version that this one revises. */
-  parentVersion?: number;
-  createdAt: number;
-}
+export type PrdAuthor = DocumentAuthor & Partial<BrainstormInput>;
 
 /** One version of a thread's product requirements document. */
-export type PrdDocument = DraftedDocument<PrdContent, PrdSectionId, PrdOrigin>;
+export type PrdDocument = DraftedDocument<PrdContent, PrdSectionId, PrdAuthor>;
 
 export const PRD_ENTRY_CHOICES = ['brainstorm_first', 'start_prd'] as const;
 export type PrdEntryChoice = (typeof PRD_ENTRY_CHOICES)[number];

@@ -1,6 +1,6 @@
 import type { AssignmentPlanContent } from './assignment.ts';
 import type { BrainstormInput } from './brainstorm.ts';
-import type { DocumentAnnotation, DocumentAnnotationInput } from './document.ts';
+import type { DocumentAnnotation, DocumentAnnotationInput, VersionOrigin } from './document.ts';
 
 export const FILE_OPERATIONS = ['create', 'edit', 'delete'] as const;
 export type FileOperationKind = (typeof FILE_OPERATIONS)[number];
@@ -120,11 +120,7 @@ export interface SpecAuthor extends Partial<BrainstormInput> {
   importedFilename?: string;
 }
 
-export interface SpecOrigin extends SpecAuthor {
-  /** The version that this one was made from. */
-  parentVersion?: number;
-  createdAt: number;
-}
+export type SpecOrigin = VersionOrigin<SpecAuthor>;
 
 export const SPEC_STATUSES = ['draft', 'in_review', 'approved', 'superseded'] as const;
 export type SpecStatus = (typeof SPEC_STATUSES)[number];
