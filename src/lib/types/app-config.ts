@@ -4,10 +4,6 @@ export const CONTRAST_LEVELS = ['normal', 'more', 'intense'] as const;
 export type ContrastLevel = (typeof CONTRAST_LEVELS)[number];
 export const DEFAULT_CONTRAST_LEVEL: ContrastLevel = 'normal';
 
-export function isContrastLevel(value: unknown): value is ContrastLevel {
-  return CONTRAST_LEVELS.some((level) => level === value);
-}
-
 export const DEFAULT_IN_APP_NOTIFICATION_SOUND = { success: true, issue: true } as const;
 
 export const MAX_BROWSER_HISTORY_LIMIT = 10_000;
@@ -21,6 +17,8 @@ export const DEFAULT_MAX_BACKGROUND_WAKE_HOLD_MS = 600_000;
 
 export const BACKGROUND_MODES = ['off', 'always', 'scheduled'] as const;
 export type BackgroundMode = (typeof BACKGROUND_MODES)[number];
+/** Of the instances on one configuration root, the owner does the work that goes on without windows. */
+export type BackgroundRole = 'owner' | 'secondary';
 
 /** Files that agents touch only after asking, until the user changes the list. */
 export const DEFAULT_BUNDLED_PI_FILE_PATTERNS: readonly string[] = [
@@ -142,6 +140,10 @@ export interface SpeechSettings {
   cues: SpeechCues;
   voiceRecordingEnabled: boolean;
   voiceRecordingShortcut: VoiceRecordingShortcut;
+  /** The models that the user chose; the first that fits otherwise. */
+  asrModelId?: string;
+  cleanupModelId?: string;
+  ttsModelId?: string;
   asrUnload: UnloadOption;
   cleanupUnload: UnloadOption;
   ttsUnload: UnloadOption;

@@ -121,6 +121,9 @@ function readSpeechSettings(stored: unknown): SpeechSettings {
       defaults.remoteCleanupSelection,
     ),
     ...optional('remoteCleanupModelId', text(field(stored, 'remoteCleanupModelId'))),
+    ...optional('asrModelId', text(field(stored, 'asrModelId'))),
+    ...optional('cleanupModelId', text(field(stored, 'cleanupModelId'))),
+    ...optional('ttsModelId', text(field(stored, 'ttsModelId'))),
     historyLimit: clamp(field(stored, 'historyLimit'), defaults.historyLimit, 1, 500),
     cues: overlay(defaults.cues, field(stored, 'cues')),
     voiceRecordingShortcut:

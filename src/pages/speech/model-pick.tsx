@@ -29,7 +29,7 @@ export function ModelPick({ label, capability }: { label: string; capability: Sp
       className="pick boxed"
       value={chosen.id}
       choices={usable.map(({ id, name }) => ({ value: id, label: name }))}
-      onChange={(id) => models.choose(capability, id)}
+      onChange={(id) => void models.choose(capability, id)}
     />
   );
 }

@@ -38,7 +38,7 @@ const MISSING: Readonly<Record<SpeechCapability, string>> = {
 export class SpeechModels {
   readonly state = new Store<SpeechModelState | null>(null);
   readonly downloads = new Store<ReadonlyMap<string, SpeechDownloadProgress>>(new Map());
-  /** Counts the reader's choices, which are kept beside the window. */
+  /** Counts the reader's choices. */
   readonly choices = new Store(0);
   readonly #workspace: Workspace;
   readonly #api: PageApi;
@@ -85,12 +85,14 @@ export class SpeechModels {
   /** The one that the reader chose, or else the first. */
   chosen(capability: SpeechCapability): UsableModel | undefined {
     const usable = this.usable(capability);
-    const id = localStorage.getItem(keyOf(capability));
+    const id = this.#workspace.settings.config.get()?.sound[`${capability}ModelId`];
     return usable.find((model) => model.id === id) ?? usable[0];
   }
 
-  choose(capability: SpeechCapability, id: string): void {
-    localStorage.setItem(keyOf(capability), id);
+  async choose(capability: SpeechCapability, id: string): Promise<void> {
+    const { settings } = this.#workspace;
+    const sound = settings.config.get()?.sound;
+    if (sound) await settings.change({ sound: { ...sound, [`${capability}ModelId`]: id } });
     this.choices.update((count) => count + 1);
   }
 
@@ -134,7 +136,6 @@ export class SpeechModels {
 export const speechModelsOf = perWorkspace((workspace) => new SpeechModels(workspace));
 
 const VOICE_KEY = 'speech-voice';
-const keyOf = (capability: SpeechCapability): string => `speech-model-${capability}`;
 
 export const entryOf = (id: string, catalog: SpeechModelCatalog | undefined): SpeechModelArtifact | undefined =>
   catalog?.artifacts.find((artifact) => artifact.id === id);

@@ -1,4 +1,4 @@
-import { FolderPlus } from 'lucide-react';
+import { FolderPlus, Image } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import type { WorkFolderEntry } from '../../lib/types/design.ts';
 import type { Project } from '../../lib/types/project.ts';
@@ -20,6 +20,7 @@ import { HistorySection } from './history-section.tsx';
 import { MissingWork } from './missing-work.tsx';
 import { NameDialog, type Naming } from './name-dialog.tsx';
 import { openStudio, readStudioSubject } from './open-studio.ts';
+import { WorkPicture } from './screen-picture.tsx';
 import { useStudioVersion } from './studio-news.ts';
 import { folderEntries } from './work-actions.ts';
 import { groupWork, moveEntries } from './work-groups.tsx';
@@ -29,7 +30,7 @@ import './studio.css';
 /** All that a project's agents have designed and filmed. */
 export function StudioPage({ project, subject }: { project: Project } & SubjectProps) {
   const workspace = useWorkspace();
-  const { api, navigation, threads } = workspace;
+  const { api, navigation, notices, threads } = workspace;
   const now = useNow(60_000);
   const all = useStore(threads.all);
   const version = useStudioVersion(project.id);
@@ -43,6 +44,9 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
   )?.value;
   const items = answer?.value?.[kind] ?? [];
   const chosen = items.find((item) => item.directory === directory) ?? items[0];
+  const hasPictures = board?.view === 'cards';
+  const showPictures = (): void =>
+    void notices.attempt(() => api.invoke('design:setWorkView', project.id, kind, hasPictures ? 'list' : 'cards'));
   const grouping = { workspace, board, ask: setNaming };
   const [newest] = threads.ofProject(project.id).toSorted((one, other) => other.lastActivity - one.lastActivity);
   const creatorOf = (item: WorkFolderEntry): Thread | undefined => all.get(item.creatorThreadId ?? '');
@@ -62,6 +66,7 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
       markLabel: item.missing ? 'Its folder is gone' : isBusy ? 'An agent works on it' : 'Finished',
       fact: moment(item.updatedAt, now),
       under: item.missing ? 'Its folder is gone' : (thread?.title ?? item.directory),
+      ...(hasPictures && place && !item.missing && { picture: <WorkPicture place={place} kind={kind} item={item} /> }),
       menu: () => [
         ...(place ? folderEntries(workspace, place, kind, item, setNaming) : []),
         ...moveEntries(grouping, item.directory),
@@ -98,6 +103,16 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
               onChange={(next) => openStudio(workspace, project.id, { kind: next })}
             />
             <span className="push" />
+            <button
+              type="button"
+              className="icon"
+              aria-label="Pictures"
+              title="Pictures"
+              aria-pressed={hasPictures}
+              onClick={showPictures}
+            >
+              <Image className="i" />
+            </button>
             <button type="button" className="icon" aria-label="New group" title="New group" onClick={newGroup}>
               <FolderPlus className="i" />
             </button>

@@ -18,6 +18,8 @@ export interface ListItem {
   fact?: ReactNode;
   /** A second line. */
   under?: ReactNode;
+  /** Below its words. */
+  picture?: ReactNode;
   /** Dim, bold, or in full ink because something is wrong. */
   tone?: 'past' | 'fresh' | 'ended' | undefined;
   /** Other words that the search finds it by. */
@@ -124,7 +126,7 @@ function GroupName({ group: { name, fact, action } }: { group: ListGroup }) {
 }
 
 function Line({
-  item: { id, name, mark, markLabel, fact, under, tone, menu },
+  item: { id, name, mark, markLabel, fact, under, picture, tone, menu },
   chosen,
   tabStop,
   onChoose,
@@ -147,6 +149,7 @@ function Line({
       <span className="name">{name}</span>
       {fact !== undefined && <span className="fact">{fact}</span>}
       {under && <span className="under">{under}</span>}
+      {picture && <span className="picture">{picture}</span>}
     </button>
   );
   return menu ? <ContextMenu entries={menu}>{line}</ContextMenu> : line;

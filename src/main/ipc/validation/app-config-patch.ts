@@ -147,6 +147,8 @@ function validateSound(value: unknown): SpeechSettings {
   const cues = assertRecord(sound['cues'], 'Speech cues');
   const shortcut = normalizeVoiceRecordingShortcut(sound['voiceRecordingShortcut']);
   if (!shortcut) throw new TypeError('Voice recording needs a modifier key, or a key held together with one');
+  const modelId = (stage: 'asrModelId' | 'cleanupModelId' | 'ttsModelId') =>
+    sound[stage] !== undefined && { [stage]: validateBoundedString(sound[stage], 'Speech model', 0, 512) };
   const unload = (stage: string) => assertEnum(sound[stage], UNLOAD_OPTIONS, 'Speech unload time');
   return {
     preferredLanguages: validateStringArray(sound['preferredLanguages'], 'Preferred languages', 0, 64),
@@ -175,6 +177,9 @@ function validateSound(value: unknown): SpeechSettings {
     },
     voiceRecordingEnabled: validateBoolean(sound['voiceRecordingEnabled'], 'Voice recording'),
     voiceRecordingShortcut: shortcut,
+    ...modelId('asrModelId'),
+    ...modelId('cleanupModelId'),
+    ...modelId('ttsModelId'),
     asrUnload: unload('asrUnload'),
     cleanupUnload: unload('cleanupUnload'),
     ttsUnload: unload('ttsUnload'),

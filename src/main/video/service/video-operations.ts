@@ -223,8 +223,13 @@ export function videoOperations(service: VideoStudioService): {
       const look = assertEnum(input['look'], VIDEO_INSPECTIONS, 'look');
       const footage = await footageOf(owner, input);
       const speech = look === 'transcribe' ? await video.speech?.get() : undefined;
-      const models = (await speech?.capabilities())?.installedArtifacts ?? [];
-      const model = models.find(({ available, capability }) => available && capability === 'asr');
+      const { asrModelId } = (await video.core.storage.getConfig()).sound;
+      const models = ((await speech?.capabilities())?.installedArtifacts ?? []).filter(
+        // What the user's own models can do is not always said.
+        ({ available, capability, runtime }) =>
+          available && (capability ?? (runtime === 'gguf' ? 'cleanup' : 'asr')) === 'asr',
+      );
+      const model = models.find(({ artifactId }) => artifactId === asrModelId) ?? models[0];
       return jobs.start(owner.projectId, owner.threadId, look, footage.root, (context) =>
         inspectVideo(look, footage.root, { ...input, source: footage.source }, context, speech, model?.artifactId),
       );
