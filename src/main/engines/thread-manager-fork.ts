@@ -1,5 +1,6 @@
-import { mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { constants, cp, mkdir } from 'node:fs/promises';
+import { dirname, isAbsolute, join, relative } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { settingsAfterLeaving } from '../../lib/workspace/former-directories.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
@@ -8,8 +9,12 @@ import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/
 import { isRecord, validateEntityId } from '../../lib/validation.ts';
 import type { ThreadDatabase } from '../database/repositories/thread-repo.ts';
 import { readJson, writeJson } from '../base/config-files.ts';
+import { isInside } from '../base/contained-path.ts';
 import type { PrepareThreadOptions } from './thread-creation-service.ts';
 import type { ThreadRows } from './thread-rows.ts';
+import type { ThreadProjects } from './thread-scope-binding-service.ts';
+import { threadOwnedPaths } from './thread-sweep-service.ts';
+import { threadScratchDirectory } from './thread-workspaces.ts';
 
 export interface ForkOrigin {
   parentThreadId: string;
@@ -28,6 +33,7 @@ export interface ForkRequest {
 export interface ThreadForkDependencies {
   database: ThreadDatabase & { transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult> };
   rows: ThreadRows;
+  projects: ThreadProjects;
   configRoot: string;
   createThread: (input: CreateThreadInput, options?: PrepareThreadOptions) => Promise<Thread>;
   deleteThread: (projectId: string, threadId: string) => Promise<void>;
@@ -67,6 +73,7 @@ export class ThreadForkService {
         messageIds.map((id) => ({ sql: COPY_MESSAGE_SQL, params: [messageId(), fork.id, id, threadId] })),
       );
       if (!copied.ok) throw new Error(copied.error);
+      await this.#copyFiles(source, fork);
       await this.#writeOrigin(fork, { parentThreadId: threadId, forkedAt: Date.now() });
     } catch (error) {
       await deleteThread(fork.projectId, fork.id).catch(() => undefined);
@@ -82,6 +89,38 @@ export class ThreadForkService {
     if (!this.#origins.has(key))
       this.#origins.set(key, parseForkOrigin(await readJson(this.#originPath(projectId, threadId)).catch(() => null)));
     return this.#origins.get(key);
+  }
+
+  /** What lies in the source's own folders goes with it when it is deleted, so the copy shows files of its own. */
+  async #copyFiles(source: Thread, fork: Thread): Promise<void> {
+    const { database, projects, configRoot } = this.#deps;
+    const rows = database.all<{ id: string; parts: string }>(
+      'SELECT id, parts FROM agent_messages WHERE thread_id = ? AND instr(parts, ?) > 0',
+      fork.id,
+      source.id,
+    );
+    if (rows.length === 0) return;
+    const [from, to] = await Promise.all([source, fork].map(({ projectId }) => projects.getViaWorker(projectId)));
+    const owned = threadOwnedPaths(configRoot, source, from);
+    const place = { projectId: fork.projectId, threadId: fork.id, assistantId: fork.assistantId };
+    const folder = join(threadScratchDirectory(to, place), 'attachments');
+    for (const { id, parts } of rows) {
+      const copied = await Promise.all(
+        (JSON.parse(parts) as AgentPart[]).map(async (part) => {
+          const path = part.type === 'file' ? localPath(part.url) : undefined;
+          const root = path && owned.find((each) => isInside(each, path));
+          if (part.type !== 'file' || !path || !root) return part;
+          const own = join(folder, relative(root, path));
+          // One that is gone already is as lost here as there.
+          const isCopied = await cp(path, own, { mode: constants.COPYFILE_FICLONE }).then(
+            () => true,
+            () => false,
+          );
+          return isCopied ? { ...part, url: isAbsolute(part.url) ? own : pathToFileURL(own).href } : part;
+        }),
+      );
+      database.run('UPDATE agent_messages SET parts = ? WHERE id = ?', JSON.stringify(copied), id);
+    }
   }
 
   async #writeOrigin(fork: Thread, origin: ForkOrigin): Promise<void> {
@@ -125,6 +164,11 @@ export class ThreadForkService {
     const end = checkpoint.completedAt ?? Number.POSITIVE_INFINITY;
     return rows.filter((row) => row.created_at <= end).map(({ id }) => id);
   }
+}
+
+function localPath(url: string): string | undefined {
+  if (isAbsolute(url)) return url;
+  return URL.parse(url)?.protocol === 'file:' ? fileURLToPath(url) : undefined;
 }
 
 /** A fork works where its source does, with the same model; another project gives it a place of its own. */

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
@@ -276,6 +277,35 @@ test('a fork copies the conversation under new ids, knows its parent and is show
   expect(await manager.readForkOrigin('p', fork.id)).toMatchObject({ parentThreadId: 't' });
   expect(await manager.readForkOrigin('p', 't')).toBeUndefined();
   expect(await manager.getThread('p', 't')).toBeDefined();
+});
+
+test('a fork keeps the files of its conversation when the source is deleted', async () => {
+  const { manager, create, database } = await start();
+  const messages = new AgentMessageRepo(database);
+  const folder = await newFolder();
+  database.run("UPDATE projects SET path = ? WHERE id = 'p'", folder);
+  const own = join(folder, '.tdl/tmp/threads/t/attachments');
+  await mkdir(own, { recursive: true });
+  const paths = [join(own, 'a note.txt'), join(folder, 'shared.txt')];
+  for (const path of paths) await writeFile(path, 'kept');
+  await create('t');
+  const urls = [paths[0]!, ...paths.map((path) => pathToFileURL(path).href)];
+  const parts = urls.map((url, index) => ({
+    type: 'file' as const,
+    id: `f${index}`,
+    messageID: 'm',
+    mime: 'text/plain',
+    url,
+  }));
+  messages.upsert({ ...message('m'), parts }, 't');
+  const fork = await manager.forkThread('p', 't', 'Copy');
+  await manager.deleteThread('p', 't');
+  expect(existsSync(own)).toBe(false);
+  const copied = messages.loadByThread(fork.id).flatMap(({ parts: each }) => each);
+  const kept = copied.map((part) => (part.type === 'file' ? part.url : ''));
+  expect(kept[0]).toContain(fork.id);
+  expect(kept.slice(1)).toEqual([pathToFileURL(kept[0]!).href, urls[2]]);
+  expect(await readFile(kept[0]!, 'utf8')).toBe('kept');
 });
 
 test('messages go only to a thread of the named project, and a browser conversation is repaired once for each state of its log', async () => {

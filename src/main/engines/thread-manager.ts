@@ -148,6 +148,7 @@ export class ThreadManager {
       database,
       configRoot,
       rows: this.#rows,
+      projects: this.#projects,
       deleteThread,
       createThread: (...args) => this.createThread(...args),
     });

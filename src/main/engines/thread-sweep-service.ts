@@ -243,7 +243,11 @@ function oneOf(column: string, values: readonly string[]): string {
 }
 
 /** Never an assistant's workspace, which its other tasks share, nor a folder of the project that others use. */
-function threadOwnedPaths(configRoot: string, { id, projectId }: Thread, project: Project | undefined): string[] {
+export function threadOwnedPaths(
+  configRoot: string,
+  { id, projectId }: RemovedThread,
+  project: Project | undefined,
+): string[] {
   // These become paths that are removed whole.
   validateEntityId(id, 'Thread ID');
   validateEntityId(projectId, 'Project ID');
