@@ -15,6 +15,7 @@ const IS_LITTLE_ENDIAN = endianness() === 'LE';
 /** A program that an extension talks to over its standard input and output. It ends once. */
 export class NativeHostProcess {
   readonly #path: string;
+  readonly #environment: Record<string, string>;
   readonly #onMessage: (message: unknown) => void;
   readonly #onExit: (error: string | undefined) => void;
   #child: ChildProcess | undefined;
@@ -25,8 +26,14 @@ export class NativeHostProcess {
   #isStopping = false;
 
   /** `onExit` hears why the connection ended; nothing when that was quiet, or the app's own wish. */
-  constructor(path: string, onMessage: (message: unknown) => void, onExit: (error: string | undefined) => void) {
+  constructor(
+    path: string,
+    environment: Record<string, string>,
+    onMessage: (message: unknown) => void,
+    onExit: (error: string | undefined) => void,
+  ) {
     this.#path = path;
+    this.#environment = environment;
     this.#onMessage = onMessage;
     this.#onExit = onExit;
   }
@@ -34,7 +41,12 @@ export class NativeHostProcess {
   /** Whether the program was launched. That it does not exist shows later. */
   start(): boolean {
     try {
-      const child = spawn(this.#path, [], { stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' });
+      const child = spawn(this.#path, [], {
+        env: this.#environment,
+        stdio: 'pipe',
+        windowsHide: true,
+        detached: process.platform !== 'win32',
+      });
       this.#child = child;
       child.on('error', (error) => this.#end(error.message));
       // Its output may still wait in the pipe when it exits.

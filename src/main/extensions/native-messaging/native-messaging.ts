@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { BridgeCommand, NativeMessagingRequest } from '../../../lib/extensions/wire.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
+import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { describeLookupFailure, type NativeHostLookupOptions, resolveNativeHostManifest } from './host-manifests.ts';
 import { NativeHostProcess } from './native-host-process.ts';
 
@@ -55,7 +56,10 @@ export class BrowserExtensionNativeMessaging {
     const generation = this.#generation;
     const answer = (portId: string | null, error: string | null): void =>
       this.#deliver({ kind: 'native-connect-result', requestId, portId, error });
-    const found = await resolveNativeHostManifest(application, this.#origin, this.#options);
+    const [found, environment] = await Promise.all([
+      resolveNativeHostManifest(application, this.#origin, this.#options),
+      buildProcessEnvironmentAsync(),
+    ]);
     if (generation !== this.#generation) return;
     if ('reason' in found) return answer(null, describeLookupFailure(application, found.reason));
 
@@ -63,6 +67,7 @@ export class BrowserExtensionNativeMessaging {
     let failure: string | undefined;
     const host = new NativeHostProcess(
       found.host.path,
+      environment,
       (message) => this.#heard(portId, message),
       (error) => {
         failure = error;
