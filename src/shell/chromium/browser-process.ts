@@ -77,6 +77,8 @@ function commonFlags(profile: string): string[] {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profile}`,
+    // Not in the user's cache folder, where nobody would count it or remove it with the profile.
+    `--disk-cache-dir=${profile}`,
     '--enable-unsafe-extension-debugging',
     '--no-startup-window',
     '--no-first-run',
