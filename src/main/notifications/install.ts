@@ -15,6 +15,7 @@ export function installNotifications(core: Core): NotificationService {
   notifications.register(core.ipc);
   core.threadBroadcast.setNotificationService(notifications);
   core.chatEngine.state.notifyTemporaryChat = (...chat) => notifications.notifyTemporaryChat(...chat);
+  core.hooks.threadDeleted.add((_projectId, threadId) => notifications.forgetThread(threadId));
   core.onStart('services', 'notifications', () => notifications.start());
   core.onQuit('before', 'notifications', () => notifications.stop());
   return notifications;

@@ -50,6 +50,14 @@ export class NotificationInboxStore {
     if (this.#threads.delete(thread)) await this.#retire((entry) => threadOf(entry) === thread);
   }
 
+  /** Nothing tells of a deleted thread again, so nothing about it needs to be remembered. */
+  async forgetThread(threadId: string): Promise<void> {
+    await this.#store.update(({ notifications, dismissed }) => {
+      const kept = dismissed.filter((id) => !id.includes(threadId));
+      return kept.length < dismissed.length ? { notifications, dismissed: kept } : undefined;
+    });
+  }
+
   clear(family?: NotificationFamily): Promise<void> {
     return this.#retire((entry) => family === undefined || familyOf(entry) === family);
   }

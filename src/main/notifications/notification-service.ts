@@ -233,6 +233,11 @@ export class NotificationService implements ThreadNotifications {
     for (const held of this.#cards.keys()) if (held === key || held.startsWith(`${key}:temp:`)) this.#withdraw(held);
   }
 
+  /** Behind the news of its deletion, which has dismissed its entries. */
+  forgetThread(threadId: string): Promise<void> {
+    return this.#inbox.forgetThread(threadId);
+  }
+
   async #consider(thread: Thread): Promise<void> {
     const { projectId, id: threadId, status } = thread;
     const key = keyOf(thread);
