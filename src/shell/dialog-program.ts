@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { homedir } from 'node:os';
+import { delimiter, join, resolve } from 'node:path';
 import {
   DialogUnavailableError,
   type FileFilter,
@@ -41,7 +42,8 @@ class Zenity implements DialogProgram {
   }
 
   async open(
-    { title, choose, multiple, defaultPath, filters }: OpenDialogOptions,
+    // By itself it begins with recent files, of which there may be none.
+    { title, choose, multiple, defaultPath = homedir(), filters }: OpenDialogOptions,
     parent: number | undefined,
   ): Promise<readonly string[] | null> {
     const { code, output } = await this.#run([
@@ -50,20 +52,23 @@ class Zenity implements DialogProgram {
       ...(choose === 'folder' ? ['--directory'] : filterArguments(filters)),
       // No path holds a zero, but a shell argument cannot hold one either: a line break is the rarest that is left.
       ...(multiple ? ['--multiple', '--separator=\n'] : []),
-      ...(defaultPath ? [`--filename=${join(defaultPath, '/')}`] : []),
+      `--filename=${join(defaultPath, '/')}`,
       ...attach(parent),
     ]);
     if (code !== 0) return null;
     return multiple ? output.split('\n') : [output];
   }
 
-  async save({ title, defaultPath, filters }: SaveDialogOptions, parent: number | undefined): Promise<string | null> {
+  async save(
+    { title, defaultPath = '', filters }: SaveDialogOptions,
+    parent: number | undefined,
+  ): Promise<string | null> {
     const { code, output } = await this.#run([
       '--file-selection',
       '--save',
       '--confirm-overwrite',
       `--title=${title}`,
-      ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+      `--filename=${belowHome(defaultPath)}`,
       ...filterArguments(filters),
       ...attach(parent),
     ]);
@@ -103,7 +108,7 @@ class KDialog implements DialogProgram {
   }
 
   async open(
-    { title, choose, multiple, defaultPath = '.', filters }: OpenDialogOptions,
+    { title, choose, multiple, defaultPath = homedir(), filters }: OpenDialogOptions,
     parent: number | undefined,
   ): Promise<readonly string[] | null> {
     const shape =
@@ -121,14 +126,14 @@ class KDialog implements DialogProgram {
   }
 
   async save(
-    { title, defaultPath = '.', filters }: SaveDialogOptions,
+    { title, defaultPath = '', filters }: SaveDialogOptions,
     parent: number | undefined,
   ): Promise<string | null> {
     const { code, output } = await this.#run([
       `--title=${title}`,
       ...attach(parent),
       '--getsavefilename',
-      defaultPath,
+      belowHome(defaultPath),
       ...patternsOf(filters),
     ]);
     return code === 0 ? output : null;
@@ -172,6 +177,9 @@ const escapeMarkup = (text: string): string =>
 const attach = (parent: number | undefined): string[] => (parent === undefined ? [] : [`--attach=${parent}`]);
 const globs = ({ extensions }: FileFilter): string =>
   extensions.map((each) => (each === '*' ? '*' : `*.${each}`)).join(' ');
+/** A mere name would be offered in the folder that the app was started from. */
+const belowHome = (path: string): string => (path === '' ? join(homedir(), '/') : resolve(homedir(), path));
+
 const filterArguments = (filters: readonly FileFilter[] = []): string[] =>
   filters.map((filter) => `--file-filter=${filter.name} | ${globs(filter)}`);
 const patternsOf = (filters: readonly FileFilter[] = []): string[] =>

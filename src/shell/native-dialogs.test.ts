@@ -1,5 +1,5 @@
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import dbus from 'dbus-native';
 import { afterAll, describe, expect, test } from 'vitest';
@@ -35,6 +35,11 @@ describe('with a dialog program', () => {
     const cancelled = createDialogs({ env: install('kdialog', '', 1).env });
     expect(await cancelled.showOpen({ title: 'Open', choose: 'file' })).toBeNull();
     expect(await cancelled.showSave({ title: 'Save', defaultPath: 'a.txt' })).toBeNull();
+    const saved = install('zenity', '/home/me/a.txt\\n', 0);
+    expect(await createDialogs({ env: saved.env }).showSave({ title: 'Save', defaultPath: 'a.txt' })).toBe(
+      '/home/me/a.txt',
+    );
+    expect(saved.args()).toContain(`--filename=${join(homedir(), 'a.txt')}`);
   });
 
   test.each([
