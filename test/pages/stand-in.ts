@@ -144,6 +144,7 @@ export class StandIn {
       'app:confirmClose': () => undefined,
       'app:declineClose': () => undefined,
       'app:parkWindow': () => undefined,
+      'app:getBackgroundRole': () => 'owner',
       'renderer:log': () => undefined,
       'reroruvAccount:status': () => ({ signedIn: false }),
       'reroruvAccount:signIn': ({ apiBase, email, password }) => {

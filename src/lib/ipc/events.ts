@@ -1,7 +1,7 @@
 import type { SearchProgress } from '../types/search-model.ts';
 import type { SpeechEvent } from '../types/speech.ts';
 import type { EngineEvent } from '../types/agent-event.ts';
-import type { AppConfig } from '../types/app-config.ts';
+import type { AppConfig, BackgroundRole } from '../types/app-config.ts';
 import type { AppControlRequest } from '../types/tools/app-control.ts';
 import type { ArchiveKind } from '../types/archive.ts';
 import type { Assistant, BackgroundRun, MissedRun, SkippedAssistantRun } from '../types/assistant.ts';
@@ -60,8 +60,7 @@ export const appEvents = {
   'agent:event': channel<(event: EngineEvent) => void>(),
   'agent:processesChanged': channel<(projectId: string, threadId: string) => void>(),
   'app:featuresReady': channel<() => void>(),
-  /** Whether this instance does the work that goes on without windows. */
-  'app:backgroundRole': channel<(role: 'owner' | 'secondary') => void>(),
+  'app:backgroundRole': channel<(role: BackgroundRole) => void>(),
   'app:toast':
     channel<
       (options: {

@@ -1,4 +1,4 @@
-import type { AgentModelSelection, AgentRole, AppConfig } from '../types/app-config.ts';
+import type { AgentModelSelection, AgentRole, AppConfig, BackgroundRole } from '../types/app-config.ts';
 import type { ArchivedItem, ArchiveKind, ArchiveTab } from '../types/archive.ts';
 import type { Heartbeat, HeartbeatInput, HeartbeatPatch } from '../types/heartbeat.ts';
 import type { ProjectAction, ProjectActionInput } from '../types/project-action.ts';
@@ -15,6 +15,11 @@ export const invokeAppContract = {
   'app:quit': channel<() => void>(),
   'app:declineClose': channel<() => void>(),
   'app:openNewInstance': channel<() => void>(),
+  'app:getBackgroundRole': channel<() => BackgroundRole>(),
+  /** False when there is nobody else to show. */
+  'app:showBackgroundOwner': channel<() => boolean>(),
+  /** Makes this instance the one that begins planned work; false when that could not be written down. */
+  'app:takeBackgroundRole': channel<() => boolean>(),
   'app:awaitFeatures': channel<() => void>(),
   'app:getOpenThread': channel<() => ThreadAddress | null>(),
   'archive:list': channel<(tab: ArchiveTab, offset?: number) => ArchivedItem[]>(),

@@ -205,7 +205,8 @@ test('the menu follows an update that was asked for there', async () => {
   changed({ ...idle, state: 'downloaded', blockedReason: 'It failed before.' });
   expect(line()).toMatchObject({ label: 'Check for Updates', click: expect.any(Function) });
   changed(idle);
-  await service.requestUpdateCheck();
+  const item = line();
+  if (typeof item === 'object') item.click?.();
   expect(line()).toEqual({ label: 'Checking for Updates…' });
   changed(idle);
   expect(notices).toMatchObject([{ title: 'Reroruv is up to date', body: 'You are on the latest version (1.2.3).' }]);

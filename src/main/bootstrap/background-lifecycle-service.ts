@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_ID, APP_NAME } from '../../lib/brand.ts';
-import type { AppConfig } from '../../lib/types/app-config.ts';
+import type { AppConfig, BackgroundRole } from '../../lib/types/app-config.ts';
 import type { Windows } from '../../shell/index.ts';
 import type { MenuItem } from '../../shell/menu-item.ts';
 import type { Notifications } from '../../shell/notifications.ts';
@@ -192,10 +192,6 @@ export class BackgroundLifecycleService {
     this.#updateItem.follow(updater);
   }
 
-  async requestUpdateCheck(): Promise<void> {
-    await this.#updateItem.check();
-  }
-
   /** Asks the instance that owns the background to bring its window forward. False when that is this one, or nobody. */
   async requestOwnerActivation(): Promise<boolean> {
     const owner = this.#with.instances?.incumbentPid();
@@ -233,7 +229,7 @@ export class BackgroundLifecycleService {
 
   /** The icon is there exactly when the app may live in the background and this instance is the one that does. */
   syncTray(): void {
-    const wanted = !this.#stopped && !this.#with.optedOut && this.backgroundEnabled && this.#role() === 'owner';
+    const wanted = !this.#stopped && !this.#with.optedOut && this.backgroundEnabled && this.role() === 'owner';
     if (!wanted) this.#destroyTray();
     else if (this.#tray) this.#redraw();
     else this.#createTray();
@@ -278,12 +274,12 @@ export class BackgroundLifecycleService {
     return this.#windowlessSince !== null && !this.#with.windows.all().some((window) => window.isVisible());
   }
 
-  #role(): 'owner' | 'secondary' {
+  role(): BackgroundRole {
     return (this.#with.instances?.isIncumbentInstance() ?? true) ? 'owner' : 'secondary';
   }
 
   #publishRole(): void {
-    for (const { contents } of this.#with.windows.all()) sendToRenderer(contents, 'app:backgroundRole', this.#role());
+    for (const { contents } of this.#with.windows.all()) sendToRenderer(contents, 'app:backgroundRole', this.role());
   }
 
   #createTray(): void {

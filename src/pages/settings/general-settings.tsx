@@ -12,6 +12,7 @@ import { Segments, type Choice } from '../ui/segments.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { ZOOMS } from '../window/zoom.ts';
+import { PlannedWork } from './planned-work.tsx';
 import { Setting } from './setting.tsx';
 
 const THEMES: Choice<string>[] = [
@@ -149,6 +150,7 @@ export function GeneralSettings() {
           </Setting>
         </>
       )}
+      <PlannedWork />
       <BrowserProgram
         value={config.browserExecutablePath}
         onChange={(browserExecutablePath) => change({ browserExecutablePath })}
