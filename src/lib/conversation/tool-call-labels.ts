@@ -87,7 +87,7 @@ const FIXED_PHRASES: Readonly<Record<string, string>> = {
   toolsearch: 'Looked for tools',
 };
 
-const ACTION_SUMMARY_FIELD = 'action_summary';
+export const ACTION_SUMMARY_FIELD = 'action_summary';
 const ACTION_SUMMARY_DESCRIPTION =
   'A few words on what this call accomplishes, in the past tense, as the user will read them.';
 

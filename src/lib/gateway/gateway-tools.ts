@@ -1,4 +1,5 @@
 import { APP_NAME } from '../brand.ts';
+import { withActionSummarySchema } from '../conversation/tool-call-labels.ts';
 import { isUnrestrictedLevel } from '../permission-level.ts';
 import type { PermissionLevel } from '../permission-level.ts';
 import { APP_CONTROL_TOOLS, isAppControlTool } from './app-control-tools.ts';
@@ -70,7 +71,11 @@ export const MODEL_TOOL_DESCRIPTIONS: Readonly<Record<string, string>> = {
 };
 
 export function gatewayToolForModel(tool: GatewayToolDefinition): GatewayToolDefinition {
-  return { ...tool, description: MODEL_TOOL_DESCRIPTIONS[tool.name] ?? tool.description };
+  return {
+    ...tool,
+    description: MODEL_TOOL_DESCRIPTIONS[tool.name] ?? tool.description,
+    inputSchema: withActionSummarySchema(tool.inputSchema),
+  };
 }
 
 /** The granted tools that a harness lists: the core ones, or all when the turn has no way to discover the others. */

@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hoistImageDataUrls, hoistImageParts } from '../../../lib/conversation/tool-result-images.ts';
+import {
+  existingContentParts,
+  hoistImageDataUrls,
+  hoistImageParts,
+} from '../../../lib/conversation/tool-result-images.ts';
 import type { ImageContentPart } from '../../../lib/conversation/tool-result-images.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
@@ -22,10 +26,13 @@ type ToolResult = UnknownRecord & { content: unknown[] };
 
 const isToolResult = (value: unknown): value is ToolResult => isRecord(value) && Array.isArray(value['content']);
 
-/** A plain value as a tool result. Its pictures travel as pictures, not as long texts. */
+/** What a model can read of a tool's answer. Its pictures travel as pictures, not as long texts. */
 export function asToolResult(value: unknown): ToolResult {
-  if (isToolResult(value)) return value;
   const images: ImageContentPart[] = [];
+  if (isToolResult(value)) {
+    const texts = existingContentParts(value, images) ?? [];
+    return { ...value, content: [...texts, ...images] };
+  }
   const plain = hoistImageDataUrls(hoistImageParts(value ?? null, images), images);
   return {
     content: [{ type: 'text', text: typeof plain === 'string' ? plain : JSON.stringify(plain) }, ...images],

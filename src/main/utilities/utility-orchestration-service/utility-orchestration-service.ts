@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import { APP_CUA_DRIVER_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
+import { ACTION_SUMMARY_FIELD } from '../../../lib/conversation/tool-call-labels.ts';
 import {
   BRIDGE_TIMEOUT_VARIABLE,
   BRIDGE_TOKEN_VARIABLE,
@@ -196,7 +197,9 @@ export class UtilityOrchestrationService {
       return { environment: (await this.#executors.sessionEnvironment?.(turnContextOf(turn))) ?? {} };
     const tool = TOOLS_BY_ROUTE.get(route);
     if (!tool) throw new Error(`The gateway has no route ${route}`);
-    const value = await this.#runTool(turn, tool.name, isRecord(input) ? input : {});
+    // What the call is for stands in the conversation, and is none of the tool's business.
+    const { [ACTION_SUMMARY_FIELD]: _summary, ...values } = isRecord(input) ? input : {};
+    const value = await this.#runTool(turn, tool.name, values);
     if (UNBUDGETED_TOOLS.has(tool.name)) return value;
     return budgetGatewayOutput(asToolResult(value), turn.request.projectPath, this.#log, (measurement) => {
       const details = { ...measurement, route, stage: 'gateway_text_preview', nativeModelInputCharacters: null };
