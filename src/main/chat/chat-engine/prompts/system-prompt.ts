@@ -10,6 +10,8 @@ import type { PromptMode } from '../../prompt-assembler/prompt-assembler.ts';
 
 export interface TurnPromptPieces {
   chatPrompt?: string;
+  /** For a turn that implements what was planned. */
+  engineeringPrompt?: string;
   memoryInstruction?: string;
   imageDescriptorNote?: string;
   assignmentCoordinatorSystemPrompt?: string;
@@ -30,6 +32,7 @@ export function composeTurnSystemPrompt(pieces: TurnPromptPieces): string {
   return joined(
     behavior,
     pieces.chatPrompt,
+    pieces.engineeringPrompt,
     pieces.assignmentCoordinatorSystemPrompt,
     pieces.assistantInstruction,
     pieces.memoryInstruction,

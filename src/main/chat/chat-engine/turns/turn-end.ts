@@ -9,6 +9,7 @@ import type { SetStatusOptions } from '../../../engines/thread-status-service.ts
 import type { ChatEngine } from '../chat-engine.ts';
 import { announceClosedTurn, turnAttribution } from '../changes/checkpoint-finish.ts';
 import { sendContinuation } from './continuation-turn.ts';
+import { assistantMemoryDecisionContext } from '../pure/document-repair.ts';
 import { diagramCorrection } from '../media/diagram-correction.ts';
 import type { MemoryInput } from '../engine-state.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
@@ -35,7 +36,7 @@ interface FollowUp {
 
 interface EndedTurn {
   followUp?: FollowUp;
-  /** What the user was told. */
+  /** What the user was told, and with which tools it was found out. */
   answer?: string | undefined;
   /** Of a turn that ended well. */
   messages?: readonly AgentMessage[];
@@ -131,7 +132,8 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   const answer = messages.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
   const waits = !stopped && waitsOnUser(turn, messages);
   const rests = stopped ? 'interrupted' : waits ? 'awaiting_approval' : answer?.error ? 'failed' : 'completed';
-  const answerText = messages.map(visibleAnswer).findLast(Boolean) ?? '';
+  const said = messages.findLast((message) => visibleAnswer(message) !== '');
+  const answerText = said ? visibleAnswer(said) : '';
   const report = thread.assistantId
     ? await units['assistant-authoring']?.captureAssistantReport(thread, answerText, rests)
     : undefined;
@@ -157,7 +159,8 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   recordUsage(turn, thread, messages);
   return {
     followUp: followUp ?? (await chooseCorrection(turn, messages)),
-    ...(!stopped && { answer: answerText, messages }),
+    ...(!stopped && { messages }),
+    ...(!stopped && said && { answer: assistantMemoryDecisionContext(said) }),
   };
 }
 

@@ -1,6 +1,7 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId, uuidv7 } from '../../../../lib/ids.ts';
 import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
+import { featureArtifactDirectory } from '../../../../lib/slug.ts';
 import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
@@ -10,6 +11,7 @@ import type { AssignmentTaskReference, ProjectPromptReference } from '../../../.
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { ensureFeatureSlug } from '../../../engines/feature-slug.ts';
 import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
@@ -24,6 +26,7 @@ import type { RunScopeGate } from './run-scope-gate.ts';
 import {
   artifactInstruction,
   chatFilesystemBoundaryInstruction,
+  engineeringArtifactBoundaryInstruction,
   composeBrainstormSystemPrompt,
   composeTurnSystemPrompt,
   workspaceInstruction,
@@ -214,6 +217,8 @@ async function composePrompt(
         request.origin,
       ),
       chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
+      ...(mode === 'implement' &&
+        scope === 'project-thread' && { engineeringPrompt: documentsInstruction(host, thread) }),
     });
   const plannedPrompt = document && composeBrainstormSystemPrompt({ ...pieces, ...document.prompt });
   const contractPrompt = contract && [contract.systemPrompt, utilityInstructions].filter(Boolean).join('\n\n');
@@ -359,6 +364,10 @@ async function placeInstruction(
     log.dev('The folder for the pictures of a thread could not be fixed:', { threadId: thread.id }, error);
     return undefined;
   }
+}
+
+function documentsInstruction({ database }: ChatEngine, { projectId, id }: Thread): string {
+  return engineeringArtifactBoundaryInstruction(featureArtifactDirectory(ensureFeatureSlug(database, projectId, id)));
 }
 
 /** A model that sees no images gets words in their place. */

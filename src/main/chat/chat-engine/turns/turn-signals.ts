@@ -35,7 +35,6 @@ export interface TurnSignals {
  * `root` serves a thread, `disposable` is a run of the app's own, `child` belongs to a sub-agent. An `unknown` session has been
  * retired, or no card has named it yet.
  */
-export type SessionKind = 'root' | 'disposable' | 'child' | 'unknown';
 
 interface SourceBase {
   host: ChatEngine;
