@@ -26,7 +26,6 @@ export function thinkingPresets(levels: readonly string[]): ThinkingPreset[] {
   }));
 }
 
-export const STANDARD_THINKING_PRESETS: readonly ThinkingPreset[] = thinkingPresets(THINKING_LEVEL_ORDER);
 export const DEFAULT_THINKING_LEVEL = 'medium';
 export const PAWN_DEFAULT_THINKING_LEVEL = 'minimal';
 

@@ -12,7 +12,6 @@ const dateTimeWithWeekday = makeFormatter({
   hour: 'numeric',
   minute: '2-digit',
 });
-const time = makeFormatter({ hour: 'numeric', minute: '2-digit' });
 const timeOfDay = makeFormatter({ hour: 'numeric', minute: '2-digit', timeZone: 'UTC' });
 
 /** "Sep 23, 2026, 8:05 AM" */
@@ -23,11 +22,6 @@ export function formatDateTime(value: number | Date): string {
 /** "Wed, Sep 23, 8:05 AM" */
 export function formatDateTimeWithWeekday(value: number | Date): string {
   return dateTimeWithWeekday().format(value);
-}
-
-/** "8:05 AM" */
-export function formatTime(value: number | Date): string {
-  return time().format(value);
 }
 
 /** A stored `HH:mm`, which belongs to no day and no time zone. Other text comes back as it is. */

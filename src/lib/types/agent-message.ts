@@ -341,8 +341,6 @@ export type AgentPart =
   | UserPresentationPart
   | ReplyPart;
 
-export type AgentPartType = AgentPart['type'];
-
 /** How far the transcript of one harness session has been copied into a thread. */
 export interface ProviderSyncCursor {
   sessionId: string;

@@ -55,6 +55,8 @@ export interface BrowserExtensionView extends Omit<
 > {
   /** The newer version in the Web Store. */
   updateAvailableVersion: string | null;
+  /** What that version may do beyond this one, once that is known: it is installed only by leave. */
+  updateAsks: string[];
 }
 
 export interface ExtensionInstallInput {

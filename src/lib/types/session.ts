@@ -37,7 +37,6 @@ interface SessionStatusDetails {
 /** What a session is doing right now. A driver's `waiting` may come without an issue. */
 export type SessionStatus = SessionStatusDetails &
   ({ state: 'idle' | 'working' | 'waiting'; issue?: ProviderIssue } | { state: 'error'; issue: ProviderIssue });
-export type SessionState = SessionStatus['state'];
 
 /** File stamps of a project, to tell which paths moved between two moments. */
 export interface ProjectFingerprint {

@@ -46,10 +46,6 @@ export function getProjectPath(projectId: string): string {
   return join(getConfigRoot(), 'projects', plainSegment(projectId, 'project id'));
 }
 
-export function getAssistantPath(assistantId: string): string {
-  return join(getConfigRoot(), 'assistants', plainSegment(assistantId, 'assistant id'));
-}
-
 /** The absolute path of a relative one, which can neither name nor follow a link to a place outside the root. */
 export function resolveWithinRoot(root: string, relativePath: string): string {
   if (posix.isAbsolute(relativePath) || win32.isAbsolute(relativePath) || /^[A-Za-z]:/.test(relativePath)) {

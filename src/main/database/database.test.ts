@@ -101,9 +101,8 @@ it('keeps the prompt history of a thread in order', () => {
     { id: '1', role: 'user', content: 'word 1', timestamp: 1 },
     { id: '2', role: 'user', content: 'word 2', metadata: { a: 1 }, timestamp: 1 },
   ]);
-  expect(history.loadRecent('t', 2).map((entry) => entry.id)).toEqual(['4', '5']);
   history.truncateFromSequence('t', 3);
-  expect([append('6'), history.count('t'), history.maxSequence('t')]).toEqual([3, 3, 3]);
+  expect([append('6'), history.count('t')]).toEqual([3, 3]);
   const page = buildHistoryLoadPageSql('t', 1);
   expect(database.all(page.sql, ...page.params).map((row) => row.id)).toEqual(['2', '6']);
 });

@@ -20,7 +20,6 @@ import type {
 
 const SLOW_JOB_MS = 250;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
-const QUIET_POLL_MS = 250;
 const UNAVAILABLE = 'Database maintenance worker unavailable';
 
 /** Nobody waits on these, and several of them read the whole file. */
@@ -75,7 +74,6 @@ export class DatabaseWorker {
   #exited: Promise<void> = Promise.resolve();
   #inFlight: Entry | undefined;
   #nextId = 1;
-  #lastInteractiveActivityAt = 0;
 
   constructor(startData: WorkerStartData, logger: Log, createWorker: CreateWorker = createDatabaseWorkerThread) {
     this.#startData = startData;
@@ -103,7 +101,6 @@ export class DatabaseWorker {
       });
       this.#thread = thread;
       this.#exited = exited.promise;
-      this.#lastInteractiveActivityAt = Date.now();
       this.#logger.dev('Database maintenance worker started', { path: this.#startData.dbPath });
     } catch (error) {
       this.#logger.error('Failed to start database maintenance worker', { error: errorText(error) });
@@ -119,7 +116,6 @@ export class DatabaseWorker {
     const { promise, resolve } = Promise.withResolvers<WorkerAnswer>();
     if (this.#thread) {
       const entry: Entry = { id: this.#nextId++, request, lane: laneFor(request), began: 0, complete: resolve };
-      if (entry.lane === 'interactive') this.#lastInteractiveActivityAt = Date.now();
       (entry.lane === 'interactive' ? this.#interactive : this.#background).push(entry);
       this.#pump();
     } else {
@@ -213,16 +209,6 @@ export class DatabaseWorker {
     return this.request({ kind: 'history-append', ...entry });
   }
 
-  /** Waits for a moment without interactive requests, but never longer than the deadline. */
-  async waitForInteractiveQuiet(quietMs: number, deadlineMs: number): Promise<void> {
-    const deadline = Date.now() + deadlineMs;
-    while (this.#thread && Date.now() < deadline) {
-      const busy = this.#interactive.length > 0 || this.#inFlight?.lane === 'interactive';
-      if (!busy && Date.now() - this.#lastInteractiveActivityAt >= quietMs) return;
-      await sleep(QUIET_POLL_MS, undefined, { ref: false });
-    }
-  }
-
   async shutdown(): Promise<void> {
     const thread = this.#thread;
     if (!thread) return;
@@ -272,7 +258,6 @@ export class DatabaseWorker {
     this.#reportSlowJob(entry);
     this.#inFlight = undefined;
     if (entry.request.kind !== 'shutdown') this.#thread?.unref();
-    if (entry.lane === 'interactive') this.#lastInteractiveActivityAt = Date.now();
     entry.complete(message.result);
     this.#pump();
   }

@@ -2,9 +2,6 @@ import { cutText } from '../../lib/text-bounds.ts';
 import { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
 import type { InferenceMode } from '../../lib/types/thread.ts';
 
-export { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
-export { parseThinkingLevel } from '../../lib/thinking-levels.ts';
-
 const MAX_TITLE_LENGTH = 80;
 /** A title needs no more of a long message than this. */
 const MAX_TITLE_SOURCE_LENGTH = 4_000;

@@ -25,8 +25,6 @@ import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
 
-export { ScopeManagerError } from '../../lib/workspace/scope-board.ts';
-
 export type ScopeDatabase = Pick<
   Database,
   'run' | 'get' | 'all' | 'transaction' | 'queryViaWorker' | 'transactionViaWorker'

@@ -34,10 +34,6 @@ export class ThreadScopeBindingService {
     this.#roots = roots;
   }
 
-  get hasScopeRoots(): boolean {
-    return this.#roots !== undefined;
-  }
-
   async resolveRoot(projectId: string, scopeBucketId: string): Promise<string | undefined> {
     return (await this.#roots?.resolveCompatibilityRoot(projectId, scopeBucketId)) ?? undefined;
   }

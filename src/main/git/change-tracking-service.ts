@@ -16,8 +16,7 @@ import { excludedTest, GIT_OUTPUT_BYTES, ProjectRepositories, walkProject, WorkS
 import type { ProjectListing } from './project-listing.ts';
 import { assertReplaceable, removeFile, resolveTrackedPath, writeFileWithin } from './project-restore.ts';
 
-export { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';
-export { isBinary } from './file-capture.ts';
+export { CheckpointSafetyError } from './checkpoint-errors.ts';
 
 /** Keeps file contents under the SHA-256 of their bytes. */
 export interface CheckpointBlobStore {

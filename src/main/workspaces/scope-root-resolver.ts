@@ -68,12 +68,6 @@ export class ScopeRootResolver {
       : { ok: true, root, rootDescriptor: bucket.root };
   }
 
-  async requireRoot(target: ScopeTarget): Promise<string> {
-    const resolution = await this.resolve(target);
-    if (!resolution.ok) throw new ScopeRootUnavailableError(resolution.health);
-    return resolution.root;
-  }
-
   async #resolveManaged(projectId: string, descriptor: WorktreeScopeRoot): Promise<ScopeRootResolution> {
     const expectedPath = getScopeRootPath(projectId, descriptor.directoryName);
     const fail = (category: ScopeHealthCategory, detail: string, actualPath?: string) =>

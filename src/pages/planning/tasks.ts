@@ -1,5 +1,4 @@
 import type {
-  AssignmentModel,
   AssignmentPhase,
   AssignmentPlan,
   AssignmentTask,
@@ -79,6 +78,3 @@ export const canChooseModels = ({ status }: AssignmentPlan): boolean =>
 export const canChooseScopes = ({ status }: AssignmentPlan): boolean =>
   ['approved', 'running', 'attention'].includes(status);
 export const hasBegun = ({ threadId, status }: AssignmentTask): boolean => Boolean(threadId) || status === 'completed';
-
-export const isFullModel = (model: Partial<AssignmentModel>): model is AssignmentModel =>
-  Boolean(model.harnessId && model.providerId && model.modelId && model.thinkingLevel);

@@ -1,4 +1,4 @@
-import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor, DraftedDocument } from './document.ts';
+import type { DocumentAnnotationInput, DocumentAuthor, DraftedDocument } from './document.ts';
 
 /** In the order of the document. Content written under an earlier wording of a title stays valid. */
 export const BRAINSTORM_SECTION_DEFINITIONS = [
@@ -47,7 +47,6 @@ export interface BrainstormContent {
 }
 
 export type BrainstormAnnotationInput = DocumentAnnotationInput<BrainstormSectionId>;
-export type BrainstormAnnotation = DocumentAnnotation<BrainstormSectionId>;
 
 export const BRAINSTORM_DECISION_ACTIONS = ['review', 'finalize'] as const;
 export type BrainstormDecisionAction = (typeof BRAINSTORM_DECISION_ACTIONS)[number];

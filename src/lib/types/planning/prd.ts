@@ -1,5 +1,5 @@
 import type { BrainstormInput } from './brainstorm.ts';
-import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor, DraftedDocument } from './document.ts';
+import type { DocumentAnnotationInput, DocumentAuthor, DraftedDocument } from './document.ts';
 
 /** Every product requirements document has all of these, in this order. Only the open questions may be empty. */
 export const PRD_SECTION_DEFINITIONS = [
@@ -29,7 +29,6 @@ export interface PrdContent {
 }
 
 export type PrdAnnotationInput = DocumentAnnotationInput<PrdSectionId>;
-export type PrdAnnotation = DocumentAnnotation<PrdSectionId>;
 
 /** With the finalized Brainstorm that the document was built on, if any. */
 export type PrdAuthor = DocumentAuthor & Partial<BrainstormInput>;

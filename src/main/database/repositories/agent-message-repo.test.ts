@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { AgentMessage, MessageRole, MessageVisibility } from '../../../lib/types/agent-message.ts';
 import type { Statement } from '../../../lib/types/database.ts';
 import type { Database } from '../database.ts';
+import { readProviderCursor } from '../provider-delta-sync.ts';
 import { testDatabase } from '../test-database.ts';
 import { AgentMessageRepo } from './agent-message-repo.ts';
 import {
@@ -109,7 +110,7 @@ test('a message keeps its thread and session for life', async () => {
   const refused = 'Message m already belongs to another thread or session';
   expect(() => repo.upsert(message('m', 1), 'other')).toThrow(refused);
   expect(() => repo.upsert(message('m', 1), 't', 'child')).toThrow(refused);
-  expect([repo.countByThread('t'), repo.countByThread('other')]).toEqual([1, 0]);
+  expect([repo.loadAllByThread('t').length, repo.loadAllByThread('other').length]).toEqual([1, 0]);
 });
 
 test('a replace deletes only what is missing from the new conversation', async () => {
@@ -124,9 +125,9 @@ test('a replace deletes only what is missing from the new conversation', async (
   run(database, buildSaveMessagesStatements('t', [message('b', 2), message('foreign', 2)], ['b', 'foreign', 'a']));
   expect(ids(repo.loadAllByThread('t'))).toEqual(['a', 'b']);
   expect(ids(repo.loadByThread('other'))).toEqual(['foreign']);
-  expect(repo.getProviderCursor('t', 's')).toBeUndefined();
+  expect(readProviderCursor(database, 't', 's')).toBeUndefined();
   run(database, buildSaveMessagesStatements('t', []));
-  expect([repo.countConversationByThread('t'), repo.countByThread('t')]).toEqual([0, 1]);
+  expect([repo.countConversationByThread('t'), repo.loadBySession('t', 'child').length]).toEqual([0, 1]);
 });
 
 describe('copying a harness transcript', () => {

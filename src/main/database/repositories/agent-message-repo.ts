@@ -2,7 +2,6 @@ import type {
   AgentMessage,
   MessageRole,
   ProviderDeltaOutcome,
-  ProviderSyncCursor,
   UserMessageSummary,
 } from '../../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult } from '../../../lib/types/database.ts';
@@ -15,7 +14,7 @@ import {
   previewText,
 } from '../agent-message-row.ts';
 import type { DamagedRowReport } from '../agent-message-row.ts';
-import { readProviderCursor, runProviderDeltaSync, saveProviderCursor } from '../provider-delta-sync.ts';
+import { runProviderDeltaSync, saveProviderCursor } from '../provider-delta-sync.ts';
 import {
   buildLoadAllPageSql,
   buildLoadByThreadPageSql,
@@ -97,20 +96,8 @@ export class AgentMessageRepo {
     this.#write([encodeWriteStatement(encoded), ...attachmentGrantStatements(encoded)]);
   }
 
-  getProviderCursor(threadId: string, sessionId: string): ProviderSyncCursor | undefined {
-    return readProviderCursor(this.#database, threadId, sessionId);
-  }
-
   saveProviderCursor(threadId: string, sessionId: string, messageCount: number, lastMessageId: string): void {
     saveProviderCursor(this.#database, threadId, sessionId, messageCount, lastMessageId);
-  }
-
-  clearProviderCursor(threadId: string, sessionId: string): void {
-    this.#database.run('DELETE FROM provider_sync_cursors WHERE thread_id = ? AND session_id = ?', threadId, sessionId);
-  }
-
-  clearProviderCursorsByThread(threadId: string): void {
-    this.#database.run('DELETE FROM provider_sync_cursors WHERE thread_id = ?', threadId);
   }
 
   syncProviderDeltas(threadId: string, sessionId: string, messages: readonly AgentMessage[]): ProviderDeltaOutcome {
@@ -119,10 +106,6 @@ export class AgentMessageRepo {
 
   countConversationByThread(threadId: string): number {
     return this.#count('thread_id = ? AND session_id IS NULL', threadId);
-  }
-
-  countByThread(threadId: string): number {
-    return this.#count('thread_id = ?', threadId);
   }
 
   loadByThread(threadId: string): AgentMessage[] {
@@ -175,10 +158,6 @@ export class AgentMessageRepo {
     };
   }
 
-  deleteConversationByThread(threadId: string): void {
-    this.#database.run('DELETE FROM agent_messages WHERE thread_id = ? AND session_id IS NULL', threadId);
-  }
-
   deleteByIds(threadId: string, ids: readonly string[]): void {
     if (ids.length === 0) return;
     this.#database.run(
@@ -186,14 +165,6 @@ export class AgentMessageRepo {
       threadId,
       JSON.stringify(ids),
     );
-  }
-
-  deleteByThread(threadId: string): void {
-    this.#database.run('DELETE FROM agent_messages WHERE thread_id = ?', threadId);
-  }
-
-  deleteBySession(threadId: string, sessionId: string): void {
-    this.#database.run('DELETE FROM agent_messages WHERE thread_id = ? AND session_id = ?', threadId, sessionId);
   }
 
   /** One line for each assistant of a project that said or heard something, newest first. */

@@ -89,8 +89,6 @@ it('keeps one row for each call, and the newest for a turn that ends again', asy
     },
   ]);
   expect(silent.dev).toHaveBeenCalledWith('Failed to replace usage event; dropping telemetry', expect.anything());
-  expect(repo.costCoverage('nobody')).toEqual({ knownUsd: 0, estimatedUsd: 0, unavailableEvents: 0, totalEvents: 0 });
-  expect(repo.costCoverage()).toMatchObject({ knownUsd: 2.5, totalEvents: 2 });
 });
 
 it('adds up the finished messages of a thread, each once, also after they were deleted', async () => {
@@ -139,7 +137,7 @@ it('adds up the finished messages of a thread, each once, also after they were d
       ],
     },
   ]);
-  expect([repo.harnessIdsFor('t1'), repo.listByThread('p2', 't1')]).toEqual([['codex'], []]);
+  expect(repo.listByThread('p2', 't1')).toEqual([]);
 });
 
 it('reads and clears the usage of a range, models apart from tools', async () => {

@@ -7,12 +7,7 @@ import type {
   WorkerWriteResult,
 } from '../../../lib/types/database.ts';
 import type { MessageTokens, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
-import type {
-  CostCoverage,
-  HarnessModelUsage,
-  HarnessUsage,
-  UsageRange,
-} from '../../../lib/types/providers/usage-report.ts';
+import type { HarnessModelUsage, HarnessUsage, UsageRange } from '../../../lib/types/providers/usage-report.ts';
 import type { Log } from '../../base/logger.ts';
 import { Logger } from '../../base/logger.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
@@ -107,18 +102,6 @@ export class HarnessUsageRepo {
     if (!ok) this.#log.error("A thread's usage could not be added up:", { threadId, error });
   }
 
-  costCoverage(threadId?: string): CostCoverage {
-    const coverage = this.#database.get<CostCoverage & object>(
-      `SELECT
-      COALESCE(SUM(cost_usd) FILTER (WHERE cost_status = 'known'), 0) AS knownUsd,
-      COALESCE(SUM(cost_usd) FILTER (WHERE cost_status = 'estimated'), 0) AS estimatedUsd,
-      COUNT(*) FILTER (WHERE cost_status = 'unavailable') AS unavailableEvents, COUNT(*) AS totalEvents
-      FROM usage_events ${threadId === undefined ? '' : 'WHERE thread_id = ?'}`,
-      ...(threadId === undefined ? [] : [threadId]),
-    );
-    return { knownUsd: 0, estimatedUsd: 0, unavailableEvents: 0, totalEvents: 0, ...coverage };
-  }
-
   listByThread(projectId: string, threadId: string): HarnessUsage[] {
     const models = Map.groupBy(this.modelsFor(threadId), keyOf);
     return this.#database
@@ -137,15 +120,6 @@ export class HarnessUsageRepo {
       )
       .map(harnessUsageOf)
       .map((usage) => ({ ...usage, models: models.get(keyOf(usage)) ?? [] }));
-  }
-
-  harnessIdsFor(threadId: string): string[] {
-    return this.#database
-      .all<{ id: string }>(
-        'SELECT harness_id AS id FROM harness_usage WHERE thread_id = ? GROUP BY harness_id ORDER BY MAX(last_used_at) DESC',
-        threadId,
-      )
-      .map(({ id }) => id);
   }
 
   modelsFor(threadId: string): HarnessModelUsage[] {
@@ -182,18 +156,6 @@ export class HarnessUsageRepo {
     if (!read.ok)
       throw new Error(`The usage records could not be read: ${read.error ?? 'the database did not answer'}`);
     return read.rows;
-  }
-
-  deleteByThread(threadId: string): void {
-    this.#database.transaction(() => {
-      for (const table of ['harness_usage', 'harness_usage_messages', 'harness_usage_models']) {
-        this.#database.run(`DELETE FROM ${table} WHERE thread_id = ?`, threadId);
-      }
-    });
-  }
-
-  deleteByProject(projectId: string): void {
-    this.#database.run('DELETE FROM harness_usage WHERE project_id = ?', projectId);
   }
 
   #settle(write: Promise<WorkerWriteResult>, event: UsageEvent, failure: string): void {

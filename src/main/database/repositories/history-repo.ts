@@ -43,20 +43,8 @@ export class HistoryRepo {
     );
   }
 
-  /** The newest entries, oldest first. */
-  loadRecent(threadId: string, count: number): HistoryEntry[] {
-    return mapHistoryRows(this.#database.all(`${LOAD_SQL} DESC LIMIT ?`, threadId, count).toReversed());
-  }
-
   count(threadId: string): number {
     return this.#number('SELECT COUNT(*) AS value FROM history_entries WHERE thread_id = ?', threadId);
-  }
-
-  maxSequence(threadId: string): number {
-    return this.#number(
-      'SELECT COALESCE(MAX("sequence"), 0) AS value FROM history_entries WHERE thread_id = ?',
-      threadId,
-    );
   }
 
   truncateFromSequence(threadId: string, sequence: number): void {

@@ -10,19 +10,16 @@ import type {
   WorkerWriteResult,
 } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
-import type { AuthoredWorkKind, Thread, ThreadContextUsage } from '../../../lib/types/thread.ts';
+import type { Thread, ThreadContextUsage } from '../../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
 import {
   THREAD_INSERT_SQL,
   THREAD_UPSERT_SQL,
-  parseAuthoredWorkKinds,
   rowToThread,
-  serializeAuthoredWorkKinds,
   threadUpdateStatement,
   threadUpsertParams,
-  withAuthoredWorkKind,
 } from '../thread-row.ts';
 import { unarchivedThreadSql } from './history-repo.ts';
 import {
@@ -111,30 +108,6 @@ export class ThreadRepo {
       Number(bookmarked),
       id,
     );
-  }
-
-  /** Answers every kind the thread has entered; nothing when the thread is gone. */
-  async setAuthoredWorkKindViaWorker(id: string, kind: AuthoredWorkKind): Promise<AuthoredWorkKind[] | undefined> {
-    const read = await this.#database.queryViaWorker(
-      'SELECT authored_work_kind, authored_work_kinds FROM threads WHERE id = ?',
-      [id],
-      1,
-    );
-    if (!read.ok) throw new Error(read.error ?? 'Thread authored-work read failed');
-    const row = read.rows[0];
-    if (!row) return undefined;
-    const stored = parseAuthoredWorkKinds(
-      typeof row.authored_work_kinds === 'string' ? row.authored_work_kinds : undefined,
-    );
-    const kinds = withAuthoredWorkKind(stored, kind);
-    // Runs on every preview navigation: an unchanged value must not grow the write-ahead log.
-    if (row.authored_work_kind === kind && kinds.length === stored.length) return kinds;
-    await this.#write(
-      'UPDATE threads SET authored_work_kind = ?, authored_work_kinds = ? WHERE id = ?',
-      [kind, serializeAuthoredWorkKinds(kinds), id],
-      'Thread authored-work kind update failed',
-    );
-    return kinds;
   }
 
   async markReadViaWorker(projectId: string, id: string): Promise<ThreadMarkResult | undefined> {

@@ -34,17 +34,6 @@ export class CodexDriverSessions {
     return this.#driver.hasActiveTurn(sessionId);
   }
 
-  /** Starts and reads nothing. */
-  hasSessionWriter(projectPath: string, sessionId: string): boolean {
-    const { hostsByProjectPath, threadSessionsByNativeId } = this.#driver;
-    return (
-      hostsByProjectPath.has(projectPath) &&
-      [...threadSessionsByNativeId.values()].some(
-        (binding) => binding.sessionId === sessionId && binding.projectPath === projectPath,
-      )
-    );
-  }
-
   async deleteSession(projectPath: string, sessionId: string): Promise<void> {
     const { activeTurns, units } = this.#driver;
     const active = activeTurns.get(sessionId);

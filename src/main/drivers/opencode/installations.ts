@@ -119,10 +119,6 @@ export function rememberOpenCodeInstallation(installation?: OpenCodeInstallation
   remembered = installation;
 }
 
-export function cachedOpenCodeInstallation(): OpenCodeInstallation | undefined {
-  return remembered;
-}
-
 export function resolvedOpenCodeCommand(): string {
   return remembered?.command ?? OPENCODE_COMMAND;
 }

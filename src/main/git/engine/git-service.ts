@@ -48,11 +48,6 @@ export class GitService {
     return this.#core.read(projectPath, readStatus);
   }
 
-  async syncSummary(projectPath: string): Promise<{ ahead: number; behind: number }> {
-    const { ahead, behind } = await this.getStatus(projectPath);
-    return { ahead, behind };
-  }
-
   /** What changed from one revision to another or, without a second, in the working tree. */
   rangeFiles(projectPath: string, from: string, to?: string): Promise<GitRangeFile[]> {
     return this.#core.read(projectPath, (git) =>

@@ -11,7 +11,6 @@ import { probeVideo } from './probe-video.ts';
 import { videoProcess } from './video-process.ts';
 
 export const VIDEO_INSPECTIONS = ['filmstrip', 'waveform', 'listen', 'transcribe'] as const;
-export type VideoInspection = (typeof VIDEO_INSPECTIONS)[number];
 
 /** What the work of a job is given. */
 export interface VideoJobContext {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { brandUserAgent } from '../../../lib/brand.ts';
 import type { LayerMenuEntry, Point } from '../../../lib/view-layers.ts';
 import type { PopupMenuItem, Web, WebOptions } from '../../web/web.ts';
 import type { AppWindow } from '../../windows.ts';
@@ -36,7 +37,10 @@ export class ChromiumWeb implements Web {
       program,
       dialogs,
       // By itself the browser would call itself headless, and many sites would turn it away.
-      userAgent: `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${Number.parseInt(version)}.0.0.0 Safari/537.36`,
+      userAgent: brandUserAgent(
+        `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Safari/537.36`,
+        version,
+      ),
       nextViewId: () => ++lastViewId,
       layersOf: (window) => layers.getOrInsertComputed(window, () => new WindowLayers(window, loopback)),
     };

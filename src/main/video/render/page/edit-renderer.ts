@@ -138,8 +138,6 @@ export function createVideoEditRenderer(hooks: RendererHooks) {
   };
 }
 
-export type VideoEditRenderer = ReturnType<typeof createVideoEditRenderer>;
-
 function shownClips(edit: VideoEdit, isWanted: (clip: VideoEditClip) => boolean): Shown[] {
   return edit.clips.filter(isWanted).flatMap((clip) => {
     const asset = edit.assets.find(({ id }) => id === clip.assetId);
