@@ -22,6 +22,7 @@ const reader: BrowserExtensionView = {
   boxes: [''],
   installedAt: 2,
   updateAvailableVersion: '2.2',
+  updateAsks: [],
 };
 const recorder: BrowserExtensionView = {
   ...reader,
@@ -33,6 +34,7 @@ const recorder: BrowserExtensionView = {
   enabled: false,
   installedAt: 1,
   updateAvailableVersion: null,
+  updateAsks: [],
 };
 
 export function extensionAnswers(): Handlers {

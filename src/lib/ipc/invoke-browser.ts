@@ -156,7 +156,8 @@ export const invokeBrowserContract = {
   'browser:installExtension': channel<(projectId: string, input: ExtensionInstallInput) => BrowserExtensionView>(),
   'browser:updateExtension':
     channel<(projectId: string, extensionId: string, patch: ExtensionUpdatePatch) => BrowserExtensionView>(),
-  'browser:updateExtensionFromStore': channel<(extensionId: string) => BrowserExtensionView>(),
+  /** Installs nothing when the newer version asks for more than was `agreed` to; the answer says for what. */
+  'browser:updateExtensionFromStore': channel<(extensionId: string, agreed?: string[]) => BrowserExtensionView>(),
   'browser:checkExtensionUpdates': channel<() => void>(),
   /** Null when the user chose none. */
   'browser:pickExtensionFolder': channel<() => string | null>(),

@@ -111,7 +111,8 @@ export class BrowserExtensionService {
 
   toView(record: BrowserExtensionRecord): BrowserExtensionView {
     const warnings = [...(this.#runtimeWarnings.get(record.id) ?? [])];
-    return toExtensionView(record, warnings, this.updates.available.get(record.id) ?? null);
+    const { available, asks } = this.updates;
+    return toExtensionView(record, warnings, available.get(record.id) ?? null, asks.get(record.id));
   }
 
   /** Tells the pages what is installed. */

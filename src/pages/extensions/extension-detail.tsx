@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { extensionRunsInJar, projectExtensionJar } from '../../lib/extensions/jars.ts';
+import { permissionLines } from '../../lib/extensions/permission-words.ts';
 import { normalizedSiteHost } from '../../lib/extensions/site-rules.ts';
 import type { BrowserExtensionView, ExtensionUpdatePatch } from '../../lib/types/extension.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
@@ -13,7 +14,6 @@ import { Tick } from '../ui/tick.tsx';
 import { askToRemove, changeExtension, isPinningFull } from './extension-actions.ts';
 import { ExtensionIcon } from './extension-icon.tsx';
 import { extensionNewsOf } from './extension-news.ts';
-import { permissionLines } from './permission-words.ts';
 
 /** One extension: whether, where and on which sites it runs, and what it may do. */
 export function ExtensionDetail({ extension }: { extension: BrowserExtensionView }) {
@@ -21,11 +21,21 @@ export function ExtensionDetail({ extension }: { extension: BrowserExtensionView
   const { api, notices } = workspace;
   const list = useStore(extensionNewsOf(workspace).list) ?? [];
   const [isUpdating, setUpdating] = useState(false);
-  const { id, name, version, description, enabled, pinned, warnings, updateAvailableVersion: newer } = extension;
+  const {
+    id,
+    name,
+    version,
+    description,
+    enabled,
+    pinned,
+    warnings,
+    updateAvailableVersion: newer,
+    updateAsks,
+  } = extension;
   const change = (patch: ExtensionUpdatePatch): void => void changeExtension(workspace, id, patch);
   const update = async (): Promise<void> => {
     setUpdating(true);
-    await notices.attempt(() => api.invoke('browser:updateExtensionFromStore', id));
+    await notices.attempt(() => api.invoke('browser:updateExtensionFromStore', id, updateAsks));
     setUpdating(false);
   };
   const pinNote =
@@ -47,7 +57,11 @@ export function ExtensionDetail({ extension }: { extension: BrowserExtensionView
         <>
           {newer && (
             <button type="button" className="primary" disabled={isUpdating} onClick={() => void update()}>
-              {isUpdating ? 'Updating' : `Update to ${newer}`}
+              {isUpdating
+                ? 'Updating'
+                : updateAsks.length > 0
+                  ? `Allow it and update to ${newer}`
+                  : `Update to ${newer}`}
             </button>
           )}
           <button type="button" className="quiet" onClick={() => askToRemove(workspace, extension)}>
@@ -56,6 +70,16 @@ export function ExtensionDetail({ extension }: { extension: BrowserExtensionView
         </>
       }
     >
+      {updateAsks.length > 0 && (
+        <>
+          <DetailHeading title={`Version ${newer} may also`} />
+          <ul className="extension-facts">
+            {updateAsks.map((line) => (
+              <li key={line}>{line}</li>
+            ))}
+          </ul>
+        </>
+      )}
       {warnings.map((warning) => (
         <StateLine key={warning} mark="fail">
           {warning}

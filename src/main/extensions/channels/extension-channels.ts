@@ -42,8 +42,10 @@ export function serveExtensionChannels(
       ...(boxes && { boxes: jarsChosenIn(context, boxes, current) }),
     });
   });
-  ipc.handle('browser:updateExtensionFromStore', (_event, extensionId) =>
-    updates.updateFromWebStore(String(extensionId)),
+  ipc.handle('browser:updateExtensionFromStore', (_event, extensionId, agreed) =>
+    updates.updateFromWebStore(String(extensionId), {
+      agreed: agreed === undefined ? [] : validateStringList(agreed, 'Extension permissions'),
+    }),
   );
   ipc.handle('browser:checkExtensionUpdates', () => updates.checkForUpdates());
   ipc.handle('browser:reorderExtensions', async (_event, extensionIds) => {

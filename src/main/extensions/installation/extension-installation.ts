@@ -94,7 +94,7 @@ export class ExtensionInstallation {
       await runtime?.unloadEverywhere(extensionId);
       await this.removeFiles(extensionId);
       await registry.remove(extensionId);
-      updates.available.delete(extensionId);
+      updates.forget(extensionId);
       this.#extensions.publish();
       return this.#eraseStored(extensionId);
     });
@@ -242,7 +242,7 @@ export class ExtensionInstallation {
     await runtime?.unloadEverywhere(record.id);
     await swapExtensionSource(environment.configRoot, record.id, finished, () => registry.upsert(record));
     activities.forgetIcons();
-    updates.available.delete(record.id);
+    updates.forget(record.id);
   }
 
   /** Loads a new copy wherever it belongs. */

@@ -1,3 +1,4 @@
+import { addedPermissionLines } from '../../../lib/extensions/permission-words.ts';
 import type { BrowserExtensionRecord, BrowserExtensionView } from '../../../lib/types/extension.ts';
 import { Logger } from '../../base/logger.ts';
 import { DARK_READER_EXTENSION_ID } from '../activity/dark-reader-tabs.ts';
@@ -12,6 +13,8 @@ const CHECKS_AT_ONCE = 2;
 export class ExtensionUpdates {
   /** The newer version, by extension. */
   readonly available = new Map<string, string>();
+  /** What that version may do beyond the installed one, by extension. */
+  readonly asks = new Map<string, readonly string[]>();
   readonly #extensions: BrowserExtensionService;
   #check: Promise<void> | undefined;
   #timer: NodeJS.Timeout | undefined;
@@ -37,8 +40,19 @@ export class ExtensionUpdates {
     return this.#check;
   }
 
-  /** A repair puts the current version in again, and keeps all that the user chose. */
-  async updateFromWebStore(extensionId: string, repair = false): Promise<BrowserExtensionView> {
+  forget(extensionId: string): void {
+    this.available.delete(extensionId);
+    this.asks.delete(extensionId);
+  }
+
+  /**
+   * A repair puts the current version in again, and keeps all that the user chose. A version that may do more waits until
+   * the user has agreed.
+   */
+  async updateFromWebStore(
+    extensionId: string,
+    { repair = false, agreed = [] }: { repair?: boolean; agreed?: readonly string[] } = {},
+  ): Promise<BrowserExtensionView> {
     const { installation, environment, ready, registry } = this.#extensions;
     await ready;
     const record = this.#extensions.installed(extensionId);
@@ -50,8 +64,8 @@ export class ExtensionUpdates {
       const release = repair
         ? await environment.store.release(webstoreId)
         : await environment.store.update(webstoreId, version);
-      if (release) return this.#install(record, release);
-      this.available.delete(extensionId);
+      if (release) return this.#install(record, release, agreed);
+      this.forget(extensionId);
       return undefined;
     });
     if (!updated) {
@@ -63,12 +77,22 @@ export class ExtensionUpdates {
     return view;
   }
 
-  #install(before: BrowserExtensionRecord, release: WebStoreRelease): Promise<BrowserExtensionRecord> {
+  #install(
+    before: BrowserExtensionRecord,
+    release: WebStoreRelease,
+    agreed: readonly string[],
+  ): Promise<BrowserExtensionRecord | undefined> {
     const { installation, registry, darkReader } = this.#extensions;
     return installation.withPreparedCopy({ release }, async (prepared, finished) => {
       if (prepared.id !== before.id || prepared.version !== release.version)
         throw new Error('The downloaded package did not match the Web Store update');
       assertLoadable(prepared);
+      const asked = addedPermissionLines(before.declaredPermissions, prepared.declaredPermissions);
+      if (asked.some((line) => !agreed.includes(line))) {
+        this.available.set(before.id, release.version);
+        this.asks.set(before.id, asked);
+        return undefined;
+      }
       const current = registry.get(before.id);
       if (current?.version !== before.version)
         throw new Error('The installed extension changed before its update could be applied');
@@ -101,8 +125,8 @@ export class ExtensionUpdates {
       const newer = (await environment.store.update(webstoreId, version))?.version;
       const isStale = disposed || registry.get(id)?.version !== version || installation.isChanging(id);
       if (isStale || newer === this.available.get(id)) return false;
-      if (newer === undefined) this.available.delete(id);
-      else this.available.set(id, newer);
+      this.forget(id);
+      if (newer !== undefined) this.available.set(id, newer);
       return true;
     } catch (error) {
       Logger.dev('Browser extension update check failed:', id, error);

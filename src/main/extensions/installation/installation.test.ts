@@ -79,7 +79,10 @@ test('a package that is not whole, not its publisher’s or not credible is refu
   const before = readFileSync(source(id, 'manifest.json'), 'utf8');
   await extensions.settings.update(id, { pinned: true, blockedHosts: ['bank.example'] });
 
-  await store.publish('consent', REAL_EXTENSIONS.consent, (manifest) => (manifest.version = '2.0'));
+  await store.publish('consent', REAL_EXTENSIONS.consent, (manifest) => {
+    manifest.version = '2.0';
+    manifest.permissions = [manifest.permissions ?? [], 'history'].flat();
+  });
   const { bytes } = store.release(id);
   const damaged = Buffer.from(bytes);
   damaged[bytes.length >> 1] = (damaged[bytes.length >> 1] ?? 0) ^ 1;
@@ -112,7 +115,11 @@ test('a package that is not whole, not its publisher’s or not credible is refu
   await extensions.updates.checkForUpdates();
   expect(extensions.list().find((each) => each.id === id)?.updateAvailableVersion).toBe('2.0');
   runtime.reconcileLiveJars.mockClear();
-  expect(await extensions.updates.updateFromWebStore(id)).toMatchObject({
+  const updateAsks = ['Read and change the history'];
+  expect(await extensions.updates.updateFromWebStore(id)).toMatchObject({ version: '1.0', updateAsks });
+  expect(extensions.list()).toMatchObject([{ version: '1.0', updateAsks }]);
+  expect(await extensions.updates.updateFromWebStore(id, { agreed: updateAsks })).toMatchObject({
+    updateAsks: [],
     version: '2.0',
     pinned: true,
     blockedHosts: ['bank.example'],

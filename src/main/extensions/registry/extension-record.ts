@@ -80,12 +80,14 @@ export function toExtensionView(
   record: BrowserExtensionRecord,
   runtimeWarnings: readonly string[],
   updateAvailableVersion: string | null = null,
+  updateAsks: readonly string[] = [],
 ): BrowserExtensionView {
   const { ruleResources: _rules, manifestVersion: _version, sourceHash: _hash, ...shown } = record;
   return {
     ...structuredClone(shown),
     warnings: [...new Set([...record.warnings, ...runtimeWarnings])],
     updateAvailableVersion,
+    updateAsks: [...updateAsks],
   };
 }
 

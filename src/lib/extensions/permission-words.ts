@@ -33,3 +33,9 @@ export function permissionLines(permissions: readonly string[]): string[] {
 }
 
 const hostOf = (pattern: string): string => /:\/\/(?:\*\.)?([^/]+)/.exec(pattern)?.[1] ?? pattern;
+
+/** What a newer version may do that the user has not agreed to yet. */
+export function addedPermissionLines(before: readonly string[], after: readonly string[]): string[] {
+  const known = permissionLines(before);
+  return permissionLines([...before, ...after]).filter((line) => !known.includes(line));
+}
