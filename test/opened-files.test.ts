@@ -1,0 +1,46 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { launch, RunningApp, TestHome } from './running-app.ts';
+
+test('a file given to the app opens in the editor it belongs to, and Ctrl Tab goes back to what one was at', async () => {
+  using home = new TestHome();
+  const inProject = join(home.makeFolder('ledger/src'), 'totals.ts');
+  const alone = join(home.makeFolder('desk'), 'letter.txt');
+  writeFileSync(inProject, 'export const total = 1;\n');
+  writeFileSync(alone, 'Dear Ada');
+  await using app = await RunningApp.start(home, { paths: [join(home.folder, 'ledger')] });
+  const { page } = app;
+  const { keyboard } = page;
+  const editor = (path: string) => page.getByRole('textbox', { name: `Text of ${path}` });
+  await page.getByRole('textbox', { name: 'Message' }).waitFor();
+
+  launch(home, { paths: [inProject] });
+  await editor('src/totals.ts').getByText('total = 1').waitFor();
+  await app.screenshot('opened-in-project');
+
+  launch(home, { paths: [alone] });
+  await editor(alone).getByText('Dear Ada').click();
+  await keyboard.press('End');
+  await keyboard.type(' Lovelace');
+  await app.screenshot('opened-alone');
+  await keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(alone, 'utf8')).toBe('Dear Ada Lovelace');
+  await page.getByRole('button', { name: 'Add to the message' }).click();
+  await page.locator('.composer').getByText('letter.txt').waitFor();
+
+  await page.getByRole('textbox', { name: 'Message' }).click();
+  await keyboard.press('Control+Tab');
+  await editor('src/totals.ts').and(page.locator(':focus')).waitFor();
+  await keyboard.press('Control+Tab');
+  await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor();
+  await keyboard.down('Control');
+  await keyboard.press('Tab');
+  await page.getByRole('option', { name: 'totals.ts', selected: true }).waitFor();
+  // It keeps out of a quick tap's way.
+  await expect.poll(() => page.locator('.switcher').evaluate((each) => getComputedStyle(each).opacity)).toBe('1');
+  await app.screenshot('switcher');
+  await keyboard.press('Escape');
+  await keyboard.up('Control');
+  await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor();
+});
