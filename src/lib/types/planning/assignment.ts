@@ -1,6 +1,6 @@
 import type { ThinkingLevel } from '../../thinking-levels.ts';
 import type { Thread, ThreadModelSelection } from '../thread.ts';
-import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor } from './document.ts';
+import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor, VersionOrigin } from './document.ts';
 
 export const ASSIGNMENT_STATUSES = [
   /** Unsigned: its content may change. */
@@ -128,11 +128,7 @@ export type AssignmentAnnotation = DocumentAnnotation<AssignmentSection>;
 
 export type AssignmentAuthor = DocumentAuthor;
 
-/** Who made a version, and from which. */
-export interface AssignmentOrigin extends AssignmentAuthor {
-  createdAt: number;
-  parentVersion?: number;
-}
+export type AssignmentOrigin = VersionOrigin<AssignmentAuthor>;
 
 export const ASSIGNMENT_AUDIT_STATUSES = [
   'available',

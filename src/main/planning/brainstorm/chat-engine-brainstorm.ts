@@ -9,6 +9,7 @@ import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
@@ -127,7 +128,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
         announceProgress: false,
         ...(await this.#requestedPrototypes(projectId, threadId)),
       });
-      const document = await engine.createDraft({ projectId, threadId, content, provenance: originOf(settings) });
+      const document = await engine.createDraft({ projectId, threadId, content, provenance: agentAuthor(settings) });
       await this.publishBrainstormReady(document, sessionId);
       return document;
     });
@@ -291,7 +292,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
       brainstormId: active.id,
       baseVersion: active.version,
       content,
-      provenance: originOf(settings),
+      provenance: agentAuthor(settings),
     });
     await this.publishBrainstormReady(document, (await this.#sessionOf(projectId, threadId)) || undefined);
   }
@@ -344,8 +345,8 @@ export class ChatEngineBrainstorm extends EngineUnit {
   /** Without stages, the specification follows at once. */
   async #specify(document: BrainstormDocument, settings: ThreadSettings | undefined): Promise<EngineeringSpec> {
     const { files } = this.#services;
-    const { projectId, threadId, id, version, annotations, decisionComments, finalizedInputHash = '' } = document;
-    const brainstorm = { brainstormId: id, brainstormVersion: version, brainstormInputHash: finalizedInputHash };
+    const { projectId, threadId, id, version, annotations, decisionComments, finalizedInputHash } = document;
+    const brainstorm = brainstormInput(document);
     const active = await this.host.units.spec?.getActiveSpec(projectId, threadId);
     if (
       active?.provenance.brainstormId === id &&
@@ -365,7 +366,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
         ...(notes.length > 0 ? [`Finalize notes:\n${notes.join('\n')}`] : []),
       ].join('\n\n'),
       settings,
-      brainstorm,
+      ...(brainstorm && { brainstorm }),
     });
     if (!spec) throw new Error('The engineering specification could not be generated.');
     return spec;
@@ -392,14 +393,4 @@ function nothingWhenStopped(error: unknown): null {
 
 function keyOf(projectId: string, threadId: string): string {
   return `${projectId}:${threadId}`;
-}
-
-function originOf({ harnessId, providerId, modelId }: ThreadSettings) {
-  return {
-    source: 'agent',
-    actor: 'Sr. Engineer',
-    ...(harnessId && { harnessId }),
-    ...(providerId && { providerId }),
-    ...(modelId && { modelId }),
-  } as const;
 }

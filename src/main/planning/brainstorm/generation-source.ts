@@ -1,14 +1,12 @@
 import { errorText } from '../../../lib/error-text.ts';
-import { formatConversationTranscript, formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
 import { GeneratedBrainstormOutputError } from '../../../lib/planning/generated-brainstorm.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
+import { decisionsBlock, transcriptBlock } from '../generation/conversation-blocks.ts';
 import { saveRejectedOutput } from '../generation/rejected-output.ts';
 import type { RejectedOutput } from '../generation/rejected-output.ts';
 import type { ChatEngineBrainstormReview } from './chat-engine-brainstorm-review.ts';
 import { RESEARCH_MESSAGE_PREFIX } from './research-conversation.ts';
-
-const MAX_TRANSCRIPT = 80_000;
 
 /** Everything that a report is written from, behind the instructions. */
 export async function brainstormSourceWithConversationContext(
@@ -22,16 +20,11 @@ export async function brainstormSourceWithConversationContext(
     review.brainstormAlignmentContext(projectId, threadId, false),
     host.threadManager.loadMessageRecords(projectId, threadId),
   ]);
-  const decisions = formatInterviewDecisions(messages);
-  const transcript = formatConversationTranscript(
-    messages.filter(({ id }) => !id.startsWith(RESEARCH_MESSAGE_PREFIX)),
-    { maxCharacters: MAX_TRANSCRIPT },
-  );
   return [
     instructions,
     alignment,
-    decisions && `Authoritative interview decisions:\n${decisions}`,
-    transcript && `Conversation context:\n${transcript}`,
+    decisionsBlock(messages),
+    transcriptBlock(messages.filter(({ id }) => !id.startsWith(RESEARCH_MESSAGE_PREFIX))),
   ]
     .filter(Boolean)
     .join('\n\n');

@@ -11,10 +11,10 @@ import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/ch
 import { parseGeneratedAssignmentContent } from '../assignments/generated-assignment.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import { withReadableAnswer } from '../documents/readable-answer.ts';
+import { agentAuthor } from '../documents/authorship.ts';
 import { turnSkill } from '../documents/turn-skill.ts';
 import { readGeneratedOutput } from '../generation/generation-session.ts';
 import type { Planning } from '../planning.ts';
-import { authorOf } from './assignment-drafting.ts';
 import type { AssignmentDrafting } from './assignment-drafting.ts';
 import { ASSIGNMENT_DISCUSSION_PROMPT, ASSIGNMENT_UTILITY_ID } from './draft-prompts.ts';
 import type { AssignmentDraftRuns, DraftThread } from './draft-runs.ts';
@@ -143,7 +143,7 @@ export class AssignmentDiscussion implements DocumentTurnKind {
     const written = submitted ?? (answer && submittedAssignment(readGeneratedOutput(answer)));
     if (written === undefined) return undefined;
     const content = submitted ?? parseGeneratedAssignmentContent(written);
-    const draft = await this.#drafting.persist(pending, content, authorOf('Sr. Engineer', pending), true);
+    const draft = await this.#drafting.persist(pending, content, agentAuthor(pending), true);
     if (answer && !submitted) {
       const text = `The Assignment draft v${draft.version} is ready. Sign it off to begin its tasks.`;
       const { projectId, threadId } = pending;

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import { ASSIGNMENT_PLAN_SCHEMA } from '../../../lib/assignment/assignment-plan-schema.ts';
-import { formatConversationTranscript, formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
+import { formatConversationTranscript } from '../../../lib/conversation/history-recap.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { exportEngineeringSpecMarkdown } from '../../../lib/planning/spec-markdown.ts';
 import type {
@@ -17,6 +17,9 @@ import { composeBrainstormSystemPrompt } from '../../chat/chat-engine/prompts/sy
 import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { markThreadEngineeringEngaged } from '../documents/engineering-mark.ts';
+import { agentAuthor } from '../documents/authorship.ts';
+import type { AgentModel } from '../documents/authorship.ts';
+import { decisionsBlock } from '../generation/conversation-blocks.ts';
 import { generateDocument } from '../generation/generate-document.ts';
 import { GenerationSession } from '../generation/generation-session.ts';
 import type { GenerationPrompt } from '../generation/generation-session.ts';
@@ -35,8 +38,6 @@ const MAX_TRANSCRIPT = 80_000;
 const MAX_INSTRUCTIONS = 20_000;
 const APPROVE_SPEC_FIRST =
   'Approve the specification before generating an Assignment from it, or dismiss the specification to build the Assignment from this conversation.';
-
-type Model = Pick<ThreadSettings, 'harnessId' | 'providerId' | 'modelId'>;
 
 /** How drafts of Assignments come about: from a specification, from the conversation, or from the agent's own hand. */
 export class AssignmentDrafting {
@@ -114,11 +115,11 @@ export class AssignmentDrafting {
     threadId: string,
     content: AssignmentPlanContent,
     sessionId: string,
-    model: Model,
+    model: AgentModel,
   ): Promise<AssignmentPlan> {
     const thread = requireThread(projectId, threadId);
     const hadRun = await this.#runs.cancel(thread);
-    const assignment = await this.persist(thread, content, authorOf('Agent', model), true);
+    const assignment = await this.persist(thread, content, agentAuthor(model, 'Agent'), true);
     await this.#runs.setStatus(thread, 'spec');
     if (hadRun)
       await this.#runs.showCompleted(thread, `Assignment draft v${assignment.version} was authored by the agent.`);
@@ -182,7 +183,7 @@ export class AssignmentDrafting {
         throw new Error(
           'The active specification changed while the Assignment was being generated. Review it and generate the Assignment again.',
         );
-      return await this.persist(request, content, authorOf('Sr. Engineer', settings), false);
+      return await this.persist(request, content, agentAuthor(settings), false);
     } catch (error) {
       const { engineeringLifecycle: lifecycle } = this.#host;
       const isFailure = !(error instanceof AppClosingError) && this.#runs.revision(request) === revision;
@@ -198,7 +199,7 @@ export class AssignmentDrafting {
     settings: ThreadSettings,
   ): Promise<AssignmentPlan> {
     if (this.#runs.revision(thread) !== revision) return this.#requireDraft(thread);
-    return this.persist(thread, content, authorOf('Sr. Engineer', settings), true);
+    return this.persist(thread, content, agentAuthor(settings), true);
   }
 
   #write(
@@ -237,11 +238,10 @@ export class AssignmentDrafting {
         .filter(Boolean)
         .join('\n\n');
     const messages = await this.#host.threadManager.loadMessages(projectId, threadId);
-    const decisions = formatInterviewDecisions(messages);
     return [
       'Write the Assignment for the work that this conversation led to.',
       `<conversation>\n${formatConversationTranscript(messages, { maxCharacters: MAX_TRANSCRIPT })}\n</conversation>`,
-      decisions && `Authoritative interview decisions:\n${decisions}`,
+      decisionsBlock(messages),
       documents,
       wishes,
     ]
@@ -272,16 +272,6 @@ export class AssignmentDrafting {
     if (!draft) throw new Error('The Assignment draft was replaced before it was finished.');
     return draft;
   }
-}
-
-export function authorOf(actor: 'Sr. Engineer' | 'Agent', { harnessId, providerId, modelId }: Model): AssignmentAuthor {
-  return {
-    source: 'agent',
-    actor,
-    ...(harnessId && { harnessId }),
-    ...(providerId && { providerId }),
-    ...(modelId && { modelId }),
-  };
 }
 
 function requireThread(projectId: string, threadId: string): DraftThread {

@@ -1,6 +1,5 @@
 import { posix } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
-import { formatConversationTranscript, formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { GeneratedJsonParseError, parseGeneratedJson } from '../../../lib/planning/generated-json.ts';
 import { GeneratedPrdOutputError, parsePrdGeneratedOutput } from '../../../lib/planning/generated-prd.ts';
@@ -22,8 +21,11 @@ import { prdRepairInstruction } from '../../chat/chat-engine/pure/document-repai
 import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
 import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
+import type { AgentModel } from '../documents/authorship.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 import { withReadableAnswer } from '../documents/readable-answer.ts';
+import { decisionsBlock, transcriptBlock } from '../generation/conversation-blocks.ts';
 import { generateDocument } from '../generation/generate-document.ts';
 import { GenerationSession } from '../generation/generation-session.ts';
 import { prdFile } from './prd-engine.ts';
@@ -31,7 +33,6 @@ import type { PrdEngine } from './prd-engine.ts';
 import { PRD_GENERATION_SYSTEM_PROMPT, PRD_INSTRUCTIONS, PRD_OPENING } from './prd-prompts.ts';
 
 const ATTEMPTS = 3;
-const MAX_TRANSCRIPT = 80_000;
 const INVALID_JSON = 'The PRD agent returned invalid JSON';
 
 export interface PrdServices {
@@ -45,11 +46,8 @@ interface Scope {
   threadId: string;
 }
 
-export interface PrdDraftInput extends Scope {
+export interface PrdDraftInput extends Scope, AgentModel {
   content: PrdContent;
-  harnessId?: string | undefined;
-  providerId?: string | undefined;
-  modelId?: string | undefined;
 }
 
 /** Makes versions of what agents write as product requirements, in a session of their own or in the thread's talk. */
@@ -103,20 +101,8 @@ export class ChatEnginePrd extends EngineUnit {
   /** The one way from written content to a version: an open draft is revised. */
   async createPrdDraftFromContent(input: PrdDraftInput): Promise<PrdDocument> {
     const { engine, brainstorms } = this.#services;
-    const { projectId, threadId, content, harnessId, providerId, modelId } = input;
-    const brainstorm = brainstorms.getActive(projectId, threadId);
-    const provenance = {
-      source: 'agent',
-      actor: 'Sr. Engineer',
-      ...(harnessId && { harnessId }),
-      ...(providerId && { providerId }),
-      ...(modelId && { modelId }),
-      ...(brainstorm?.status === 'finalized' && {
-        brainstormId: brainstorm.id,
-        brainstormVersion: brainstorm.version,
-        brainstormInputHash: brainstorm.finalizedInputHash ?? '',
-      }),
-    } as const;
+    const { projectId, threadId, content } = input;
+    const provenance = { ...agentAuthor(input), ...brainstormInput(brainstorms.getActive(projectId, threadId)) };
     const active = engine.getActive(projectId, threadId);
     const document = active
       ? await engine.createVersion(projectId, threadId, active.id, content, provenance)
@@ -244,14 +230,12 @@ export class ChatEnginePrd extends EngineUnit {
   async #write(projectId: string, threadId: string, settings: ThreadSettings, instructions: string) {
     const key = `${projectId}:${threadId}`;
     const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
-    const decisions = formatInterviewDecisions(messages);
-    const transcript = formatConversationTranscript(messages, { maxCharacters: MAX_TRANSCRIPT });
     const text = [
       PRD_INSTRUCTIONS,
       instructions,
       this.documentContext(projectId, threadId),
-      decisions && `Authoritative interview decisions:\n${decisions}`,
-      transcript && `Conversation context:\n${transcript}`,
+      decisionsBlock(messages),
+      transcriptBlock(messages),
     ]
       .filter(Boolean)
       .join('\n\n');

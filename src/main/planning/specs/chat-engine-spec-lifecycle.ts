@@ -1,5 +1,5 @@
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
-import { formatConversationTranscript, formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
+import { formatConversationTranscript } from '../../../lib/conversation/history-recap.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { SPEC_GENERATION_SCHEMA } from '../../../lib/planning/document-contracts.ts';
 import type { GeneratedOutputError } from '../../../lib/planning/generated-output-error.ts';
@@ -13,12 +13,13 @@ import { initialSpecWorkingStatus, specRepairInstruction } from '../../chat/chat
 import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
 import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
+import { agentAuthor } from '../documents/authorship.ts';
+import { decisionsBlock } from '../generation/conversation-blocks.ts';
 import { generateDocument } from '../generation/generate-document.ts';
 import { GenerationSession } from '../generation/generation-session.ts';
 import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
 import { GeneratedSpecOutputError, readGeneratedSpec } from './generated-spec.ts';
 import type { SpecDelivery } from './spec-delivery.ts';
-import { agentOrigin } from './spec-origin.ts';
 import { SPEC_GENERATION_PROMPT, specGenerationText } from './spec-prompts.ts';
 import type { SpecRejections } from './spec-rejections.ts';
 import type { PendingSpec } from './spec-requests.ts';
@@ -217,7 +218,7 @@ export class ChatEngineSpecLifecycle extends EngineUnit {
               },
             });
       const spec = await specs.createDraft(projectId, threadId, content, {
-        ...agentOrigin(settings),
+        ...agentAuthor(settings),
         ...brainstorm,
       });
       return await this.#delivery.finalizeInitialSpec(spec, pending);
@@ -248,11 +249,15 @@ export class ChatEngineSpecLifecycle extends EngineUnit {
 
   async #prompt(projectId: string, threadId: string, settings: ThreadSettings, source: string): Promise<string> {
     const messages = await this.host.threadManager.loadMessages(projectId, threadId);
-    const decisions = formatInterviewDecisions(messages);
     const transcript = formatConversationTranscript(messages, { maxCharacters: MAX_TRANSCRIPT_CHARACTERS });
     // A thread with a single message has said it all in the request.
     const more = messages.length > 1 ? transcript : '';
-    return specGenerationText(source, decisions, more, await this.#rejections.lessons(projectId, settings));
+    return specGenerationText(
+      source,
+      decisionsBlock(messages),
+      more,
+      await this.#rejections.lessons(projectId, settings),
+    );
   }
 }
 

@@ -12,13 +12,13 @@ import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
+import { brainstormInput } from '../documents/authorship.ts';
 import { prdFile } from '../prd/prd-engine.ts';
 import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
 import { keyOf } from './chat-engine-spec-lifecycle.ts';
 import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
 import type { GeneratedSpecOutputError } from './generated-spec.ts';
 import type { SpecDelivery } from './spec-delivery.ts';
-import { brainstormInput } from './spec-origin.ts';
 import { SPEC_FROM_PRD_REQUEST } from './spec-prompts.ts';
 import type { RejectedSpec, SpecRejections } from './spec-rejections.ts';
 import type { PendingSpec } from './spec-requests.ts';

@@ -2,8 +2,8 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { EngineeringSpec } from '../../../lib/types/planning/spec.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
+import { agentAuthor } from '../documents/authorship.ts';
 import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
-import { agentOrigin } from './spec-origin.ts';
 import type { PendingSpec } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
 
@@ -74,7 +74,7 @@ export class SpecDelivery {
       specId,
       specVersion,
       content: assignment,
-      provenance: agentOrigin(settings),
+      provenance: agentAuthor(settings),
     });
   }
 }

@@ -28,7 +28,7 @@ export const SPEC_FROM_PRD_REQUEST =
 export function specGenerationText(source: string, decisions: string, transcript: string, lessons: string): string {
   return [
     `Request:\n${source}`,
-    decisions && `Authoritative interview decisions:\n${decisions}`,
+    decisions,
     transcript &&
       `The conversation so far, in which the user may have decided more:\n<conversation>\n${transcript}\n</conversation>`,
     lessons,

@@ -8,6 +8,7 @@ import { buildSpecRevisionSystemPrompt } from '../../chat/chat-engine/prompts/sy
 import { specRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
 import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
 import { withReadableAnswer } from '../documents/readable-answer.ts';
 import type { RejectedAttempt } from '../generation/generate-document.ts';
 import { readGeneratedOutput } from '../generation/generation-session.ts';
@@ -15,7 +16,6 @@ import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
 import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
 import type { ChatEngineSpec } from './chat-engine-spec.ts';
 import { GeneratedSpecOutputError, readGeneratedSpec, validateGeneratedSpecContent } from './generated-spec.ts';
-import { agentOrigin, brainstormInput } from './spec-origin.ts';
 import { SPEC_DISCUSSION_PROMPT } from './spec-prompts.ts';
 import type { PendingSpecRevision } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
@@ -167,7 +167,7 @@ export class SpecTurns implements DocumentTurnKind {
     const { projectId, threadId, settings } = owner;
     const { specs, brainstorms } = this.#services;
     if (earlier) return specs.saveDraft(projectId, threadId, earlier.id, earlier.version, content);
-    const provenance = { ...agentOrigin(settings), ...brainstormInput(brainstorms.getActive(projectId, threadId)) };
+    const provenance = { ...agentAuthor(settings), ...brainstormInput(brainstorms.getActive(projectId, threadId)) };
     const active = specs.getActive(projectId, threadId);
     return active
       ? specs.createVersion(projectId, threadId, active.id, content, provenance)

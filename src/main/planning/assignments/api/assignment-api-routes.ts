@@ -5,6 +5,7 @@ import { requireString, validateBoundedString } from '../../../../lib/validation
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import type { Log } from '../../../base/logger.ts';
 import { apiFollowUpTask, apiTaskReport, apiTaskReview } from '../../../chat/chat-engine/pure/assignment-api-bodies.ts';
+import { agentAuthor } from '../../documents/authorship.ts';
 import type { AssignmentEngine } from '../assignment-engine.ts';
 import { requirePartner } from '../assignment-partners.ts';
 import type { AssignmentPartners, WorkerContext } from '../assignment-partners.ts';
@@ -140,15 +141,9 @@ export class AssignmentApiRoutes {
     const { engine, threads } = this.#services;
     const content = readInput(() => parseGeneratedAssignmentContent(body['assignment']));
     const { projectId } = this.#current(assignmentId, threadId);
-    const { harnessId, providerId, modelId } = threads.findThread(threadId)?.settings ?? {};
+    const author = agentAuthor(threads.findThread(threadId)?.settings ?? {});
     const assignment = await this.#inOrder(assignmentId, () =>
-      engine.rework.proposeAuditReworkDraft(projectId, threadId, content, {
-        source: 'agent',
-        actor: 'Sr. Engineer',
-        ...(harnessId && { harnessId }),
-        ...(providerId && { providerId }),
-        ...(modelId && { modelId }),
-      }),
+      engine.rework.proposeAuditReworkDraft(projectId, threadId, content, author),
     );
     return { assignment };
   }

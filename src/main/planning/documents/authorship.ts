@@ -1,18 +1,26 @@
 import type { BrainstormDocument, BrainstormInput } from '../../../lib/types/planning/brainstorm.ts';
-import type { ThreadSettings } from '../../../lib/types/thread.ts';
+
+export interface AgentModel {
+  harnessId?: string | undefined;
+  providerId?: string | undefined;
+  modelId?: string | undefined;
+}
 
 /** Names the agent that works with these settings as a document's author. */
-export function agentOrigin({ harnessId = 'pi', providerId, modelId }: ThreadSettings) {
+export function agentAuthor(
+  { harnessId = 'pi', providerId, modelId }: AgentModel,
+  actor: 'Sr. Engineer' | 'Agent' = 'Sr. Engineer',
+) {
   return {
     source: 'agent',
-    actor: 'Sr. Engineer',
+    actor,
     harnessId,
     ...(providerId && { providerId }),
     ...(modelId && { modelId }),
   } as const;
 }
 
-/** Names a finalized Brainstorm as what a specification was written from. */
+/** Names a finalized Brainstorm as what a later document was written from. */
 export function brainstormInput(brainstorm: BrainstormDocument | null): BrainstormInput | undefined {
   if (brainstorm?.status !== 'finalized' || !brainstorm.finalizedInputHash) return undefined;
   return {
