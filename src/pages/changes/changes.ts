@@ -44,6 +44,9 @@ export class Changes {
   readonly #thread: () => Thread | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #ended: readonly TurnCheckpointSummary[] = [];
+  /** Reads overtake each other: the running turn takes longest, and may be over when it is known. */
+  #reads = 0;
+  #shown = 0;
 
   constructor(api: PageApi, notices: Notices, thread: () => Thread | undefined) {
     this.#api = api;
@@ -77,8 +80,11 @@ export class Changes {
     this.#timer = undefined;
     const thread = this.#thread();
     if (!thread) return;
+    const read = (this.#reads += 1);
     const turns = await this.#api.invoke('checkpoint:list', thread.projectId, thread.id).catch(() => this.#ended);
     const running = isBusy(thread) ? await readRunningTurn(this.#api, thread).catch(() => undefined) : undefined;
+    if (read < this.#shown) return;
+    this.#shown = read;
     this.#show(turns, running);
   }
 

@@ -14,6 +14,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { errorCode } from '../../../base/config-files.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
+import { isExcludedRelativePath } from '../../../git/change-tracking-service.ts';
 
 const MAX_LIVE_PATHS = 200;
 const BATCH = 8;
@@ -40,7 +41,9 @@ export async function activeTurnChangeSummary(
   if (!checkpoint) return null;
 
   const isForeign = await foreignPaths(host, checkpoints, record, checkpoint, sources);
-  const own = paths.filter((path) => !isForeign(path) && !record.userTouchedPaths?.has(path));
+  const own = paths.filter(
+    (path) => !isExcludedRelativePath(path) && !isForeign(path) && !record.userTouchedPaths?.has(path),
+  );
   const { projectRoot, files, skippedFiles } = checkpoint.before;
   const found = await mapInBatches(
     own.filter((path) => !skippedFiles?.includes(path)),
