@@ -4,6 +4,7 @@ import type { VideoJobRecord } from '../../lib/types/video.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { WorkPlace } from '../studio/work-history.ts';
 import { Operation, type OperationStep } from '../ui/operation.tsx';
+import { leftExportsOf, nameOfFilm, showFilm } from './left-exports.ts';
 
 const LOOK_MS = 400;
 const STATES = {
@@ -68,12 +69,20 @@ export function ExportDialog({
   onAgain: () => void;
   onClose: () => void;
 }) {
-  const { api, notices } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
   const [startedAt] = useState(Date.now);
-  const { state = 'running', stage = 'Starting', progress = 0, error, files = [], root = '' } = job ?? {};
-  const [file = ''] = files;
+  const { state = 'running', stage = 'Starting', progress = 0, error, files = [] } = job ?? {};
   const stepState = STATES[state];
-  const sentence = state === 'completed' ? <span title={file}>{file.split('/').at(-1)}</span> : (error ?? stage);
+  const sentence = job && state === 'completed' ? <span title={files[0]}>{nameOfFilm(job)}</span> : (error ?? stage);
+  const running = state === 'running' ? job : undefined;
+  useEffect(() => {
+    if (running) leftExportsOf(workspace).lookAt(running);
+  }, [workspace, running]);
+  const close = () => {
+    if (running) leftExportsOf(workspace).leave(running);
+    onClose();
+  };
   const steps: OperationStep[] = [
     {
       id: 'export',
@@ -85,18 +94,18 @@ export function ExportDialog({
     },
   ];
   return (
-    <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
+    <Dialog.Root open onOpenChange={(open) => !open && close()}>
       <Dialog.Portal>
         <Dialog.Backdrop className="backdrop" />
         <Dialog.Popup className="dialog form-dialog film-export">
           <Dialog.Title>Export the film</Dialog.Title>
           <Operation label="Export" steps={steps} onRetry={onAgain} />
           <div className="answers">
-            {state === 'completed' && (
+            {job && state === 'completed' && (
               <button
                 type="button"
                 className="primary"
-                onClick={() => void notices.attempt(() => api.invoke('shell:revealPath', `${root}/${file}`))}
+                onClick={() => void notices.attempt(() => showFilm(workspace, job))}
               >
                 Show in folder
               </button>

@@ -6,6 +6,9 @@ const FRAME_SHOWN_MS = 100;
 /** Beyond a frame's first moment, which rounding could put into the frame before. */
 const INTO_FRAME_SECONDS = 0.0001;
 
+/** A video has data before it has a picture to give, so each is moved once, also to where it stands. */
+const hasShown = new WeakSet<HTMLMediaElement>();
+
 /** Settles once the element shows or plays that second. */
 export async function seekMedia(media: HTMLMediaElement, seconds: number): Promise<void> {
   const { duration, paused } = media;
@@ -13,13 +16,15 @@ export async function seekMedia(media: HTMLMediaElement, seconds: number): Promi
   const last = Number.isFinite(duration) ? Math.max(0, duration - 0.001) : Infinity;
   const target = Math.min(Math.max(0, wanted), last);
   const tolerance = paused ? PAUSED_SEEK_TOLERANCE : PLAYBACK_SEEK_TOLERANCE;
-  const hasPicture = media.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
-  if (hasPicture && !media.seeking && Math.abs(media.currentTime - target) <= tolerance) return;
+  const isReady = media.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
+  const hasPicture = hasShown.has(media) || !(media instanceof HTMLVideoElement);
+  if (isReady && hasPicture && !media.seeking && Math.abs(media.currentTime - target) <= tolerance) return;
   const done = happened(media, 'seeked', 'Media seek timed out', 'Cannot decode media');
   const shown = paused && media instanceof HTMLVideoElement ? frameShown(media) : undefined;
   media.currentTime = target;
   await done;
   await shown;
+  hasShown.add(media);
 }
 
 /** An element may still give its former picture for a moment after it has found the new one. */
