@@ -1,3 +1,4 @@
+import { isRemoteVantleId } from '../vantles/vantle.ts';
 import type { Thread, ThreadSettings } from '../types/thread.ts';
 
 type Placed = Pick<Thread, 'workingDirectory' | 'settings'>;
@@ -13,6 +14,11 @@ export function settingsAfterLeaving({ workingDirectory, settings }: Placed, now
 }
 
 /** Where the thread worked at a time: the paths that its agent named then are told from there. */
-export function directoryAt({ workingDirectory, settings }: Placed, time: number): string {
-  return settings?.formerDirectories?.find(({ leftAt }) => time < leftAt)?.path ?? workingDirectory;
+export function directoryAt(thread: Placed, time: number): string {
+  return thread.settings?.formerDirectories?.find(({ leftAt }) => time < leftAt)?.path ?? directoryOf(thread);
+}
+
+/** Where the agent works, which may be on another machine. */
+export function directoryOf({ workingDirectory, settings }: Placed): string {
+  return (isRemoteVantleId(settings?.vantleId) && settings?.vantlePath) || workingDirectory;
 }

@@ -7,6 +7,7 @@ import type { PermissionRequest } from '../../lib/types/agent-event.ts';
 import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { argumentLines, commandOf, within } from '../conversation/tools.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -36,7 +37,7 @@ export function PermissionCard({
   const [instead, setInstead] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const critical = request.policy?.risk === 'critical';
-  const { title, about, steps, isCode, command } = askedFor(request, thread.workingDirectory);
+  const { title, about, steps, isCode, command } = askedFor(request, directoryOf(thread));
 
   // The command and the tool stand above; they need no second telling.
   const reason = request.policy && shortReason(request.policy.reason, command);

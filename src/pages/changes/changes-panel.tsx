@@ -1,7 +1,9 @@
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { totalOf, type Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -22,6 +24,8 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
   const { turns, turn, path } = useChanges(changes);
   const whole = useStore(changes.whole);
   const hasUnattributed = useStore(changes.hasUnattributed);
+  const { navigation } = useWorkspace();
+  const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
   const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} />;
   if (whole)
     return (
@@ -39,6 +43,18 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
   if (!turn || path === undefined)
     return (
       <div className="dock-state">
+        {isElsewhere && (
+          <StateLine
+            mark="todo"
+            action={
+              <button type="button" className="plain" onClick={() => navigation.openDock('git')}>
+                Show Git
+              </button>
+            }
+          >
+            The files that change on a Vantle are listed in Git.
+          </StateLine>
+        )}
         <StateLine
           mark="todo"
           action={
@@ -49,7 +65,9 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
         >
           {hasUnattributed
             ? 'Files changed while this thread worked, but none could be attributed to it.'
-            : 'No file changed yet.'}
+            : isElsewhere
+              ? 'What it committed and ran is told here.'
+              : 'No file changed yet.'}
         </StateLine>
       </div>
     );

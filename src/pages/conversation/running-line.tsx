@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { isUsageResetWaitIssue, type ProviderIssue } from '../../lib/provider-issue.ts';
+import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
@@ -57,7 +58,7 @@ export function RunningLine({
           ? 'Waiting for your answer'
           : status?.state === 'waiting' && status.issue
             ? retrying(status.issue, now)
-            : (status?.note ?? status?.activity?.label ?? doing(turn, thread.workingDirectory, silentMs))}
+            : (status?.note ?? status?.activity?.label ?? doing(turn, directoryOf(thread), silentMs))}
       </span>
       {tasks && (
         <>

@@ -47,7 +47,7 @@ export function MoveThreadDialog({
     return (
       <CopyFolderDialog
         source={{ vantleId: now, ...(root && { root }) }}
-        target={{ vantleId }}
+        target={{ vantleId, ...(root && { root: `~/${root.split(/[\\/]/).findLast(Boolean)}` }) }}
         confirm="Copy, and work there"
         onCopied={({ targetRoot }) => select(targetRoot)}
         onClose={onClose}
