@@ -7,6 +7,12 @@ import type { Handlers, StandIn } from './stand-in.ts';
 export function conversationAnswers(standIn: StandIn): Handlers {
   const { world } = standIn;
   const aside: AgentMessage[] = [];
+  const keepAside = (projectId: string): Thread => {
+    const thread = makeThread(projectId, `from-aside-${world.threads.length}`, 'What 409 means', 'completed', 0);
+    world.threads.push(thread);
+    world.messages[thread.id] = [...aside];
+    return thread;
+  };
   const parents = new Map<string, Thread>();
   const messagesOf = (threadId: string) => world.messages[threadId] ?? [];
   return {
@@ -161,11 +167,7 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     },
     'agent:loadTemporaryConversation': () => aside,
     'agent:closeTemporaryChat': () => void aside.splice(0),
-    'temporary-chat:convertToThread': (projectId) => {
-      const thread = makeThread(projectId, 'from-aside', 'What 409 means', 'completed', 0);
-      world.threads.push(thread);
-      world.messages[thread.id] = [...aside];
-      return thread;
-    },
+    'temporary-chat:convertToThread': keepAside,
+    'temporary-chat:attachToThread': keepAside,
   };
 }

@@ -90,7 +90,15 @@ const catalogs: ProviderCatalog[] = [
     id: 'anthropic',
     name: 'Anthropic',
     harnessId: 'claude-code',
-    models: [model('opus', 'anthropic', 'Opus 4.5'), model('sonnet', 'anthropic', 'Sonnet 4.5')],
+    models: [
+      model('opus', 'anthropic', 'Opus 4.5'),
+      {
+        ...model('sonnet', 'anthropic', 'Sonnet 4.5'),
+        fastSupported: true,
+        contextWindow: 200_000,
+        contextWindows: [200_000, 1_000_000],
+      },
+    ],
   },
 ];
 

@@ -439,8 +439,40 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await aside.getByRole('button', { name: 'More for this message' }).last().click();
   await page.getByRole('menuitem', { name: 'Delete from here on' }).click();
   await soon(() => aside.getByText('Ask me which').count()).toBe(0);
+  await page.getByRole('button', { name: 'Keep it here' }).click();
+  await page.getByText('“What 409 means” is kept with this thread.').waitFor();
+  await page.getByRole('textbox', { name: 'Side question' }).fill('And 410?');
+  await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Make it a thread' }).click();
   await page.getByRole('heading', { name: 'What 409 means' }).waitFor();
+});
+
+test('a thread chooses all that its model and its machine offer', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  const choose = async (what: string, choice: string) => {
+    await page.getByRole('combobox', { name: what }).click();
+    await page.getByRole('option', { name: choice }).click();
+  };
+  const settings = async () => (await callsOf(page, 'thread:updateSettings')).at(-1)?.[2];
+  await choose('Model', 'Sonnet 4.5');
+  await choose('Speed', 'Fast');
+  await choose('Context', '1M tokens');
+  await soon(settings).toMatchObject({ modelId: 'sonnet', inferenceMode: 'fast', contextWindow: 1_000_000 });
+  // What only the other machine has chooses its own model.
+  await page.evaluate(() => {
+    const thread = standIn.world.threads.find(({ id }) => id === 'fastify');
+    standIn.changeThread('fastify', { settings: { ...thread?.settings, vantleId: 'rack' } });
+  });
+  await choose('Agent', 'opencode');
+  await soon(settings).toEqual({
+    harnessId: 'opencode',
+    modelId: 'default',
+    vantleId: 'rack',
+    permissionLevel: 'auto_review',
+  });
+  await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: 'Its own model' }).waitFor();
+  expect(await page.getByRole('combobox', { name: 'Speed' }).count()).toBe(0);
 });
 
 describe('cards', () => {

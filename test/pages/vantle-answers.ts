@@ -79,6 +79,7 @@ export function vantleAnswers(hasRack: () => boolean): Handlers {
     'vantle:inspect': () => ({ state: 'connected', checkedAt: 1, latencyMs: 0, specs: SPECS }),
     'vantle:peek': () => PEEK,
     'vantle:cached': () => PEEK,
+    'vantle:harness:inventory': () => PEEK.inventory.map((row) => ({ ...row, harnessId: 'opencode' })),
     'vantle:cancelTest': () => undefined,
     'vantle:setup:get': () => SETUP,
     'vantle:setup:progress': () => ({ events: [], hasMore: false }),

@@ -36,7 +36,7 @@ export function AsidePanel({ thread, open }: DockProps) {
 
 function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
   const workspace = useWorkspace();
-  const { threads, navigation } = workspace;
+  const { threads, navigation, notices } = workspace;
   const sideChats = sideChatsOf(workspace);
   const messages = useStore(chat.messages);
   const busy = useStore(chat.busy);
@@ -55,12 +55,18 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
       if (!sent) setText((now) => now || question);
     });
   };
-  const keep = async () => {
-    const made = await chat.toThread();
+  const keep = async (kind: 'own' | 'attached') => {
+    const made = await chat.toThread(kind);
     if (!made) return;
     sideChats.close(thread.id);
     threads.put([made]);
-    navigation.openThread(made.id);
+    const show = () => navigation.openThread(made.id);
+    if (kind === 'own') return show();
+    notices.add({
+      kind: 'info',
+      message: `“${made.title}” is kept with this thread.`,
+      action: { label: 'Open it', run: show },
+    });
   };
 
   return (
@@ -70,7 +76,10 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
         <span className="push" />
         {turns.length > 0 && !busy && (
           <>
-            <button type="button" className="quiet" onClick={() => void keep()}>
+            <button type="button" className="quiet" onClick={() => void keep('attached')}>
+              Keep it here
+            </button>
+            <button type="button" className="quiet" onClick={() => void keep('own')}>
               Make it a thread
             </button>
             <button type="button" className="quiet" onClick={() => sideChats.close(thread.id)}>

@@ -96,13 +96,14 @@ export class SideChat {
       );
   }
 
-  async toThread(): Promise<Thread | undefined> {
+  /** A thread of its own, or one that belongs to the conversation it was opened from. */
+  async toThread(kind: 'own' | 'attached'): Promise<Thread | undefined> {
     const thread = this.#thread();
     return (
       thread &&
       this.#notices.attempt(() =>
         this.#api.invoke(
-          'temporary-chat:convertToThread',
+          kind === 'own' ? 'temporary-chat:convertToThread' : 'temporary-chat:attachToThread',
           thread.projectId,
           thread.id,
           this.id,

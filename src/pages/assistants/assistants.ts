@@ -354,6 +354,13 @@ export class Assistants {
     if (changed) threads.put([changed]);
   }
 
+  /** Another assistant does the task from now on. */
+  async assignTask(task: Thread, { id }: Assistant): Promise<void> {
+    const { api, notices, threads } = this.#workspace;
+    const changed = await notices.attempt(() => api.invoke('assistant:assignTask', task.id, id));
+    if (changed) threads.put([changed]);
+  }
+
   async skip(assistant: Assistant, what: 'next' | 'today'): Promise<void> {
     const { api, notices } = this.#workspace;
     const channel = what === 'next' ? 'assistant:skipNextRun' : 'assistant:skipRunsToday';

@@ -1,6 +1,6 @@
 import { Ellipsis, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { taskIsRegular } from '../../lib/assistants/assistant.ts';
+import { assistantIsOrvo, taskIsRegular } from '../../lib/assistants/assistant.ts';
 import { plannedRuns, scheduleOfTask } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -131,11 +131,26 @@ function Task({
 
 function taskEntries(workspace: Workspace, task: Thread, rename: () => void): MenuEntry[] {
   const assistants = assistantsOf(workspace);
+  const others = (assistants.list.get()?.value ?? []).filter(
+    (assistant) => assistant.id !== task.assistantId && !assistantIsOrvo(assistant),
+  );
   return [
     { label: 'Run it now', run: () => void assistants.runTask(task) },
     taskIsRegular(task)
       ? { label: 'Run it only by hand', run: () => void assistants.setTaskScheduled(task, false) }
       : { label: 'Run it with the others', run: () => void assistants.setTaskScheduled(task, null) },
+    ...(others.length
+      ? [
+          {
+            label: 'Give it to',
+            entries: others.map((assistant, key) => ({
+              key,
+              label: assistant.name,
+              run: () => void assistants.assignTask(task, assistant),
+            })),
+          },
+        ]
+      : []),
     ...threadEntries(workspace, task, rename).map((entry, index) => (index ? entry : { ...entry, apart: true })),
   ];
 }

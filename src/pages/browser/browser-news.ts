@@ -20,6 +20,8 @@ export interface Finding {
 /** What the main process has said of the tabs that have a page, in the dock or in the global browser. */
 export class BrowserNews {
   readonly states = new Store<ReadonlyMap<string, BrowserTabState>>(new Map());
+  /** The tabs whose developer tools are open. */
+  readonly inspected = new Store<ReadonlySet<string>>(new Set());
   readonly status = new Store<BrowserStatusOverlay | null>(null);
   readonly prompt = new Store<BrowserPermissionPrompt | null>(null);
   readonly finding = new Store<Finding | null>(null);
@@ -27,6 +29,10 @@ export class BrowserNews {
   constructor(api: PageApi) {
     api.on('browser:panelShortcut', (tabId, target) => target === 'find' && this.wantFind(tabId));
     api.on('browser:state', (state) => this.take(state));
+    api.on('browser:devToolsChanged', ({ tabId, open }) => {
+      const others = [...this.inspected.get()].filter((id) => id !== tabId);
+      this.inspected.set(new Set(open ? [...others, tabId] : others));
+    });
     api.on('browser:overlay:status', (status) => this.status.set(status));
     api.on('browser:permissionRequest', (prompt) => this.prompt.set(prompt));
   }

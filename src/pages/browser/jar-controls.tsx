@@ -1,5 +1,5 @@
 import { ChevronDown, Download } from 'lucide-react';
-import type { MouseEvent, ReactNode } from 'react';
+import { useEffect, useState, type MouseEvent, type ReactNode } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { useDownloads } from './downloads.ts';
@@ -11,21 +11,22 @@ import type { TabRow } from './tab-row.ts';
 export function Padlock({ row, children }: { row: TabRow | undefined; children: ReactNode }) {
   const { api, notices } = useWorkspace();
   const box = useBoxes().find(({ id }) => id === row?.boxId);
+  const [isOpen, setIsOpen] = useState(false);
+  useEffect(() => api.on('browser:siteMenuClosed', () => setIsOpen(false)), [api]);
   const open = (event: MouseEvent): void => {
-    const url = URL.parse(row?.url ?? '');
+    if (!row) return;
+    const { projectId, boxId } = row;
+    const { host = '', origin = '' } = URL.parse(row.url ?? '') ?? {};
     const at = menuPoint(event);
-    if (row)
-      void notices.attempt(() =>
-        api.invoke(
-          'browser:siteMenu',
-          row.projectId,
-          url?.host ?? '',
-          url?.origin ?? '',
-          row.boxId,
-          box?.name ?? '',
-          ...at,
-        ),
-      );
+    setIsOpen(true);
+    void notices.attempt(async () => {
+      try {
+        await api.invoke('browser:siteMenu', projectId, host, origin, boxId, box?.name ?? '', ...at);
+      } catch (error) {
+        setIsOpen(false);
+        throw error;
+      }
+    });
   };
   return (
     <button
@@ -33,6 +34,8 @@ export function Padlock({ row, children }: { row: TabRow | undefined; children: 
       className="padlock"
       aria-label="Permissions and site data"
       title="Permissions and site data"
+      aria-haspopup="menu"
+      aria-expanded={isOpen}
       disabled={!row}
       onClick={open}
     >

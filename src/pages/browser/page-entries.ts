@@ -31,6 +31,9 @@ export function pageEntries(workspace: Workspace, tabId = ''): MenuEntry[] {
     { ...entry('Find in the page', 'find', () => news.wantFind(tabId)), apart: true },
     entry('Save the page…', 'savePage', () => api.invoke('browser:savePage', tabId)),
     entry('Print to a file…', undefined, () => api.invoke('browser:printPage', tabId)),
-    { ...running('Developer tools', 'toggleDevTools'), apart: true },
+    {
+      ...running(news.inspected.get().has(tabId) ? 'Close the developer tools' : 'Developer tools', 'toggleDevTools'),
+      apart: true,
+    },
   ];
 }

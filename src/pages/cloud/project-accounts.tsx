@@ -26,6 +26,13 @@ export function ProjectAccounts({ active, ...props }: Props & { active: CloudDep
       confirm: 'Detach',
       run: () => void cloud.change(() => api.invoke('cloudDeploy:detachAccount', projectId, KIND, id)),
     });
+  const forget = () =>
+    asked.set({
+      title: 'Forget this project’s containers?',
+      text: 'The project gives up its accounts and monitors nothing any more. On the platform all stays as it is.',
+      confirm: 'Forget them',
+      run: () => void cloud.change(() => api.invoke('cloudDeploy:clearConfig', projectId)),
+    });
   const entriesOf = (account: CloudDeploymentAccount): MenuEntry[] => [
     {
       label: 'Make it the active one',
@@ -55,6 +62,9 @@ export function ProjectAccounts({ active, ...props }: Props & { active: CloudDep
           }
         />
       ))}
+      <button type="button" className="quiet" onClick={forget}>
+        Forget all…
+      </button>
       {reconnecting && (
         <ReconnectDialog projectId={projectId} account={reconnecting} onClose={() => setReconnecting(undefined)} />
       )}

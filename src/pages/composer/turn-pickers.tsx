@@ -13,6 +13,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
 import { AccountPick } from './account-pick.tsx';
+import { ModelOptions } from './model-options.tsx';
 import { useRemoteAgents } from './remote-agents.ts';
 
 const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
@@ -170,6 +171,7 @@ export function SettingsPickers({
           <span>{(level?.label ?? 'thinking').toLowerCase()}</span>
         </Pick>
       )}
+      <ModelOptions model={model} settings={settings} onChange={change} />
       <AccountPick settings={settings} onChange={(accountId) => change({ ...settings, accountId })} />
       {!isConfined && (
         <Pick

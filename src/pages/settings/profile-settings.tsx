@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { AgentModelSelection, ModelProfile } from '../../lib/types/app-config.ts';
-import type { InferenceMode } from '../../lib/types/thread.ts';
+import { SPEEDS, speedsOf } from '../composer/model-options.tsx';
 import { findModel } from '../state/catalogs.ts';
 import { selectionOf } from '../state/profiles.ts';
 import { useStore } from '../state/store.ts';
@@ -18,11 +18,6 @@ const MAX_PROFILES = 24;
 const PERMISSIONS: Choice<ModelProfile['permissionLevel']>[] = [
   { value: 'auto_review', label: 'Auto Review' },
   { value: 'full_access', label: 'Full Access' },
-];
-const SPEEDS: Choice<InferenceMode>[] = [
-  { value: 'normal', label: 'Normal' },
-  { value: 'fast', label: 'Fast' },
-  { value: 'ultrafast', label: 'Fastest' },
 ];
 
 /** Model, thinking, speed and permissions under one name. */
@@ -118,9 +113,7 @@ function ProfileDialog({
   const [speed, setSpeed] = useState(profile?.inferenceMode ?? 'normal');
   const catalogs = useStore(useWorkspace().catalogs.list);
   const model = selection && findModel(catalogs, selection);
-  const speeds = SPEEDS.filter(
-    ({ value }) => value === 'normal' || (value === 'fast' ? model?.fastSupported : model?.ultrafastSupported),
-  );
+  const speeds = speedsOf(model);
   const submit = async () => {
     if (!selection) return false;
     const { harnessId, providerId, modelId, accountId, thinkingLevel = 'medium' } = selection;

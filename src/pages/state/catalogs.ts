@@ -37,6 +37,21 @@ export class ModelCatalogs {
     );
   }
 
+  /** How much a model takes in may have changed since it was listed. */
+  async refreshWindows({ harnessId, providerId, modelId, accountId }: ThreadSettings): Promise<void> {
+    if (!harnessId || !providerId || !modelId) return;
+    const model = [INBOX_PROJECT_ID, harnessId, providerId, modelId] as const;
+    const context = await this.#api.invoke('agent:refreshModelContext', ...model, accountId).catch(() => null);
+    if (!context) return;
+    this.list.update((list) =>
+      list.map((catalog) =>
+        catalog.harnessId === harnessId && catalog.id === providerId
+          ? { ...catalog, models: catalog.models.map((each) => (each.id === modelId ? { ...each, ...context } : each)) }
+          : catalog,
+      ),
+    );
+  }
+
   async #read(projectId: string): Promise<void> {
     this.reading.set(true);
     try {

@@ -19,6 +19,7 @@ export function VantlesPage({ subject }: SubjectProps) {
   const vantles = vantlesOf(useWorkspace());
   const registry = useStore(vantles.registry);
   const failure = useStore(vantles.failure);
+  const isChecking = useStore(vantles.checking).size > 0;
   const items = useItems(vantles, registry?.vantles ?? [], registry?.defaultVantleId);
   const [chosenId, choose] = useState(subject);
   const [dialog, setDialog] = useState<'add' | 'register'>();
@@ -38,6 +39,11 @@ export function VantlesPage({ subject }: SubjectProps) {
       onChoose={choose}
       actions={
         <>
+          {items.length > 2 && (
+            <button type="button" className="quiet" disabled={isChecking} onClick={() => void vantles.lookAtAll()}>
+              Check all
+            </button>
+          )}
           <button type="button" className="quiet" onClick={() => setDialog('register')}>
             Register agent
           </button>

@@ -79,6 +79,16 @@ export class Vantles {
     void this.#awaitPackages(vantleId);
   }
 
+  /** Checks every machine anew. */
+  async lookAtAll(): Promise<void> {
+    const ids = (this.registry.get()?.vantles ?? []).map(({ id }) => id).filter(isRemoteVantleId);
+    this.checking.update((checking) => new Set([...checking, ...ids]));
+    const found = await this.attempt(() => this.api.invoke('vantle:peekAll', ids, true));
+    this.checking.update((checking) => new Set([...checking].filter((id) => !ids.includes(id))));
+    for (const peek of found ?? []) this.#keep(peek);
+    await this.load();
+  }
+
   /** The look at the machine's packages ends after the check that began it, which tells of those known before. */
   async #awaitPackages(vantleId: string): Promise<void> {
     const { checkedAt = 0, durationMs = 0 } = this.peeks.get().get(vantleId) ?? {};
