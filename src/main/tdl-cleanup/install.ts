@@ -1,6 +1,7 @@
 import { getScopeRootPath } from '../base/config-files.ts';
 import type { Core } from '../core/core.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
+import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { WorkRootStore } from '../design/roots/work-roots.ts';
 import { registerTdlCleanupHandlers } from './tdl-cleanup-handlers.ts';
@@ -43,6 +44,7 @@ export function installTdlCleanup(core: Core, workRoots: WorkRootStore | undefin
     if (patch.tdlCleanupRetentionDays !== undefined || patch.tdlCleanupExcludedCategories !== undefined)
       await tdlCleanup.refresh();
   });
+  core.hooks.projectDeleted.add((projectId) => new TdlCleanupRepo(database).removeForProject(projectId));
   core.onStart('upkeep', 'clean-up of scratch folders', () => tdlCleanup.start());
   core.onQuit('before', 'clean-up of scratch folders', () => tdlCleanup.stop());
 }
