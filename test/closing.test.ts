@@ -49,18 +49,25 @@ async function expectCleanEnd(home: TestHome, app: RunningApp): Promise<void> {
   });
 }
 
-test('closing the window quits at once when nothing is at work, and asks when an agent is', async () => {
+test('closing the window quits at once when nothing is at work, and asks when an agent is, or waits for an answer', async () => {
   using home = new TestHome();
   await using app = await startWithProject(home);
-  await keepAgentBusy(app.page);
+  const question = app.page.getByRole('alertdialog');
+  await choose(app.page, 'Agent', 'Claude Code');
+  model.script({ run: 'rm -r old' }, { text: 'This will take', hang: true });
+  await say(app.page, 'Round the totals');
+  const reject = app.page.getByRole('main').getByRole('button', { name: /^Reject/ });
+  await reject.waitFor();
   for (const answer of ['Stay', 'Quit']) {
     await closeWindow(app.page);
-    const question = app.page.getByRole('alertdialog');
     await question.getByText('1 agent is at work in ledger-api. Quitting stops that.').waitFor();
     if (answer === 'Stay') await app.screenshot('close-question');
     await question.getByRole('button', { name: answer }).click();
     await question.waitFor({ state: 'detached' }).catch(() => {});
-    if (answer === 'Stay') expect(app.process.exitCode).toBeNull();
+    if (answer === 'Quit') continue;
+    expect(app.process.exitCode).toBeNull();
+    await reject.click();
+    await app.page.getByText('This will take').waitFor();
   }
   await expectCleanEnd(home, app);
 

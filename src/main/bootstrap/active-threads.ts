@@ -11,12 +11,20 @@ export interface ActiveThreadProject {
   threads: { threadId: string; title: string; status: string }[];
 }
 
-/** The projects whose agents a quit would stop, most threads first. Those on other machines go on. */
-export function getActiveThreadProjects(database: Database): ActiveThreadProject[] {
+/**
+ * The projects whose agents a quit would stop, most threads first. Those on other machines go on. An agent that waits
+ * for the user has threads whose status does not say that they are in the middle of a turn: they are given.
+ */
+export function getActiveThreadProjects(
+  database: Database,
+  threadsInTurn: Iterable<string> = [],
+): ActiveThreadProject[] {
   try {
-    const threads = new ThreadRepo(database)
-      .listActive()
-      .filter(({ settings }) => !isRemoteVantleId(settings?.vantleId));
+    const repo = new ThreadRepo(database);
+    const found = [...repo.listActive(), ...[...threadsInTurn].flatMap((id) => repo.get(id) ?? [])];
+    const threads = [...new Map(found.map((thread) => [thread.id, thread])).values()].filter(
+      ({ settings }) => !isRemoteVantleId(settings?.vantleId),
+    );
     const projects = new ProjectRepo(database);
     return Map.groupBy(threads, ({ projectId }) => projectId)
       .entries()

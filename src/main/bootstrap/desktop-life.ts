@@ -88,7 +88,7 @@ export function createDesktopLife({
         terminateActiveWork: () => services.chatEngine.terminateActiveWork(),
       };
       activity.setDownloadActivitySource({ inFlightDownloads: () => services.downloadsInFlight() });
-      activity.workingThreadReport = services.activeProjects;
+      activity.workingThreadReport = () => services.activeProjects();
     },
   });
   pipeline.add('before', 'updates', () => updates.finishInstall());
@@ -97,7 +97,7 @@ export function createDesktopLife({
     pipeline,
     app,
     windows,
-    activeProjects: services.activeProjects,
+    activeProjects: () => services.activeProjects(services.chatEngine.units['turns-sessions'].threadsInTurn()),
     downloads: () => services.downloadsInFlight(),
     localAiDownloads: () => updates.localAiDownloads(),
     filmJobs: () => updates.filmJobs(),

@@ -97,7 +97,7 @@ export interface Services {
   isTrustedNavigation(url: string): boolean;
   /** Never rejects. */
   openExternal(url: string): Promise<void>;
-  activeProjects(): ActiveThreadProject[];
+  activeProjects(threadsInTurn?: Iterable<string>): ActiveThreadProject[];
   downloadsInFlight(): unknown[];
   /** The name that a page gave to what it offers for download. */
   localDownloadName(url: string): string | undefined;
@@ -477,7 +477,7 @@ export function createServices({
     instances,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
     openExternal,
-    activeProjects: () => getActiveThreadProjects(database),
+    activeProjects: (threadsInTurn) => getActiveThreadProjects(database, threadsInTurn),
     downloadsInFlight: () => hooks.downloadsInFlight.flatMap((list) => list()),
     localDownloadName: (url) => localDownloads.get(url),
     keyPressed: () => void hooks.keyPressed.run(),

@@ -68,6 +68,8 @@ export const StretchView = memo(function StretchView({
   const all = useMemo(() => asRead(stretch.items), [stretch]);
   const items = asked?.size ? all.filter((item) => item.kind !== 'tool' || !asked.has(item.part.callID)) : all;
   const unseen = leftAt === null ? -1 : items.findIndex((item) => item.time > leftAt);
+  // What ran when a turn broke off does not run again when it goes on.
+  const broken = items.findLastIndex(({ kind }) => kind === 'error');
   return (
     <article className={['turn', first && 'begins', goesOn && 'goes-on'].filter(Boolean).join(' ')}>
       {opened?.ask && (
@@ -90,7 +92,7 @@ export const StretchView = memo(function StretchView({
             key={item.id}
             item={item}
             folder={folder}
-            running={running}
+            running={running && index > broken}
             last={running && !goesOn && index === items.length - 1}
           />,
         ])}

@@ -15,6 +15,7 @@ import {
   engineDrivenSessions,
   reconcileUnverifiedWork,
   sessionAwaitsUserInput,
+  threadsInTurn,
   workingSessionCount,
 } from './session-activity.ts';
 import {
@@ -147,6 +148,10 @@ export class ChatEngineTurnsSessions extends EngineUnit {
 
   activeSessionCount(): number {
     return activeSessionCount(this.host);
+  }
+
+  threadsInTurn(): Set<string> {
+    return threadsInTurn(this.host);
   }
 
   workingSessionCount(): number {

@@ -27,6 +27,12 @@ export function activeSessionCount(host: ChatEngine): number {
   return active.size;
 }
 
+/** Also those that wait for the user in the middle of one. */
+export function threadsInTurn({ sessionRegistry }: ChatEngine): Set<string> {
+  const sessions = [...sessionRegistry.values()].filter(({ activeTurnId }) => activeTurnId !== undefined);
+  return new Set(sessions.map(({ threadId }) => threadId));
+}
+
 /** What an update must wait for. */
 export function workingSessionCount({ sessionStatuses }: ChatEngine): number {
   return [...sessionStatuses.values()].filter(({ state }) => state === 'working').length;
