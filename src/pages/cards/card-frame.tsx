@@ -1,6 +1,6 @@
-import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { dropSecondClick } from '../ui/frame.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 
@@ -27,7 +27,8 @@ export function CardFrame({
   children: ReactNode;
 }) {
   const section = useRef<HTMLElement>(null);
-  const { cardFocus } = useWorkspace().navigation;
+  const workspace = useWorkspace();
+  const { cardFocus } = workspace.navigation;
   const wanted = useStore(cardFocus);
   useEffect(() => {
     if (!focus || !wanted) return;
@@ -40,6 +41,13 @@ export function CardFrame({
     let frame = requestAnimationFrame(reach);
     return () => cancelAnimationFrame(frame);
   }, [focus, wanted, cardFocus]);
+  // Whoever answered by keyboard goes on by keyboard.
+  useLayoutEffect(() => {
+    const card = section.current;
+    return () => {
+      if (card?.contains(document.activeElement)) focusComposer(workspace);
+    };
+  }, [workspace]);
   const onKeyDown = (event: KeyboardEvent) => {
     const typing = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
     if (onConfirm && !typing && !event.repeat && event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
@@ -74,4 +82,8 @@ export function CardFrame({
       {children}
     </section>
   );
+}
+
+function focusComposer({ composer }: Workspace): void {
+  composer.current?.focus();
 }

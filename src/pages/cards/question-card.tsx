@@ -33,6 +33,10 @@ export function QuestionCardView({
   const own = chosen.find((answer) => !options.some((option) => option.label === answer)) ?? '';
   const last = at === card.questions.length - 1;
   const ready = chosen.length > 0;
+  const facts = [
+    ...(question.multiple && options.length > 1 ? ['Choose any number'] : []),
+    ...(card.questions.length > 1 ? [`${at + 1} of ${card.questions.length}`] : []),
+  ];
 
   const save = (next: readonly string[], goTo?: number) => {
     saver.drop();
@@ -78,13 +82,7 @@ export function QuestionCardView({
       title={question.prompt}
       focus={focus}
       onKey={onKey}
-      aside={
-        card.questions.length > 1 && (
-          <span className="fact">
-            {at + 1} of {card.questions.length}
-          </span>
-        )
-      }
+      aside={<span className="fact">{facts.join(', ')}</span>}
     >
       {question.description && <p className="why">{question.description}</p>}
       {options.length > 0 && (
