@@ -175,7 +175,8 @@ export class FileTree {
     const entries = await this.#api
       .invoke('projectFiles:list', this.#place.projectId, folder, ...restOf(this.#place))
       .catch(() => undefined);
-    if (entries) this.#folders.set(folder, entries);
+    // What git keeps is nobody's to edit.
+    if (entries) this.#folders.set(folder, folder ? entries : entries.filter(({ name }) => name !== '.git'));
     else this.#folders.delete(folder);
     this.#show();
   }

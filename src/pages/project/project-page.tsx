@@ -16,6 +16,7 @@ interface Props {
 export function ProjectPage({ project, tab, subject }: Props) {
   const { features, navigation } = useWorkspace();
   const applying = useApplyingTabs(project);
+  const [leftAt] = useState(() => new Map<ProjectTabId, string | undefined>());
   // A tab that somebody was led to says itself why it has nothing to show.
   const tabs = features.projectTabs.filter((each) => !each.when || each.id === tab || applying.has(each));
   const open = tabs.find(({ id }) => id === tab) ?? tabs[0];
@@ -34,7 +35,10 @@ export function ProjectPage({ project, tab, subject }: Props) {
           label="Project"
           tabs={tabs.map(({ id, name, Fact }) => ({ id, name, fact: Fact && <Fact project={project} /> }))}
           value={open.id}
-          onChange={(id) => navigation.openProject(project.id, id)}
+          onChange={(id) => {
+            leftAt.set(open.id, subject);
+            navigation.openProject(project.id, id, leftAt.get(id));
+          }}
         />
       }
     >
