@@ -158,7 +158,7 @@ export function SettingsPickers({
             { value: LOOK_AGAIN, label: 'Look for new models' },
           ]}
         >
-          <b>{model?.name ?? ownModel ?? settings.modelId ?? 'Choose a model'}</b>
+          <b>{model?.name.replace(/ \(recommended\)$/i, '') ?? ownModel ?? settings.modelId ?? 'Choose a model'}</b>
         </Pick>
       )}
       {levels.length > 0 && (

@@ -45,7 +45,7 @@ export function valueOf<Value>(outcome: GitInvocation<Value>): Value {
   throw new GitFailure(outcome.error, outcome.kind);
 }
 
-/** The next step where one is known, and always git's own words. */
+/** The next step where one is known, and git's own words unless they say no more. */
 export function failureNotice(checkout: Checkout, what: string, error: unknown): Omit<Notice, 'id' | 'kind'> {
   const words = sentenceOf(error);
   const step = words.includes('Please tell me who you are')
@@ -55,7 +55,7 @@ export function failureNotice(checkout: Checkout, what: string, error: unknown):
     const { message, dialog } = step;
     return {
       message,
-      details: words,
+      ...(step !== NO_IDENTITY && { details: words }),
       ...(dialog && { action: { label: dialog[0], run: () => checkout.bringUp(dialog[1]) } }),
     };
   }

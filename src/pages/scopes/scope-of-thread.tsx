@@ -11,7 +11,7 @@ import { NewScope } from './new-scope.tsx';
 
 /** Where the thread works, and the way to let it work elsewhere. */
 export function ScopeOfThread({ thread }: { thread: Thread }) {
-  const { scopes, threads, navigation } = useWorkspace();
+  const { scopes, threads, navigation, composer } = useWorkspace();
   const { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID } = thread;
   const board = useSelected(scopes.boards, (boards) => boards.get(projectId));
   const source = useSelected(scopes.sources, (sources) => sources.get(projectId));
@@ -55,7 +55,7 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
         <NewScope
           projectId={projectId}
           onClose={() => setMaking(false)}
-          onMade={(bucket) => void threads.moveToScope(thread, bucket.id)}
+          onMade={(bucket) => void threads.moveToScope(thread, bucket.id).then(() => composer.current?.focus())}
         />
       )}
     </>
