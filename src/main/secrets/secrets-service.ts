@@ -100,9 +100,14 @@ export class SecretsService {
     return this.#available;
   }
 
+  /** For whoever would otherwise learn only at the end of a sign-in that it can't be kept. */
+  async requireKeychain(): Promise<void> {
+    if (!(await this.#probe())) throw new VaultUnavailableError();
+  }
+
   /** Answers the ref, which is all that its owner keeps. A ref given again gets a new value, and so repairs an unreadable one. */
   async save(value: string, existingRef?: string, metadata: SecretMetadata = {}): Promise<string> {
-    await this.#requireKeychain();
+    await this.requireKeychain();
     if (value === '') throw new TypeError('Credential value must not be empty');
     const encrypted = await this.#encrypt(value);
     const ref = existingRef ?? generatedSecretRef();
@@ -126,7 +131,7 @@ export class SecretsService {
   }
 
   async resolve(ref: string): Promise<string> {
-    await this.#requireKeychain();
+    await this.requireKeychain();
     const record = await this.#find(ref);
     if (!record) throw new VaultRecordMissingError(ref);
     const { text, reencrypt } = await this.#safeStorage
@@ -184,10 +189,6 @@ export class SecretsService {
       throw cause instanceof KeychainClosedError ? new VaultUnavailableError(cause) : cause;
     });
     return Buffer.from(encrypted).toString('base64');
-  }
-
-  async #requireKeychain(): Promise<void> {
-    if (!(await this.#probe())) throw new VaultUnavailableError();
   }
 
   async #probe(): Promise<boolean> {

@@ -63,7 +63,9 @@ export function ProvidersPage() {
         </StateLine>
       )}
       {answer?.value && !chosen && !chosenLocal && (
-        <StateLine mark="todo">No provider is added yet. With an address and a key, an agent can use any.</StateLine>
+        <StateLine mark="todo">
+          No provider is added yet. Known ones are connected at their agent, in Harnesses; any other by address and key.
+        </StateLine>
       )}
       {chosen && <ProviderDetail key={providerKey(chosen)} provider={chosen} harnessName={nameOf(chosen.harnessId)} />}
       {chosenLocal && <LocalDetail key={chosenLocal.id} id={chosenLocal.id} onUse={(known) => setAdding({ known })} />}

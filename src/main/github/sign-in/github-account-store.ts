@@ -39,7 +39,7 @@ export interface GitHubAccountList {
   accounts: GitHubAccount[];
 }
 
-export type AccountVault = Pick<SecretsService, 'exists' | 'resolve' | 'save' | 'remove'>;
+export type AccountVault = Pick<SecretsService, 'exists' | 'resolve' | 'save' | 'remove' | 'requireKeychain'>;
 
 export function newAccount(login: string, credentials: GitHubCredentials): GitHubAccount {
   const now = Date.now();
@@ -56,6 +56,11 @@ export class GitHubAccountStore {
   constructor(vault: AccountVault, mutex: Pick<CrossProcessMutex, 'acquire'>) {
     this.#vault = vault;
     this.#mutex = mutex;
+  }
+
+  /** Fails where no account could be kept. */
+  requireKeychain(): Promise<void> {
+    return this.#vault.requireKeychain();
   }
 
   /** Fails while the keychain is locked, which costs no account. */

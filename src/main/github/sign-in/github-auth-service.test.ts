@@ -25,6 +25,9 @@ async function setUp() {
     resolve: async (ref) => (keychain.isLocked ? Promise.reject(new VaultUnavailableError()) : records.get(ref)!),
     save: async (value, ref = '') => (records.set(ref, value), ref),
     remove: async (ref) => void records.delete(ref),
+    requireKeychain: async () => {
+      if (keychain.isLocked) throw new VaultUnavailableError();
+    },
   };
   const instance = (clientId = CLIENT_ID) =>
     new GitHubAuthService({
@@ -53,7 +56,10 @@ async function setUp() {
 
 test('accounts are signed in once each, switched and signed out, and the one used last takes over', async () => {
   await using world = await setUp();
-  const { auth, signIn, logins } = world;
+  const { auth, signIn, logins, keychain } = world;
+  keychain.isLocked = true;
+  await expect(auth.startDeviceFlow()).rejects.toThrow('keychain is missing or locked');
+  keychain.isLocked = false;
   expect(await auth.startDeviceFlow()).toMatchObject({ expiresIn: 900, interval: 1 });
   expect(await auth.pollAccessToken('device-code')).toEqual({ status: 'pending' });
   for (const login of ['ada', 'bo', 'cy', 'bo']) expect(await signIn(login)).toEqual({ status: 'authorized' });

@@ -91,6 +91,7 @@ export class GitHubAuthService {
 
   async startDeviceFlow(): Promise<GitHubDeviceCode> {
     if (!this.#configured) throw new Error(NOT_CONFIGURED);
+    await this.#store.requireKeychain();
     try {
       const code = await this.#oauth.requestDeviceCode();
       clearRepeatedFailure(INCIDENTS.deviceFlow);
