@@ -471,7 +471,7 @@ test('a thread chooses all that its model and its machine offer', async () => {
     vantleId: 'rack',
     permissionLevel: 'auto_review',
   });
-  await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: 'Its own model' }).waitFor();
+  await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: 'Default' }).waitFor();
   expect(await page.getByRole('combobox', { name: 'Speed' }).count()).toBe(0);
 });
 

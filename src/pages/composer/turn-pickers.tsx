@@ -91,7 +91,7 @@ export function SettingsPickers({
     list.find((catalog) => catalog.harnessId === id && catalog.catalogStatus === 'unavailable')?.catalogMessage;
   const offered = list.filter((catalog) => catalog.harnessId === settings.harnessId);
   const model = findModel(list, settings);
-  const ownModel = !model && settings.modelId === OWN_MODEL ? 'Its own model' : undefined;
+  const ownModel = !model && settings.modelId === OWN_MODEL ? 'Default' : undefined;
   const levels = model?.thinkingPresets ?? [];
   const level = levels.find((preset) => preset.id === settings.thinkingLevel);
 
