@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -9,11 +9,19 @@ import { ModelServer } from './support/model-server.ts';
 
 declare const api: PageApi;
 
-/** Rows that tell what was spent stay when their thread goes. */
-const OUTLIVES = /^(usage_|harness_usage_sources|work_folder|sqlite_)/;
+/** What was spent, and how well agents design, is told for good. Indexes repeat other tables. */
+const OUTLIVES = /^(usage_|harness_usage_sources|design_reviews$|sqlite_)|_fts/;
+/** A project's designs outlive the thread they were made in. */
+const OUTLIVES_THREAD = /^design_origins$/;
+/** What was logged, what the engine of the window keeps by itself, and what instances tell each other while they run. */
+const PASSING_FILES = /^(logs|instances|dev-browser-profile\/(?!Partitions))|^reroruv\.db/;
 
-function read<T>(home: TestHome, query: (database: DatabaseSync) => T): T {
-  const database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true });
+function open<T>(home: TestHome, query: (database: DatabaseSync) => T, readOnly = true): T {
+  const database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), {
+    readOnly,
+    enableForeignKeyConstraints: false,
+    timeout: 10_000,
+  });
   try {
     return query(database);
   } finally {
@@ -21,40 +29,71 @@ function read<T>(home: TestHome, query: (database: DatabaseSync) => T): T {
   }
 }
 
-/** The tables, with columns, in which anything still names one of these ids. */
-function traces(home: TestHome, ...ids: string[]): string[] {
-  return read(home, (database) => {
-    const tables = database
-      .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'")
-      .all()
-      .map(({ name }) => String(name));
-    return tables
-      .filter((table) => !OUTLIVES.test(table) && !/_fts/.test(table))
-      .flatMap((table) =>
+function columnsOf(database: DatabaseSync, but = OUTLIVES): { table: string; name: string; type: string }[] {
+  return database
+    .prepare(
+      `SELECT t.name AS "table", c.name, c.type FROM sqlite_master t, pragma_table_info(t.name) c
+       WHERE t.type = 'table' AND t.sql NOT LIKE 'CREATE VIRTUAL%'`,
+    )
+    .all()
+    .map(({ table, name, type }) => ({ table: String(table), name: String(name), type: String(type) }))
+    .filter(({ table }) => !OUTLIVES.test(table) && !but.test(table));
+}
+
+/** Gives every table that can name this thread or project a row that does, as if each feature had been used. */
+function mentionEverywhere(home: TestHome, ids: { thread?: string; project: string }): void {
+  open(
+    home,
+    (database) => {
+      database.exec('PRAGMA ignore_check_constraints = ON');
+      for (const [table, columns] of Map.groupBy(columnsOf(database), (column) => column.table)) {
+        const idFor = (name: string) =>
+          /(^|_)thread_id$/.test(name) ? ids.thread : name === 'project_id' && ids.project;
+        if (/^(threads|projects)$/.test(table) || !columns.some(({ name }) => idFor(name))) continue;
+        const values = columns.map(({ name, type }) => idFor(name) || (type === 'TEXT' ? `{"test":"${name}"}` : 1));
         database
-          .prepare(`PRAGMA table_info(${table})`)
-          .all()
-          .map(({ name }) => String(name))
-          .filter((column) =>
-            database
-              .prepare(`SELECT 1 FROM ${table} WHERE "${column}" IN (SELECT value FROM json_each(?)) LIMIT 1`)
-              .get(JSON.stringify(ids)),
+          .prepare(
+            `INSERT OR IGNORE INTO ${table} (${columns.map(({ name }) => `"${name}"`).join()}) VALUES (${values.map(() => '?').join()})`,
           )
-          .map((column) => `${table}.${column}`),
-      );
-  });
+          .run(...values);
+      }
+    },
+    false,
+  );
+}
+
+/** The columns and files in which anything still names one of these ids. */
+function traces(home: TestHome, ids: readonly string[], outlives?: RegExp): string[] {
+  const rows = open(home, (database) =>
+    columnsOf(database, outlives)
+      .filter(({ table, name }) =>
+        ids.some((id) => database.prepare(`SELECT 1 FROM ${table} WHERE instr("${name}", ?) LIMIT 1`).get(id)),
+      )
+      .map(({ table, name }) => `${table}.${name}`),
+  );
+  const files = [home.configRoot, join(home.folder, '.cache/hollowmere')].flatMap((folder) =>
+    globSync('**/*', { cwd: folder, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+      .filter((path) => !PASSING_FILES.test(path))
+      .filter((path) => ids.some((id) => path.includes(id) || textOf(join(folder, path)).includes(id))),
+  );
+  return [...rows, ...files];
+}
+
+/** A file that is being replaced may be gone by now. */
+function textOf(path: string): string {
+  try {
+    return readFileSync(path, 'latin1');
+  } catch {
+    return '';
+  }
 }
 
 function commandsIn(home: TestHome): string {
   return home
     .processes()
-    .map((pid) => {
-      try {
-        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
-      } catch {
-        return '';
-      }
-    })
+    .map((pid) => textOf(`/proc/${pid}/cmdline`).replaceAll('\0', ' '))
     .join('\n');
 }
 
@@ -140,8 +179,18 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
       )
       .toMatchObject({ status: 'active', changes: [{ path: 'gone.txt', kind: 'created' }] });
 
+    await page.evaluate(
+      async ([projectId = '', threadId = '', url = '']) => {
+        await api.invoke('attachment:saveText', { kind: 'project', projectId, threadId }, 'A long text');
+        await api.invoke('memory:addEntry', 'Rounding', 'Half up', { projectId, threadId, scopes: ['thread'] });
+        const place = { x: 0, y: 0, width: 300, height: 200 };
+        await api.invoke('browser:show', 'browser:tab', projectId, threadId, url, place);
+      },
+      [ledger, gone, model.url],
+    );
+    mentionEverywhere(home, { thread: gone, project: ledger });
     await page.evaluate(([project = '', id = '']) => api.invoke('thread:delete', project, id), [ledger, gone]);
-    await expect.poll(() => traces(home, gone)).toEqual([]);
+    await expect.poll(() => traces(home, [gone], OUTLIVES_THREAD), { timeout: 20_000 }).toEqual([]);
     await expect.poll(() => [existsSync(folderOf(ledger, gone)), isRunning('sleep 3601')]).toEqual([false, false]);
     expect([isRunning('sleep 3602'), isRunning('sleep 3603'), existsSync(join(repo, 'gone.txt'))]).toEqual([
       true,
@@ -182,10 +231,10 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     await app.stop('SIGKILL');
   }
   const { ledger, other, gone, moved, kept } = ids;
-  const threadsLeft = read(home, (database) =>
-    Number(database.prepare('SELECT count(*) AS count FROM threads WHERE project_id = ?').get(ledger)?.['count']),
+  const threadLeft = open(home, (database) =>
+    String(database.prepare('SELECT id FROM threads WHERE project_id = ?').get(ledger)?.['id'] ?? ''),
   );
-  expect(threadsLeft).toBeGreaterThan(0);
+  expect(threadLeft).not.toBe('');
   // What a long conversation takes up.
   const database = new DatabaseSync(join(home.configRoot, 'reroruv.db'));
   database
@@ -196,14 +245,16 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
 
   await using app = await RunningApp.start(home, { environment });
   const pages = () =>
-    read(
+    open(
       home,
       (reader) =>
         Number(reader.prepare('PRAGMA page_count').get()?.['page_count']) *
         Number(reader.prepare('PRAGMA page_size').get()?.['page_size']),
     );
   expect(pages()).toBeGreaterThan(20_000_000);
+  mentionEverywhere(home, { thread: threadLeft, project: ledger });
   const outcome = await app.page.evaluate(async (projectId) => {
+    await api.invoke('tdlCleanup:toggleExclusion', { projectId, scopeBucketId: 'default', path: '.tdl/tmp' });
     const ended = new Promise<string>((resolve) => {
       api.on('project:deletionProgress', ({ status }) => {
         if (status !== 'progress') resolve(status);
@@ -213,7 +264,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     return ended;
   }, ledger);
   expect(outcome).toBe('done');
-  expect(traces(home, ledger, gone, moved)).toEqual([]);
+  expect(traces(home, [ledger, gone, moved])).toEqual([]);
   expect([existsSync(folderOf(ledger)), existsSync(join(repo, 'ledger.ts'))]).toEqual([false, true]);
   await expect.poll(() => isRunning('sleep 3602')).toBe(false);
   expect(
