@@ -7,6 +7,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { utilitiesOf } from '../utilities/utilities.ts';
+import { utilityName } from '../utilities/utility-names.ts';
 
 interface Look {
   mark: MarkName;
@@ -56,7 +57,9 @@ export function ContextUtilities({ thread }: { thread: Thread }) {
       }
     >
       <Mark name={mark} label={label} />
-      <span className="name">{entry.name}</span>
+      <span className="name">
+        {entry.source.kind === 'registry' ? utilityName(entry.source.utilityId, entry.name) : entry.name}
+      </span>
       <span className="fact">{fact}</span>
     </button>
   );

@@ -1,15 +1,10 @@
-import {
-  APP_CUA_DRIVER_UTILITY_ID,
-  APP_DESIGN_UTILITY_ID,
-  APP_FOLLOW_UP_UTILITY_ID,
-  APP_VIDEO_UTILITY_ID,
-} from '../../lib/app-utility-ids.ts';
 import { bareToolName } from '../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import type { Utility } from '../../lib/types/utility.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../lib/wire-readers.ts';
 import { count } from '../ui/count.ts';
+import { utilityName } from '../utilities/utility-names.ts';
 import { browserCallLine } from './browser-call-line.ts';
 
 export type NamedUtilities = readonly Pick<Utility, 'id' | 'name'>[];
@@ -34,14 +29,6 @@ const VERBS = {
   add: ['Added', 'Add', 'Adding'],
 } as const;
 
-/** Some of the app's utilities bear names that only agents know, and one has its driver outside of the app. */
-const NAMES: Readonly<Record<string, string>> = {
-  [APP_CUA_DRIVER_UTILITY_ID]: 'Computer use',
-  [APP_DESIGN_UTILITY_ID]: 'Design',
-  [APP_FOLLOW_UP_UTILITY_ID]: 'Follow-up',
-  [APP_VIDEO_UTILITY_ID]: 'Film',
-};
-
 /** How a call of one of the app's own tools reads; undefined where its general label says all. */
 export function appToolLine({ tool, state }: ToolPart, utilities: NamedUtilities): AppToolLine | undefined {
   const { input, output } = state;
@@ -55,7 +42,7 @@ export function appToolLine({ tool, state }: ToolPart, utilities: NamedUtilities
 
 function lineOfCall(tool: string, input: UnknownRecord, utilities: NamedUtilities): AppToolLine | undefined {
   const nameOf = ({ utility_id: wanted }: UnknownRecord): string | undefined =>
-    NAMES[String(wanted)] ?? utilities.find(({ id }) => id === wanted)?.name;
+    utilityName(wanted, utilities.find(({ id }) => id === wanted)?.name);
   const query = textOf(input, 'query');
   const bundle = textOf(recordOf(input, 'bundle') ?? {}, 'name') ?? 'utilities';
   switch (tool) {

@@ -12,7 +12,7 @@ export const providers: Feature = {
       Page: later(async () => (await import('./providers-page.tsx')).ProvidersPage),
       settings: [
         { name: 'Add a provider', also: 'base url endpoint api key custom model gateway proxy' },
-        { name: 'Engines', also: 'local model server llama.cpp mlx gguf install unload memory' },
+        { name: 'Engines', also: 'add a local model server llama.cpp mlx gguf install unload memory' },
       ],
     },
   ],

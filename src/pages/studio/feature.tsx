@@ -23,13 +23,13 @@ export const studio: Feature = {
   commands: [
     {
       title: 'Show the designs of this thread',
-      also: 'studio screens design video',
+      also: 'studio screens design video film',
       when: hasThread,
       run: ({ navigation }) => navigation.openDock('studio'),
     },
     {
       title: 'Open the studio',
-      also: 'designs videos screens board history export',
+      also: 'designs videos films screens board history export cut',
       when: (workspace) => isProject(workspace.openThread()?.projectId ?? HIDDEN_CONTAINER_PROJECT_IDS[0] ?? ''),
       run: (workspace) => openStudio(workspace, workspace.openThread()?.projectId ?? '', {}),
     },

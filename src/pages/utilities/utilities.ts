@@ -13,6 +13,7 @@ import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Answer } from '../ui/use-answer.ts';
 import { signInThroughBrowser } from './sign-in.ts';
+import { utilityName } from './utility-names.ts';
 
 export type EditablePatch = Omit<UtilityPatch, 'credentials'>;
 
@@ -35,7 +36,7 @@ export class Utilities {
   async load(): Promise<void> {
     const load = ++this.#loads;
     const answer: Answer<readonly Utility[]> = await this.#api.invoke('utilities:list').then(
-      (value) => ({ value }),
+      (value) => ({ value: value.map((each) => ({ ...each, name: utilityName(each.id, each.name) })) }),
       (error: unknown) => ({ failure: sentenceOf(error) }),
     );
     if (load !== this.#loads) return;
