@@ -6,6 +6,7 @@ import type { FirstUse } from '../core/first-use.ts';
 import { LOCAL_VANTLE } from './registry/local-vantle.ts';
 import { VANTLE_REGISTRY_PATH } from './registry/registry-path.ts';
 import { PREFERENCES_PATH, wantsAutoUpdates } from './setup/harnesses/update-preferences.ts';
+import { turnBindingsFolder } from './turns/turn-binding.ts';
 import type { Vantles } from './vantles.ts';
 
 /** Machines other than this one, which the user reaches over SSH. */
@@ -43,6 +44,7 @@ export function installVantles(core: Core, utilities?: Utilities): FirstUse<Vant
     dispose: () => vantles.loaded?.turns.chat.dispose(),
   };
   state.vantlePiRuntime = vantles.standIn((it) => it.turns.pi, ['driver', 'bind']);
+  core.hooks.projectDeleted.add((projectId) => core.storage.remove(turnBindingsFolder(projectId)));
   // Nobody opens the settings for the harnesses that update by themselves.
   const update = async (): Promise<void> => {
     if (await wantsAutoUpdates(core.storage)) await vantles.get();

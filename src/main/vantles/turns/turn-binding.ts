@@ -47,8 +47,11 @@ export class VantleTurnBindings {
   }
 }
 
+/** Relative to the configuration root. */
+export const turnBindingsFolder = (projectId: string): string => `vantles/threads/${projectId}`;
+
 function fileOf({ projectId, threadId }: Place): string {
-  return `vantles/threads/${projectId}/${threadId}.json`;
+  return `${turnBindingsFolder(projectId)}/${threadId}.json`;
 }
 
 function isBinding(value: unknown): value is VantleTurnBinding {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
+import { VantleTurnBindings } from './turn-binding.ts';
 import { VantleChat, type VantleChatParts } from './vantle-chat.ts';
 
 test('a turn that is stopped while its Vantle is prepared never starts', async () => {
@@ -27,4 +28,20 @@ test('a turn that is stopped while its Vantle is prepared never starts', async (
   await Promise.all([expect(sent).rejects.toThrow('The turn was stopped before it started.'), chat.stop(thread)]);
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
   expect(start).not.toHaveBeenCalled();
+});
+
+test('a deleted thread leaves no record of its turn, also while its Vantle is out of reach', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const place = { projectId: TEST_PROJECT, threadId: 'thread' };
+  const bindings = new VantleTurnBindings(engine.storage);
+  const session = { id: 'vantle-1', title: '', projectPathHash: '', createdAt: 1, updatedAt: 1 };
+  const run = { vantleId: 'attic', runId: 'run', root: '/barn', session, settings: {}, finished: false, resolved: [] };
+  await bindings.write({ ...place, ...run, vantleLabel: 'Attic', vantleAppearance: {}, askedAt: 1, createdAt: 1 });
+  const stop = vi.fn(() => new Promise<never>(() => {}));
+  const chat = new VantleChat({ engine, service: { stop } } as unknown as VantleChatParts);
+  expect(await chat.release(TEST_PROJECT, 'thread')).toBe(true);
+  expect(stop).toHaveBeenCalledWith('attic', 'run');
+  expect(await bindings.read(place)).toBeUndefined();
+  expect(await chat.release(TEST_PROJECT, 'thread')).toBe(false);
 });

@@ -13,11 +13,13 @@ import type { PresentedVantle } from '../../../lib/types/vantle.ts';
 import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
+import { Logger } from '../../base/logger.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { STOPPED_EARLY } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
+import { dropRun } from './drop-run.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { harnessCommand } from './harness-command.ts';
 import { startRun } from './start-run.ts';
@@ -171,10 +173,18 @@ export class VantleChat {
     const binding = await this.#bindings.read(place);
     if (!binding) return false;
     const { vantleId, runId, finished } = binding;
-    if (!finished) await this.#parts.service.stop(vantleId, runId).catch(unlessMissing);
     await this.#live.get(threadId)?.release();
     this.#live.delete(threadId);
     await this.#bindings.remove(place);
+    // Its words lie there, too. A Vantle out of reach drops the run when it is next looked at, and keeps nobody waiting.
+    if (!finished)
+      dropRun(this.#parts.service, vantleId, runId).catch((error: unknown) =>
+        Logger.dev('The run of a deleted thread stays on its Vantle for now', {
+          vantleId,
+          runId,
+          error: errorText(error),
+        }),
+      );
     return true;
   }
 
