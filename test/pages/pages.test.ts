@@ -456,8 +456,10 @@ test('a thread chooses all that its model and its machine offer', async () => {
   };
   const settings = async () => (await callsOf(page, 'thread:updateSettings')).at(-1)?.[2];
   await choose('Model', 'Sonnet 4.5');
-  await choose('Speed', 'Fast');
-  await choose('Context', '1M tokens');
+  for (const choice of ['Fast', '1M context']) {
+    await page.getByRole('button', { name: 'Speed and context' }).click();
+    await page.getByRole('menuitem', { name: choice }).click();
+  }
   await soon(settings).toMatchObject({ modelId: 'sonnet', inferenceMode: 'fast', contextWindow: 1_000_000 });
   // What only the other machine has chooses its own model.
   await page.evaluate(() => {
@@ -472,7 +474,7 @@ test('a thread chooses all that its model and its machine offer', async () => {
     permissionLevel: 'auto_review',
   });
   await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: 'Default' }).waitFor();
-  expect(await page.getByRole('combobox', { name: 'Speed' }).count()).toBe(0);
+  expect(await page.getByRole('button', { name: 'Speed and context' }).count()).toBe(0);
 });
 
 describe('cards', () => {

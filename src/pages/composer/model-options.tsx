@@ -1,8 +1,9 @@
+import { SlidersHorizontal } from 'lucide-react';
 import type { CatalogModel } from '../../lib/types/provider-catalog.ts';
 import type { InferenceMode, ThreadSettings } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { tokens } from '../ui/amounts.ts';
-import { Pick } from '../ui/pick.tsx';
+import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import type { Choice } from '../ui/segments.tsx';
 
 export const SPEEDS: readonly Choice<InferenceMode>[] = [
@@ -31,31 +32,43 @@ export function ModelOptions({
   const { catalogs } = useWorkspace();
   const { inferenceMode = 'normal', contextWindow = model?.contextWindow } = settings;
   const speeds = speedsOf(model);
-  const speed = speeds.find(({ value }) => value === inferenceMode) ?? speeds[0];
   const windows = model?.contextWindows ?? [];
+  const entries: MenuEntry[] = [
+    ...(speeds.length > 1 ? speeds : []).map(({ value, label }) => ({
+      label: value === 'normal' ? 'Normal speed' : label,
+      checked: value === inferenceMode,
+      run: () => onChange({ ...settings, inferenceMode: value }),
+    })),
+    ...(windows.length > 1 ? windows : []).map((size, index) => ({
+      label: `${tokens(size)} context`,
+      checked: size === contextWindow,
+      apart: index === 0 && speeds.length > 1,
+      run: () => onChange({ ...settings, contextWindow: size }),
+    })),
+  ];
+  if (!entries.length) return null;
+  // In a full row only what the user chose takes room.
+  const chosen = [
+    inferenceMode !== 'normal' && speeds.find(({ value }) => value === inferenceMode)?.label.toLowerCase(),
+    windows.length > 1 && settings.contextWindow && `${tokens(settings.contextWindow)} context`,
+  ]
+    .filter(Boolean)
+    .join(', ');
   return (
-    <>
-      {speeds.length > 1 && (
-        <Pick
-          label="Speed"
-          choices={speeds}
-          value={inferenceMode}
-          onChange={(chosen) => onChange({ ...settings, inferenceMode: chosen })}
+    <Menu
+      align="start"
+      entries={entries}
+      trigger={
+        <button
+          type="button"
+          className="pick"
+          aria-label="Speed and context"
+          title="Speed and context"
+          onClick={() => windows.length > 1 && void catalogs.refreshWindows(settings)}
         >
-          <span>{speed?.value === 'normal' ? 'normal speed' : speed?.label.toLowerCase()}</span>
-        </Pick>
-      )}
-      {windows.length > 1 && (
-        <Pick
-          label="Context"
-          choices={windows.map((size) => ({ value: size, label: `${tokens(size)} tokens` }))}
-          value={contextWindow ?? 0}
-          onChange={(size) => onChange({ ...settings, contextWindow: size })}
-          onOpen={() => void catalogs.refreshWindows(settings)}
-        >
-          <span>{contextWindow ? `${tokens(contextWindow)} context` : 'context'}</span>
-        </Pick>
-      )}
-    </>
+          {chosen ? <span>{chosen}</span> : <SlidersHorizontal className="i" />}
+        </button>
+      }
+    />
   );
 }
