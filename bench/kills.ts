@@ -19,6 +19,8 @@ const MOMENTS = ['just after Enter', 'while streaming', 'while finishing', 'duri
 /** Recovery and the turn that it resumes are over when the thread has rested this long. */
 const REST_MS = 1_000;
 
+const wordsOf = (kill: number): string[] => Array.from({ length: WORDS }, (_, index) => `k${kill}w${index}x`);
+
 /** Every numbered word that has stood in the window. */
 async function watchWords(page: Page): Promise<Set<string>> {
   const shown = new Set<string>();
@@ -66,11 +68,21 @@ await using model = await ModelServer.start();
 using home = new TestHome();
 const project = home.makeFolder('project');
 execFileSync('git', ['init', '-q'], { cwd: project });
+/** What was said last decides: a message has its file written, and the file has the message's own words said. */
+model.decide = ({ body }) => {
+  const conversation = JSON.stringify(body['messages']);
+  const [last] = [
+    ...conversation.matchAll(/Message number (\d+) of the user|result","content":"[^"]*file-(\d+)\.txt/g),
+  ].slice(-1);
+  if (!last) return { text: 'Ready.' };
+  const [message, asked, written] = last;
+  if (written) return { text: wordsOf(Number(written)).join(' '), paceMs: 8 };
+  return { tool: 'Write', input: { file_path: join(project, `file-${asked}.txt`), content: message } };
+};
 const options = { dialogAnswers: [[project]], environment: model.claudeEnvironment };
 let app = await RunningApp.start(home, options);
 await app.page.getByRole('button', { name: /^Open a folder/ }).click();
 await choose(app.page, 'Agent', 'Claude Code');
-model.script({ text: 'Ready.' });
 await say(app.page, 'Begin');
 await app.page.getByText('Ready.').waitFor();
 await atRest(app.page);
@@ -81,11 +93,7 @@ for (let kill = 0; kill < KILLS; kill += 1) {
   const moment = MOMENTS[kill % MOMENTS.length];
   const message = `Message number ${kill} of the user`;
   const file = `file-${kill}.txt`;
-  const words = Array.from({ length: WORDS }, (_, index) => `k${kill}w${index}x`);
-  model.script(
-    { tool: 'Write', input: { file_path: join(project, file), content: message } },
-    { text: words.join(' '), paceMs: 8 },
-  );
+  const words = wordsOf(kill);
   const shown = await watchWords(app.page);
   const isShown = (index: number) => waitFor(() => shown.has(words[index] ?? '') || undefined, 90_000);
   // As a person's last words, these come too late for the draft's next save.
@@ -96,7 +104,6 @@ for (let kill = 0; kill < KILLS; kill += 1) {
   else await isShown(Math.floor(Math.random() * (WORDS - 10)));
   await app.stop('SIGKILL');
   const wasWritten = existsSync(join(project, file));
-  model.script(...Array.from({ length: 3 }, () => ({ text: 'Gone on.' })));
   if (moment === 'during the next start') {
     const { child } = launch(home, options);
     await pause(Math.random() * 2_500);
