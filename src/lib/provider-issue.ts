@@ -1,4 +1,5 @@
 import { errorText } from './error-text.ts';
+import { parseJson } from './formats/parse-json.ts';
 import { cutText } from './text-bounds.ts';
 import { historyMirrorFailureMessage } from './conversation/transcript.ts';
 import { isRecord } from './validation.ts';
@@ -45,7 +46,7 @@ export interface ProviderErrorEnvelope {
 /** Reads the JSON that many providers wrap their errors in; any other text is the message itself. */
 export function extractProviderErrorEnvelope(raw: string): ProviderErrorEnvelope {
   const start = raw.indexOf('{');
-  const payload = start === -1 ? undefined : tryParse(raw.slice(start));
+  const payload = start === -1 ? undefined : parseJson(raw.slice(start));
   if (!isRecord(payload)) return { message: raw };
   const { message, type, code } = payload;
   return {
@@ -150,7 +151,7 @@ export function presentProviderError(raw: string): { message: string; rawError?:
 
 /** Some services put their reason one level deeper, and harnesses words around it all. */
 function statedReason(text: string): string {
-  const payload = tryParse(text.slice(Math.max(0, text.indexOf('{')), text.lastIndexOf('}') + 1));
+  const payload = parseJson(text.slice(Math.max(0, text.indexOf('{')), text.lastIndexOf('}') + 1));
   if (!isRecord(payload)) return text;
   const { message, error } = payload;
   return (
@@ -211,12 +212,4 @@ export function isOversizedRequestError(text: string): boolean {
 
 function plainWords(text: string): string {
   return text.replace(/[_-]+/g, ' ').toLowerCase();
-}
-
-function tryParse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -2,6 +2,8 @@ import { execFile } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { succeeds } from '../lib/async/succeeds.ts';
+import { errorCode } from '../lib/error-code.ts';
 import type { SessionBus } from './session-bus.ts';
 
 const run = promisify(execFile);
@@ -73,21 +75,17 @@ async function selectInFileManager(sessionBus: SessionBus | undefined, path: str
   const connection = await sessionBus?.connect();
   if (!connection) return false;
   const name = 'org.freedesktop.FileManager1';
-  return await connection.bus
-    .invoke({
+  return await succeeds(
+    connection.bus.invoke({
       destination: name,
       path: '/org/freedesktop/FileManager1',
       interface: name,
       member: 'ShowItems',
       signature: 'ass',
       body: [[pathToFileURL(path).href], ''],
-    })
-    .then(
-      () => true,
-      () => false,
-    );
+    }),
+  );
 }
 
-const isNotInstalled = (error: unknown): boolean =>
-  error instanceof Error && 'code' in error && error.code === 'ENOENT';
+const isNotInstalled = (error: unknown): boolean => errorCode(error) === 'ENOENT';
 const isStillOpen = (error: unknown): boolean => error instanceof Error && 'killed' in error && error.killed === true;

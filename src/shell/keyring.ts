@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { succeeds } from '../lib/async/succeeds.ts';
 import { errorText } from '../lib/error-text.ts';
 import { KeychainClosedError } from '../lib/keychain-closed-error.ts';
 import type { BusConnection, SessionBus } from './session-bus.ts';
@@ -54,19 +55,9 @@ export function createKeyring(
 
   return {
     async isAvailable() {
-      if (key)
-        return await key.then(
-          () => true,
-          () => false,
-        );
+      if (key) return await succeeds(key);
       const connection = await sessionBus.connect();
-      return (
-        connection !== null &&
-        (await new KeyringClient(connection).defaultCollection().then(
-          () => true,
-          () => false,
-        ))
-      );
+      return connection !== null && (await succeeds(new KeyringClient(connection).defaultCollection()));
     },
     async encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES);

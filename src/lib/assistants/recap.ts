@@ -1,3 +1,4 @@
+import { parseRecord } from '../formats/parse-json.ts';
 import type { Assistant, AssistantConnection, AssistantPatch } from '../types/assistant.ts';
 import type { Utility } from '../types/utility.ts';
 import { isRecord, type UnknownRecord } from '../validation.ts';
@@ -32,7 +33,7 @@ export function readAssistantRecap(text: string): AssistantRecap | undefined {
   );
   const planEnd = lines.findIndex((line, index) => index > plan.line && closes(line, plan));
   if (knowledgeEnd === -1 || planEnd === -1) return undefined;
-  const written = parse(lines.slice(plan.line + 1, planEnd).join('\n'));
+  const written = parseRecord(lines.slice(plan.line + 1, planEnd).join('\n'));
   const instructions = lines.slice(knowledge.line + 1, knowledgeEnd).join('\n');
   if (!written || instructions.trim() === '') return undefined;
   return {
@@ -100,15 +101,6 @@ function openingOf(lines: readonly string[], label: string, last = false): Fence
 function closes(line: string, { mark }: Fence): boolean {
   const text = line.trimEnd();
   return text.length >= mark.length && text === mark.charAt(0).repeat(text.length);
-}
-
-function parse(text: string): UnknownRecord | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function isText(value: unknown): value is string {

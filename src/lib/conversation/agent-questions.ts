@@ -1,3 +1,4 @@
+import { parseRecord } from '../formats/parse-json.ts';
 import type { AgentQuestion, QuestionOption, QuestionVisual } from '../types/agent-message.ts';
 import { isRecord } from '../validation.ts';
 import type { UnknownRecord } from '../validation.ts';
@@ -118,13 +119,7 @@ function richOption(choice: unknown): QuestionOption | undefined {
 /** A record, also when it comes as JSON text. */
 function readRecord(value: unknown): UnknownRecord {
   if (isRecord(value)) return value;
-  if (typeof value !== 'string') return {};
-  try {
-    const parsed: unknown = JSON.parse(value);
-    return isRecord(parsed) ? parsed : {};
-  } catch {
-    return {};
-  }
+  return (typeof value === 'string' ? parseRecord(value) : undefined) ?? {};
 }
 
 function firstText(record: UnknownRecord, keys: readonly string[]): string | undefined {

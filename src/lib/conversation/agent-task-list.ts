@@ -1,3 +1,4 @@
+import { parseRecord } from '../formats/parse-json.ts';
 import { isTodoToolPart, normalizeInteractionName } from './tool-names.ts';
 import type { AgentMessage, ToolPart } from '../types/agent-message.ts';
 import { isRecord } from '../validation.ts';
@@ -70,7 +71,7 @@ export function applyTodoPart(tasks: TaskMap, part: ToolPart): void {
 }
 
 export function applyTaskCreate(tasks: TaskMap, { callID, state }: ToolPart): void {
-  const output = parseObject(state.output);
+  const output = parseRecord(state.output ?? '') ?? {};
   const created = isRecord(output['task']) ? output['task'] : {};
   const id =
     firstText(created, 'id') ??
@@ -100,7 +101,7 @@ export function applyTaskUpdate(tasks: TaskMap, input: UnknownRecord): void {
 
 /** Null when there is no list at all; an empty one is a list. */
 export function parseTodoItems(input: UnknownRecord, output?: string): AgentTaskItem[] | null {
-  const list = findTodoArray(input) ?? findTodoArray(parseObject(output));
+  const list = findTodoArray(input) ?? findTodoArray(parseRecord(output ?? '') ?? {});
   return list?.flatMap((entry, index) => taskItem(entry, index) ?? []) ?? null;
 }
 
@@ -141,13 +142,4 @@ function firstText(record: UnknownRecord, ...fields: string[]): string | undefin
   return fields
     .map((field) => record[field])
     .find((value): value is string => typeof value === 'string' && value.trim() !== '');
-}
-
-function parseObject(text: string | undefined): UnknownRecord {
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
 }

@@ -6,6 +6,7 @@ import type {
   SubagentPart,
   ToolPart,
 } from '../types/agent-message.ts';
+import { textOfParts } from './text-of-parts.ts';
 
 const FENCE = '```';
 const STATUS_LABELS: Readonly<Record<ActivityStatus, string>> = {
@@ -78,7 +79,7 @@ function section({ prompt, parts }: Turn, includeTrace: boolean): string {
 function userText(parts: readonly AgentPart[]): string {
   const shown = parts.find((part) => part.type === 'user-presentation');
   if (shown) return [shown.presentation.action, shown.presentation.body].filter(Boolean).join('\n\n');
-  return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+  return textOfParts(parts);
 }
 
 function tracePart(part: AgentPart): string | undefined {

@@ -1,4 +1,5 @@
 import { extractJsonObject } from '../formats/extract-json-object.ts';
+import { parseRecord } from '../formats/parse-json.ts';
 import { type ExtractedLesson, SPEECH_LESSON_KINDS, type SpeechLesson } from '../types/speech.ts';
 import { isRecord } from '../validation.ts';
 
@@ -30,15 +31,9 @@ export function formatLessons(lessons: readonly Pick<SpeechLesson, 'kind' | 'ins
 /** What a model reports; undefined when its answer can't be read as a list of lessons. */
 export function parseLessonExtraction(answer: string): ExtractedLesson[] | undefined {
   const source = /```(?:json)?([\s\S]*?)```/.exec(answer)?.[1] ?? extractJsonObject(answer);
-  if (source === undefined) return undefined;
-  let value: unknown;
-  try {
-    value = JSON.parse(source.trim());
-  } catch {
-    return undefined;
-  }
-  if (!isRecord(value) || !Array.isArray(value['lessons'])) return undefined;
-  return value['lessons'].flatMap((entry: unknown) => lessonOf(entry) ?? []).slice(0, MAX_LESSONS);
+  const lessons = parseRecord(source ?? '')?.['lessons'];
+  if (!Array.isArray(lessons)) return undefined;
+  return lessons.flatMap((entry: unknown) => lessonOf(entry) ?? []).slice(0, MAX_LESSONS);
 }
 
 function lessonOf(value: unknown): ExtractedLesson | undefined {

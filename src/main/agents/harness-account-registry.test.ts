@@ -1,8 +1,9 @@
-import { mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { HarnessAuthEntry } from '../../lib/types/harness.ts';
+import { pathIsAccessible } from '../base/stored-files.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { HarnessAccountRegistry } from './harness-account-registry.ts';
 
@@ -15,11 +16,6 @@ beforeEach(async () => {
 });
 afterEach(() => rm(root, { recursive: true, force: true }));
 
-const exists = (path: string) =>
-  stat(path).then(
-    () => true,
-    () => false,
-  );
 const entry = (id: string, providerId: string, label = providerId): HarnessAuthEntry => ({
   id,
   providerId,
@@ -60,7 +56,7 @@ test('accounts have labels of their own per harness, and their credentials live 
   );
   expect((await registry.setHidden(account.id, true)).hidden).toBe(true);
   expect(await registry.remove(account.id)).toBe(true);
-  expect(await exists(join(root, 'harness-accounts', account.id))).toBe(false);
+  expect(await pathIsAccessible(join(root, 'harness-accounts', account.id))).toBe(false);
   expect(await registry.remove(account.id)).toBe(false);
   await registry.create('acp-mine', 'acp-mine');
   expect((await registry.list()).map(({ label }) => label)).toEqual(['work']);
@@ -75,7 +71,7 @@ test('a sign-in becomes an account over the folder the harness wrote into', asyn
     id: pendingId,
     label: 'Anthropic-1',
   });
-  expect(await exists(join(registry.containerPath(pendingId), 'credential'))).toBe(true);
+  expect(await pathIsAccessible(join(registry.containerPath(pendingId), 'credential'))).toBe(true);
 });
 
 test('a sign-in that was cut short leaves no credential behind', async () => {
@@ -86,7 +82,7 @@ test('a sign-in that was cut short leaves no credential behind', async () => {
   const restarted = new HarnessAccountRegistry(new StorageEngine({ root }));
   const underWay = await restarted.beginPending('codex');
   await restarted.removeAbandonedPending((pid) => pid === process.pid);
-  expect(await exists(registry.containerPath(abandoned))).toBe(true);
+  expect(await pathIsAccessible(registry.containerPath(abandoned))).toBe(true);
   await restarted.removeAbandonedPending(() => false);
   expect((await readdir(join(root, 'harness-accounts'))).toSorted()).toEqual(
     [finished, underWay, `${underWay}.pending.json`].toSorted(),

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { AcpAgent } from '../../lib/types/harness.ts';
-import { writeJson } from '../base/config-files.ts';
+import { writeJson } from '../base/stored-files.ts';
 import { findHarness, harnessDeclares, listHarnesses } from './harness-catalog.ts';
 import { HarnessManifestService } from './harness-manifest-service.ts';
 

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { epochMs } from '../../lib/formats/epoch-time.ts';
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import type { AccountUsageReading, RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
@@ -63,12 +64,7 @@ export async function readOpenUsageCli(providerId: string, environment: Record<s
     timeoutMs: PROGRAM_TIMEOUT_MS,
     maxBytes: MAX_OUTPUT_BYTES,
   });
-  if (result.end !== 'exit' || result.code !== 0) return undefined;
-  try {
-    return JSON.parse(result.stdout.toString('utf8')) as unknown;
-  } catch {
-    return undefined;
-  }
+  return result.end === 'exit' && result.code === 0 ? parseJson(result.stdout.toString('utf8')) : undefined;
 }
 
 async function findProgram(env: Record<string, string>): Promise<string | undefined> {

@@ -1,5 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
+import { errorCode } from '../../lib/error-code.ts';
 
 /** Whether a path is the root or lies below it, by its text alone; an entry may begin with two dots. */
 export function isInside(root: string, path: string): boolean {
@@ -14,13 +16,8 @@ export async function canonicalPath(path: string): Promise<string> {
     return await realpath(absolute);
   } catch (error) {
     const parent = dirname(absolute);
-    const missing = error instanceof Error && 'code' in error && error.code === 'ENOENT';
-    const broken =
-      missing &&
-      (await lstat(absolute).then(
-        () => true,
-        () => false,
-      ));
+    const missing = errorCode(error) === 'ENOENT';
+    const broken = missing && (await succeeds(lstat(absolute)));
     if (!missing || broken || parent === absolute) throw error;
     return join(await canonicalPath(parent), basename(absolute));
   }

@@ -2,10 +2,13 @@ import { mkdirSync } from 'node:fs';
 import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { succeeds } from '../../lib/async/succeeds.ts';
+import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
+import { generateId } from '../../lib/ids.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { errorCode, generateId, getConfigRoot } from './config-files.ts';
 import { LOCKS_FOLDER } from './config-layout.ts';
+import { getConfigRoot } from './config-root.ts';
 import { type Log, Logger } from './logger.ts';
 import { processExists } from './process-exists.ts';
 
@@ -88,10 +91,7 @@ export class CrossProcessMutex {
 
   private async own(): Promise<ReleaseLock> {
     const owner = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
-    const signed = await writeFile(join(this.path, 'owner.json'), owner, { mode: 0o600 }).then(
-      () => true,
-      () => false,
-    );
+    const signed = await succeeds(writeFile(join(this.path, 'owner.json'), owner, { mode: 0o600 }));
     let released = false;
     return async () => {
       if (released) return;

@@ -48,7 +48,7 @@ export async function resolveExecutablePathAsync(
     environment ?? (await buildProcessEnvironmentAsync({ platform })),
     platform,
   )) {
-    if (await isUsable(candidate, platform)) return candidate;
+    if (await isExecutableFile(candidate, platform)) return candidate;
   }
   return undefined;
 }
@@ -63,7 +63,7 @@ export async function resolveExecutablePathsAsync(
     environment ?? (await buildProcessEnvironmentAsync({ platform })),
     platform,
   );
-  const usable = await Promise.all(candidates.map((candidate) => isUsable(candidate, platform)));
+  const usable = await Promise.all(candidates.map((candidate) => isExecutableFile(candidate, platform)));
   return candidates.filter((_, index) => usable[index]);
 }
 
@@ -130,8 +130,8 @@ const ADD: ManagerCall[] = [
   ['yarn', 'yarn', 'add'],
 ];
 
-/** A folder may be entered, which looks like permission to execute it. */
-async function isUsable(path: string, platform: NodeJS.Platform): Promise<boolean> {
+/** Whether the path is a program. Windows knows no such permission, and a folder may be entered, which looks like one. */
+export async function isExecutableFile(path: string, platform: NodeJS.Platform = process.platform): Promise<boolean> {
   try {
     await access(path, accessMode(platform));
     return (await stat(path)).isFile();

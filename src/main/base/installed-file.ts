@@ -1,4 +1,4 @@
-import { isUnpackagedLaunch } from './config-files.ts';
+import { isUnpackagedLaunch } from './config-root.ts';
 
 /**
  * The one file that an installed build for Linux lies in and is started by; undefined for every other build. Taken out

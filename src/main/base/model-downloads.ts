@@ -1,5 +1,6 @@
 import { mkdir, readdir, rename, rm, statfs } from 'node:fs/promises';
-import { errorCode } from './config-files.ts';
+import { succeeds } from '../../lib/async/succeeds.ts';
+import { errorCode } from '../../lib/error-code.ts';
 import { isNetworkError } from './network-error.ts';
 import { downloadStagedArtifact, stagedArtifactBytes, type StagedFile } from './staged-download.ts';
 
@@ -148,10 +149,7 @@ export function withNextStep(error: unknown): unknown {
 async function replaceFolder(source: string, destination: string): Promise<void> {
   const previous = `${destination}.previous`;
   await rm(previous, { recursive: true, force: true });
-  const hadPrevious = await rename(destination, previous).then(
-    () => true,
-    () => false,
-  );
+  const hadPrevious = await succeeds(rename(destination, previous));
   try {
     await rename(source, destination);
   } catch (error) {

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { access, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { posix, win32 } from 'node:path';
+import { pathIsAccessible } from './stored-files.ts';
 
 export type Environment = Record<string, string | undefined>;
 
@@ -39,13 +40,7 @@ export async function discoverNodePaths(
   const linked = linkedBin(environment, platform);
   if (linked) return { installed, preferred: linked };
   const current = posix.join(root, 'current');
-  if (
-    await access(current).then(
-      () => true,
-      () => false,
-    )
-  )
-    return { installed, preferred: posix.join(current, 'bin') };
+  if (await pathIsAccessible(current)) return { installed, preferred: posix.join(current, 'bin') };
 
   let alias = await readAlias(root, 'default');
   for (let step = 0; step < 4 && alias.startsWith('lts/'); step++) alias = await readAlias(root, alias);

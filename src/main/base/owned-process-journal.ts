@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -7,6 +7,7 @@ import { CrossProcessMutex } from './cross-process-mutex.ts';
 import { type Log, Logger } from './logger.ts';
 import { processExists } from './process-exists.ts';
 import { INSTANCE_OWNER_ID, isOwnerId, isOwnerRunning, ownerPid } from './process-ownership.ts';
+import { atomicWrite } from './stored-files.ts';
 
 export const OWNED_PROCESSES_FILE = 'owned-processes.json';
 const STORE_VERSION = 1;
@@ -108,20 +109,10 @@ export class OwnedProcessJournal {
     try {
       const others = (await this.readRoots()).filter(({ pid }) => !changes.has(pid));
       const own = [...changes.values()].filter((root) => root !== null);
-      await this.write([...others, ...own].slice(-MAX_ROOTS));
+      const roots = [...others, ...own].slice(-MAX_ROOTS);
+      await atomicWrite(this.path, `${JSON.stringify({ version: STORE_VERSION, roots })}\n`);
     } finally {
       await release();
-    }
-  }
-
-  private async write(roots: readonly OwnedProcessRoot[]): Promise<void> {
-    const temporary = join(dirname(this.path), `.owned-processes.${process.pid}.tmp`);
-    try {
-      await writeFile(temporary, `${JSON.stringify({ version: STORE_VERSION, roots })}\n`, { mode: 0o600 });
-      await rename(temporary, this.path);
-    } catch (error) {
-      await rm(temporary, { force: true }).catch(() => undefined);
-      throw error;
     }
   }
 

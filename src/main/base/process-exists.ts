@@ -1,3 +1,5 @@
+import { errorCode } from '../../lib/error-code.ts';
+
 /** Whether a process has this id. Being refused for lack of permission means that there is one. */
 export function processExists(pid: number): boolean {
   // Zero and below address groups of processes.
@@ -6,6 +8,6 @@ export function processExists(pid: number): boolean {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    return error instanceof Error && 'code' in error && error.code === 'EPERM';
+    return errorCode(error) === 'EPERM';
   }
 }

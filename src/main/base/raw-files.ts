@@ -2,7 +2,8 @@ import { appendFileSync } from 'node:fs';
 import { appendFile, type FileHandle, open, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
-import { atomicWrite, ensureDir, isMissing } from './config-files.ts';
+import { isMissing } from '../../lib/error-code.ts';
+import { atomicWrite, ensureDir } from './stored-files.ts';
 
 const NEWLINE = 10;
 

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { copyFile, link, open, realpath, rename, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
-import { generateId } from '../../lib/ids.ts';
+import { errorCode, onErrorCode } from '../../lib/error-code.ts';
+import { temporaryBeside } from './stored-files.ts';
 
 export interface ReplaceFileOptions {
   /** Permissions of a new file; an existing one keeps its own unless this is given. */
@@ -19,9 +19,9 @@ export async function replaceFile(
   data: string | Uint8Array,
   { mode, exclusive = false }: ReplaceFileOptions = {},
 ): Promise<void> {
-  const target = exclusive ? path : await realpath(path).catch(missingAs(path));
-  const kept = mode ?? (await stat(target).then((entry) => entry.mode & 0o7777, missingAs(undefined)));
-  const temporary = join(dirname(target), `.${basename(target).slice(0, 100)}.${process.pid}.${generateId()}.tmp`);
+  const target = exclusive ? path : await realpath(path).catch(onErrorCode('ENOENT', path));
+  const kept = mode ?? (await stat(target).then((entry) => entry.mode & 0o7777, onErrorCode('ENOENT', undefined)));
+  const temporary = temporaryBeside(target);
   try {
     const file = await open(temporary, 'wx', kept ?? 0o666);
     try {
@@ -43,18 +43,7 @@ async function placeNew(temporary: string, target: string): Promise<void> {
   try {
     await link(temporary, target);
   } catch (error) {
-    if (codeOf(error) === 'EEXIST') throw error;
+    if (errorCode(error) === 'EEXIST') throw error;
     await copyFile(temporary, target, constants.COPYFILE_EXCL);
   }
-}
-
-function missingAs<T>(value: T): (error: unknown) => T {
-  return (error) => {
-    if (codeOf(error) !== 'ENOENT') throw error;
-    return value;
-  };
-}
-
-function codeOf(error: unknown): unknown {
-  return error instanceof Error && 'code' in error ? error.code : undefined;
 }

@@ -2,6 +2,7 @@ import { lstatSync, readdirSync, readFileSync, statSync, watch } from 'node:fs';
 import type { FSWatcher } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorCode } from '../../lib/error-code.ts';
 
 interface TreeWatcherOptions {
   /** Folders that are neither entered nor watched, by their path below the root with `/`. */
@@ -144,8 +145,7 @@ export class TreeWatcher {
       return folder;
     } catch (error) {
       // Gone again, or closed to us.
-      if (!(error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EMFILE')))
-        return undefined;
+      if (errorCode(error) !== 'ENOSPC' && errorCode(error) !== 'EMFILE') return undefined;
       this.#partial = true;
       this.#options.onError(error);
       return undefined;

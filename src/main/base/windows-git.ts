@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { getConfigRoot } from './config-files.ts';
+import { getConfigRoot } from './config-root.ts';
 import type { Environment } from './node-versions.ts';
 
 /** An installed Git for Windows, which brings the shell and the secure shell that agents use. */

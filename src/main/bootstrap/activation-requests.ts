@@ -1,9 +1,10 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { readdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { ensureDir, readJson, writeJson } from '../base/config-files.ts';
 import { Logger } from '../base/logger.ts';
+import { ensureDir, readJson, writeJson } from '../base/stored-files.ts';
 
 const ACTIVATION_TTL_MS = 60_000;
 
@@ -56,10 +57,7 @@ export class ActivationRequests {
       const own = name.startsWith(`${process.pid}-`);
       if (!own && !(await isExpired(path))) continue;
       // Whoever removes it acts on it: two runs may see the same file.
-      const taken = await unlink(path).then(
-        () => true,
-        () => false,
-      );
+      const taken = await succeeds(unlink(path));
       if (own && taken) this.#open();
     }
   }

@@ -1,9 +1,10 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isRecord } from '../../lib/validation.ts';
-import { atomicWriteDurable, ensureDir, generateId, getConfigRoot, readJson } from '../base/config-files.ts';
+import { getConfigRoot } from '../base/config-root.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { Logger } from '../base/logger.ts';
+import { atomicWriteDurable, atomicWriteSync, ensureDir, readJson } from '../base/stored-files.ts';
 
 const STORE_PATH = 'shutdown/clean-shutdown.json';
 /** A close waits no longer for the others that close. */
@@ -68,20 +69,10 @@ export class CleanShutdownStore {
   /** For the forced exit, after which no asynchronous write runs any more. */
   recordSync(pid = process.pid): void {
     const markers = this.#hold(pid, this.#readSync());
-    const temporary = `${this.#path}.${process.pid}.${generateId()}.tmp`;
     try {
       mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
-      const file = openSync(temporary, 'wx', 0o600);
-      try {
-        writeSync(file, JSON.stringify(storedForm(markers)));
-        fsyncSync(file);
-      } finally {
-        closeSync(file);
-      }
-      renameSync(temporary, this.#path);
-      syncContainingDirectorySync(this.#path);
+      atomicWriteSync(this.#path, JSON.stringify(storedForm(markers)), true);
     } catch (error) {
-      rmSync(temporary, { force: true });
       Logger.error('Clean-shutdown marker sync write failed', error);
     }
   }
@@ -149,17 +140,4 @@ function markersOf(stored: unknown): CleanShutdownMarker[] {
     const { pid, at } = each;
     return typeof pid === 'number' && Number.isInteger(pid) && pid > 0 && typeof at === 'number' ? [{ pid, at }] : [];
   });
-}
-
-function syncContainingDirectorySync(path: string): void {
-  try {
-    const folder = openSync(dirname(path), 'r');
-    try {
-      fsyncSync(folder);
-    } finally {
-      closeSync(folder);
-    }
-  } catch {
-    // Windows opens no folders; the file itself is on disk.
-  }
 }

@@ -8,7 +8,7 @@ import { setLoginItem } from '../../shell/login-item.ts';
 import { createNotifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import { createTray } from '../../shell/tray.ts';
-import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { ExtraInstances } from '../instances/extra-instances.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { Logger } from '../base/logger.ts';

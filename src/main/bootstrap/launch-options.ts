@@ -1,4 +1,4 @@
-import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 
 export interface LaunchOptions {
   /** The browser program that draws the windows. */

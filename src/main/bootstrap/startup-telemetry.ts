@@ -1,8 +1,9 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { type Log, Logger } from '../base/logger.ts';
+import { writeJson } from '../base/stored-files.ts';
 
 /** Names a file to which an installed build writes that it has started; it quits then. */
 const PACKAGED_SMOKE_OUTPUT_ENV = 'RERORUV_SMOKE_OUTPUT';
@@ -235,15 +236,8 @@ async function writePackagedSmokeProof(outputPath: string, startup: StartupSnaps
     arch: process.arch,
     startup,
   };
-  const temporary = `${outputPath}.${process.pid}.tmp`;
   await mkdir(dirname(outputPath), { recursive: true });
-  try {
-    await writeFile(temporary, `${JSON.stringify(proof, null, 2)}\n`, { mode: 0o600 });
-    await rename(temporary, outputPath);
-  } catch (error) {
-    await rm(temporary, { force: true });
-    throw error;
-  }
+  await writeJson(outputPath, proof);
 }
 
 function packagedProofPath(): string | undefined {

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { RunningTerminalCommand } from '../../lib/types/terminal.ts';
 import type { UpdaterStatus } from '../../lib/types/updater.ts';
 import type { Windows } from '../../shell/index.ts';
-import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
 import { Logger } from '../base/logger.ts';
 import { instanceSlot } from '../instances/extra-instances.ts';

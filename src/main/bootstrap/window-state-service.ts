@@ -2,8 +2,9 @@ import { dirname, join } from 'node:path';
 import type { ThreadAddress } from '../../lib/types/thread.ts';
 import { isEntityId, isRecord } from '../../lib/validation.ts';
 import type { AppWindow, Bounds } from '../../shell/index.ts';
-import { ensureDir, getConfigRoot, readJson, writeJson } from '../base/config-files.ts';
+import { getConfigRoot } from '../base/config-root.ts';
 import { Logger } from '../base/logger.ts';
+import { ensureDir, readJson, writeJson } from '../base/stored-files.ts';
 
 const SAVE_DEBOUNCE_MS = 500;
 const MIN_WIDTH = 480;

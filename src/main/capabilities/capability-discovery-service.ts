@@ -1,6 +1,7 @@
 import { cp, realpath, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { SHARED_PROJECT_SKILL_PATH as SHARED_SKILL_DIR } from '../../lib/native-skill-paths.ts';
 import { redact } from '../../lib/redaction.ts';
 import { skillSearchKeywords } from '../../lib/skills/skill-keywords.ts';
@@ -309,11 +310,4 @@ function distinct(entries: readonly CapabilityEntry[]): CapabilityEntry[] {
 
 function realPath(path: string): Promise<string | undefined> {
   return realpath(path).catch(() => undefined);
-}
-
-function succeeds(work: Promise<unknown>): Promise<boolean> {
-  return work.then(
-    () => true,
-    () => false,
-  );
 }

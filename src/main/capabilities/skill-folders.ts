@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isMissing } from '../base/config-files.ts';
+import { whenMissing } from '../../lib/error-code.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
 
 export const SKILL_FILE = 'SKILL.md';
@@ -33,10 +33,7 @@ export async function replaceFolder(target: string, fill: (folder: string) => Pr
   const [next, previous] = [join(work, 'next'), join(work, 'previous')];
   try {
     await fill(next);
-    const stood = await rename(target, previous).then(
-      () => true,
-      (error: unknown) => (isMissing(error) ? false : Promise.reject(error)),
-    );
+    const stood = await rename(target, previous).then(() => true, whenMissing(false));
     await rename(next, target).catch(async (error: unknown) => {
       if (stood) await rename(previous, target);
       throw error;

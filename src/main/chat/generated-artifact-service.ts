@@ -8,6 +8,7 @@ import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-me
 import type { GeneratedArtifact } from '../../lib/types/generated-artifact.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isFile } from '../base/stored-files.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { isInside } from '../base/contained-path.ts';
 import { replaceFile } from '../base/replace-file.ts';
@@ -270,12 +271,7 @@ export class GeneratedArtifactService {
       artifactRoot,
       `${stem}-${createHash('sha1').update(identity).digest('hex').slice(0, 12)}${extensionFor(mime, path)}`,
     );
-    if (
-      !(await stat(copy).then(
-        (entry) => entry.isFile(),
-        () => false,
-      ))
-    ) {
+    if (!(await isFile(copy))) {
       await makeScratchFolder(artifactRoot);
       await replaceFile(copy, await read(), { mode: 0o600 });
     }

@@ -1,9 +1,10 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
+import { getProjectPath } from '../base/config-root.ts';
+import { atomicWriteSync } from '../base/stored-files.ts';
 import type { KnownFiles } from '../git/change-tracking-service.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { getProjectPath } from '../base/config-files.ts';
 
 /** A smaller project is read again faster than it matters. */
 const MANY_FILES = 2_000;
@@ -67,16 +68,13 @@ function pathOf(projectId: string): string {
 }
 
 function write(path: string, { root, revision, paths, statuses, known }: KnownFiles): void {
-  const temporary = `${path}.${process.pid}.tmp`;
   // Never makes the folder: the project may have been deleted meanwhile.
   try {
     const contents = known.map((file) => (file ? `${file.hash}${file.binary ? '*' : ' '}${file.size}` : '')).join('\0');
-    writeFileSync(
-      temporary,
+    atomicWriteSync(
+      path,
       serialize({ root, revision, paths: paths.join('\0'), contents, statuses: Float64Array.from(statuses) }),
-      { mode: 0o600 },
     );
-    renameSync(temporary, path);
   } catch {
     // Without it the next start reads the files again.
   }

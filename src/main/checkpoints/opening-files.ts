@@ -10,8 +10,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { isMissing } from '../../lib/error-code.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
-import { getProjectPath, isMissing } from '../base/config-files.ts';
+import { getProjectPath } from '../base/config-root.ts';
 
 type Files = Record<string, CheckpointFile>;
 

@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import type { ToolSource } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -36,12 +37,8 @@ export function transcriptWriteEvidence(projectPath: string, rows: readonly Row[
 }
 
 function parseParts(parts: unknown): unknown[] {
-  try {
-    const value: unknown = JSON.parse(String(parts));
-    return Array.isArray(value) ? value : [];
-  } catch {
-    return [];
-  }
+  const value = parseJson(String(parts));
+  return Array.isArray(value) ? value : [];
 }
 
 /**

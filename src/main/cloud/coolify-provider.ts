@@ -5,7 +5,7 @@ import type {
   CloudDeploymentDeployment,
   CloudDeploymentProviderInfo,
 } from '../../lib/types/source-control/cloud-deployment.ts';
-import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { networkErrorCode } from '../base/network-error.ts';
 import { readComposeLogSources, toApplicationContainer, toDeployment } from './coolify-mappers.ts';

@@ -1,4 +1,4 @@
-import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 
 const MAX_BASE_URL_LENGTH = 2_048;
 const LOCALHOST = /^((.+\.)?localhost|127(\.\d+){3}|0\.0\.0\.0|::1?|::ffff:7f\w\w:\w+)$/;

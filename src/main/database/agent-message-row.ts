@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { SECRET_ANSWER_NOTE, capPartPayload } from '../../lib/conversation/agent-part-bounds.ts';
 import { assistantResultText, hasResultTag } from '../../lib/conversation/assistant-result.ts';
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
 import { INLINE_ARTIFACT_ID_PREFIX, MESSAGE_ORIGINS, MESSAGE_VISIBILITIES } from '../../lib/types/agent-message.ts';
@@ -247,7 +248,7 @@ export function mapUserMessageRows(rows: readonly Row[], report: DamagedRowRepor
     rows,
     (row) => ({
       id: text(row, 'id') ?? '',
-      ...summarizeUserMessage(parseJson<AgentPart[]>(text(row, 'parts') ?? '[]')),
+      ...summarizeUserMessage(parseStored<AgentPart[]>(text(row, 'parts') ?? '[]')),
       createdAt: number(row, 'created_at') ?? 0,
     }),
     report,
@@ -255,7 +256,7 @@ export function mapUserMessageRows(rows: readonly Row[], report: DamagedRowRepor
 }
 
 export function parseMessageAuthor(stored: string): MessageAuthor | undefined {
-  const author = tryParse(stored);
+  const author = parseJson(stored);
   if (!isRecord(author)) return undefined;
   const { assistantId, name, icon, iconType, customSvg, color, projectId, threadId } = author;
   if (!isText(assistantId) || !isText(name) || !assistantId || !name) return undefined;
@@ -301,7 +302,7 @@ function searchChunks(part: AgentPart): string[] {
 
 /** One line of a stored message, or the empty text when it has none to show. */
 export function previewText(partsJson: string, role: string): string {
-  const parts = tryParse(partsJson);
+  const parts = parseJson(partsJson);
   if (!Array.isArray(parts)) return '';
   const line = rawPreview(parts, role).replace(/\s+/g, ' ').trim();
   if (line.length <= PREVIEW_BOUND) return line;
@@ -318,7 +319,7 @@ function rawPreview(parts: AgentPart[], role: string): string {
 
 /** The real paths of the local files a stored message attached; a file that is gone has none. */
 export function canonicalPaths(partsJson: string): string[] {
-  const parts = tryParse(partsJson);
+  const parts = parseJson(partsJson);
   if (!Array.isArray(parts)) return [];
   const paths = parts.flatMap((part: unknown) => {
     if (!isRecord(part) || part['type'] !== 'file' || !isText(part['url']) || !part['url'].startsWith('file:'))
@@ -354,7 +355,7 @@ SELECT id, thread_id, ?, ? FROM agent_messages WHERE id = ? AND thread_id = ? AN
 }
 
 function decodeParts(stored: string, role: MessageRole): AgentPart[] {
-  const parts = parseJson<AgentPart[]>(stored).map(capPartPayload);
+  const parts = parseStored<AgentPart[]>(stored).map(capPartPayload);
   if (role !== 'assistant') return parts;
   return parts.map((part) => (part.type === 'text' ? { ...part, text: stripThinkingArtifacts(part.text) } : part));
 }
@@ -375,21 +376,13 @@ function toJson(value: object | undefined): string | null {
 }
 
 /** For what this module wrote itself; the caller names the type it wrote. */
-function parseJson<T>(stored: string): T {
+function parseStored<T>(stored: string): T {
   return JSON.parse(stored);
-}
-
-function tryParse(stored: string): unknown {
-  try {
-    return JSON.parse(stored);
-  } catch {
-    return undefined;
-  }
 }
 
 function json<T>(row: Row, column: string): T | undefined {
   const stored = text(row, column);
-  return stored ? parseJson<T>(stored) : undefined;
+  return stored ? parseStored<T>(stored) : undefined;
 }
 
 function oneOf<T extends string>(words: readonly T[], value: SqlValue | undefined): T | undefined {

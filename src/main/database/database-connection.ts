@@ -1,9 +1,9 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { PreparedStatement, Row, SqlValue, StatementExecutor } from '../../lib/types/database.ts';
-import { errorCode } from '../base/config-files.ts';
 import type { Log } from '../base/logger.ts';
 import { reportSlowMainThreadOperation } from './slow-statements.ts';
 

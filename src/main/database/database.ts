@@ -14,7 +14,7 @@ import type {
   WorkerWriteOptions,
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
-import { getConfigRoot } from '../base/config-files.ts';
+import { getConfigRoot } from '../base/config-root.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { reconcileLegacyContextUsageCosts } from './context-cost-repair.ts';

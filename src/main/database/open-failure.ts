@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
+import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
-import { errorCode } from '../base/config-files.ts';
 import { listBackups } from './periodic-maintenance.ts';
 import { isDamage, sqliteCode } from './sqlite-errors.ts';
 

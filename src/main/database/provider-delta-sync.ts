@@ -1,3 +1,4 @@
+import { textOfParts } from '../../lib/conversation/text-of-parts.ts';
 import type {
   AgentMessage,
   AgentPart,
@@ -144,8 +145,5 @@ function storedText(partsJson: string): string {
 }
 
 function promptText(parts: readonly AgentPart[]): string {
-  return parts
-    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-    .join('\n')
-    .trim();
+  return textOfParts(parts).trim();
 }

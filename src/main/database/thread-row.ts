@@ -18,6 +18,7 @@ import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
+import { storedJson } from './stored-json.ts';
 
 /** Every column the upsert writes, in the table's order. `drafting` and `draft_json` belong to the draft write alone. */
 const COLUMNS: Record<string, (thread: Thread) => SqlValue | undefined> = {
@@ -157,8 +158,8 @@ export function rowToThread(row: Row): Thread {
     runBase: threadRunBaseFromRow(row),
     dispatchOrigin: threadDispatchOriginFromRow(row),
     parkReason: threadParkReasonFromRow(row),
-    settings: row.settings === null ? undefined : sanitizeThreadSettings(parseJson(row.settings)),
-    contextUsage: parseThreadContextUsage(parseJson(row.context_usage)),
+    settings: row.settings === null ? undefined : sanitizeThreadSettings(storedJson(row.settings)),
+    contextUsage: parseThreadContextUsage(storedJson(row.context_usage)),
     sessionId: textIn(row.session_id),
     sessionHarnessId: textIn(row.session_harness_id),
     sessionAccountId: textIn(row.session_account_id),
@@ -182,7 +183,7 @@ export function rowToThread(row: Row): Thread {
     assistantId: textIn(row.assistant_id),
     assistantIconType: textIn(row.assistant_icon_type),
     assistantIcon: textIn(row.assistant_icon),
-    scheduleOverride: storedSchedule(parseJson(row.schedule_override)),
+    scheduleOverride: storedSchedule(storedJson(row.schedule_override)),
     scheduled: row.scheduled === null ? undefined : row.scheduled === 1,
     lastRunAt: numberIn(row.last_run_at),
     lastDispatchedAt: numberIn(row.last_dispatched_at),
@@ -211,20 +212,20 @@ export function sanitizeThreadSettings(value: unknown): ThreadSettings {
 }
 
 export function threadRunBaseFromRow(row: Row): ThreadRunBase | undefined {
-  const value = recordIn(parseJson(row.run_base));
+  const value = recordIn(storedJson(row.run_base));
   const { sha, projectId, scopeBucketId, recordedAt } = value ?? {};
   if (!isText(sha) || !isText(projectId) || !isText(scopeBucketId) || !isNumber(recordedAt)) return undefined;
   return { sha, projectId, scopeBucketId, recordedAt };
 }
 
 export function threadParkReasonFromRow(row: Row): ThreadParkReason | undefined {
-  const { category, message, projectId, scopeBucketId } = recordIn(parseJson(row.park_reason)) ?? {};
+  const { category, message, projectId, scopeBucketId } = recordIn(storedJson(row.park_reason)) ?? {};
   if (!isText(category) || !isText(message) || !isText(projectId) || !isText(scopeBucketId)) return undefined;
   return { category, message, projectId, scopeBucketId };
 }
 
 export function threadDispatchOriginFromRow(row: Row): ThreadDispatchOrigin | undefined {
-  const value = recordIn(parseJson(row.dispatch_origin)) ?? {};
+  const value = recordIn(storedJson(row.dispatch_origin)) ?? {};
   const { initiatorProjectId, initiatorThreadId, at } = value;
   if (!isText(initiatorProjectId) || !isText(initiatorThreadId) || !isNumber(at)) return undefined;
   return withoutAbsent<ThreadDispatchOrigin>({
@@ -343,15 +344,6 @@ function oneOf<const T extends string>(allowed: readonly T[], value: unknown): T
 }
 
 function parseTexts(value: unknown): string[] | undefined {
-  const list = parseJson(value);
+  const list = storedJson(value);
   return Array.isArray(list) ? list.filter(isText) : undefined;
-}
-
-function parseJson(value: unknown): unknown {
-  if (!isText(value)) return undefined;
-  try {
-    return JSON.parse(value);
-  } catch {
-    return undefined;
-  }
 }

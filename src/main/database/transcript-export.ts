@@ -1,7 +1,8 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { StatementExecutor } from '../../lib/types/database.ts';
 import { buildTranscriptMarkdown } from '../../lib/conversation/transcript.ts';
+import { atomicWriteSync } from '../base/stored-files.ts';
 import { mapMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
 import type { WorkerOperations, WorkerOutcome } from './worker-protocol.ts';
@@ -19,15 +20,7 @@ export function exportTranscript(
     includeTrace,
   });
   if (markdown.trim() === '') return { ok: false, error: 'no conversation to export' };
-  const temporary = `${destinationPath}.${process.pid}.tmp`;
-  try {
-    mkdirSync(dirname(destinationPath), { recursive: true });
-    rmSync(temporary, { force: true });
-    writeFileSync(temporary, markdown, { mode: 0o600, flag: 'wx' });
-    renameSync(temporary, destinationPath);
-    return { ok: true, path: destinationPath };
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
+  mkdirSync(dirname(destinationPath), { recursive: true });
+  atomicWriteSync(destinationPath, markdown);
+  return { ok: true, path: destinationPath };
 }

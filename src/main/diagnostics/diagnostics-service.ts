@@ -1,16 +1,18 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, normalize } from 'node:path';
+import { whenMissing } from '../../lib/error-code.ts';
+import { parseRecord } from '../../lib/formats/parse-json.ts';
 import { redact } from '../../lib/redaction.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
+import { type UnknownRecord } from '../../lib/validation.ts';
+import { writeJson } from '../base/stored-files.ts';
 import { PERMISSION_EVENTS_LOG_FILE } from '../chat/chat-engine/cards/permission-log.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { Database } from '../database/database.ts';
-import { isMissing, writeJson } from '../base/config-files.ts';
 import { flatLogRelativePath, logDayName, logRelativePathInDay, MAIN_LOG_FILE } from '../base/log-paths.ts';
 import { readLogFileTail } from './log-reader.ts';
 
@@ -112,14 +114,10 @@ export class DiagnosticsService {
     const tail =
       (await readLogFileTail(logRelativePathInDay(day, fileName), undefined, configRoot)) ??
       (await readLogFileTail(flatLogRelativePath(fileName), undefined, configRoot));
-    return tail?.content.split('\n').flatMap((line) => {
-      try {
-        const value: unknown = JSON.parse(line);
-        return isRecord(value) ? [value] : [];
-      } catch {
-        return [];
-      }
-    });
+    return tail?.content
+      .split('\n')
+      .map(parseRecord)
+      .filter((record) => record !== undefined);
   }
 }
 
@@ -221,10 +219,7 @@ async function checkedDestination(destination: string): Promise<string> {
   const parent = dirname(path);
   if (!(await lstat(parent)).isDirectory()) throw new Error('Diagnostics destination parent must be a directory');
   await realpath(parent);
-  const existing = await lstat(path).catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
+  const existing = await lstat(path).catch(whenMissing(undefined));
   if (existing && !existing.isFile()) throw new Error('Diagnostics destination must be a regular file');
   return path;
 }

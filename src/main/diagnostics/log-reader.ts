@@ -1,5 +1,6 @@
 import { lstat, open, readdir } from 'node:fs/promises';
-import { errorCode, getConfigRoot, isMissing, resolveWithinRoot } from '../base/config-files.ts';
+import { errorCode, isMissing, whenMissing } from '../../lib/error-code.ts';
+import { getConfigRoot, resolveWithinRoot } from '../base/config-root.ts';
 import { readRange } from '../base/raw-files.ts';
 import { isLogDayName, LOGS_DIRECTORY } from '../base/log-paths.ts';
 
@@ -51,10 +52,7 @@ export async function readLogFileTail(
   maxBytes = MAX_LOG_READ_BYTES,
   root = getConfigRoot(),
 ): Promise<LogTail | undefined> {
-  const file = await open(resolveLogPath(relativePath, root), 'r').catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
+  const file = await open(resolveLogPath(relativePath, root), 'r').catch(whenMissing(undefined));
   if (file === undefined) return undefined;
   try {
     const { size } = await file.stat();

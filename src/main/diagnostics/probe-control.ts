@@ -2,11 +2,13 @@ import { type FSWatcher, mkdirSync, watch } from 'node:fs';
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
+import { parseRecord } from '../../lib/formats/parse-json.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
-import { isRecord, SAFE_ENTITY_ID } from '../../lib/validation.ts';
-import { atomicWrite } from '../base/config-files.ts';
+import { SAFE_ENTITY_ID } from '../../lib/validation.ts';
 import { Logger } from '../base/logger.ts';
+import { atomicWrite } from '../base/stored-files.ts';
 
 /** Below the configuration root. */
 const PROBE_CONTROL_DIRECTORY = 'probe-control';
@@ -108,8 +110,7 @@ async function handleFile(host: ProbeControlHost, directory: string, name: strin
     if (request) await run(host, request, directory);
     await rm(claimed, { force: true });
   } catch (error) {
-    if (!(error instanceof Error && 'code' in error && error.code === 'ENOENT'))
-      Logger.error('Probe control could not read a request:', error);
+    if (errorCode(error) !== 'ENOENT') Logger.error('Probe control could not read a request:', error);
   }
   return true;
 }
@@ -127,13 +128,8 @@ async function readWritten(path: string): Promise<string> {
 
 /** Its id names the answer's file, so it is a plain file name. */
 export function parseRequest(text: string): ProbeRequest | null {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    return null;
-  }
-  if (!isRecord(value)) return null;
+  const value = parseRecord(text);
+  if (!value) return null;
   const { id, projectId, threadId, targetPid, text: prompt, requestId, answers } = value;
   const action = ACTIONS.find((candidate) => candidate === value.action);
   if (!action || !isText(id) || id.length > 200 || !SAFE_ENTITY_ID.test(id) || !isText(projectId) || !isText(threadId))

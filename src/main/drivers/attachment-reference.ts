@@ -1,9 +1,9 @@
-import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
+import { isFile } from '../base/stored-files.ts';
 
 /** The name an attachment goes by in front of the user and the model. */
 export function attachmentLabel({ filename, url }: Pick<PromptAttachment, 'filename' | 'url'>): string {
@@ -20,11 +20,7 @@ export async function attachmentTarget(attachment: PromptAttachment): Promise<st
   if (isDataUrl(url) || isRemoteAttachment(attachment)) return url;
   const path = localPath(url);
   if (path === undefined) throw new Error(`Attachment path is invalid: ${filename || url}`);
-  const isFile = await stat(path).then(
-    (entry) => entry.isFile(),
-    () => false,
-  );
-  if (!isFile) throw new Error(`Attachment is not a readable file: ${filename || basename(path)}`);
+  if (!(await isFile(path))) throw new Error(`Attachment is not a readable file: ${filename || basename(path)}`);
   return path;
 }
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { extname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { onErrorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { parseDataUrl, sniffImageMagic } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
@@ -105,9 +106,7 @@ export async function writeStagedAttachment(
   const name = `attachment-${createHash('sha256').update(bytes).digest('hex').slice(0, 32)}${extension}`;
   const path = join(directory, name);
   await makeScratchFolder(directory);
-  await replaceFile(path, bytes, { mode: 0o600, exclusive: true }).catch((error: unknown) => {
-    if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error;
-  });
+  await replaceFile(path, bytes, { mode: 0o600, exclusive: true }).catch(onErrorCode('EEXIST', undefined));
   return { mime, url: pathToFileURL(path).href, filename: filename || name };
 }
 

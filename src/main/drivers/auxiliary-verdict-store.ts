@@ -1,7 +1,8 @@
 import { dirname, join } from 'node:path';
 import { isRecord } from '../../lib/validation.ts';
-import { ensureDir, getConfigRoot, readJson, writeJson } from '../base/config-files.ts';
+import { getConfigRoot } from '../base/config-root.ts';
 import { type Log, Logger } from '../base/logger.ts';
+import { ensureDir, readJson, writeJson } from '../base/stored-files.ts';
 
 const VERSION = 1;
 const MAX_VERDICT_ENTRIES = 200;

@@ -3,7 +3,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { posixWord } from '../../lib/commands/shell-words.ts';
 import type { UtilityRuntimeOverlay } from '../../lib/types/utility.ts';
-import { atomicWrite } from '../base/config-files.ts';
+import { atomicWrite } from '../base/stored-files.ts';
 
 /** One folder in it for each running instance, named by its process id: what an instance leaves is removed once it is gone. */
 export const RUNTIME_AREA = 'utilities/runtime';

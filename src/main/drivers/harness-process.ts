@@ -1,7 +1,9 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { realpath, stat } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
+import { errorCode } from '../../lib/error-code.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { isFolder } from '../base/stored-files.ts';
 import type { HarnessInvocation } from './harness-runtime.ts';
 
 /** What helps where an installed program does not work. */
@@ -40,7 +42,7 @@ export async function startHarnessProcess(
     child.once('spawn', resolve);
     child.once('error', (error) =>
       reject(
-        'code' in error && error.code === 'ENOENT'
+        errorCode(error) === 'ENOENT'
           ? new Error(missingProgram(harnessName, command))
           : new Error(`${harnessName} could not be started: ${error.message}`),
       ),
@@ -58,11 +60,4 @@ function missingProgram(harnessName: string, command: string): string {
 async function deathBinder(env: Record<string, string>): Promise<string | undefined> {
   const path = await resolveExecutablePathAsync('setpriv', env);
   return path !== undefined && basename(await realpath(path).catch(() => '')) === 'setpriv' ? path : undefined;
-}
-
-function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
 }

@@ -1,12 +1,14 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { findPackageJSON } from 'node:module';
 import { dirname, join, win32 } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { HarnessExecutionTarget } from '../../lib/types/harness.ts';
 import { runProgram } from '../base/run-program.ts';
 import { commandRequiresShell, resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { isFile } from '../base/stored-files.ts';
 import { windowsGit } from '../base/windows-git-runtime.ts';
 import {
   buildWslProcessEnvironment,
@@ -167,13 +169,7 @@ export async function prepareHarnessInvocation(
 ): Promise<HarnessInvocation> {
   let environment = { ...(env ?? (await buildProcessEnvironmentAsync({ platform }))) };
   const temporary = cwd && join(cwd, '.tdl', 'tmp');
-  if (
-    temporary &&
-    (await makeScratchFolder(temporary).then(
-      () => true,
-      () => false,
-    ))
-  ) {
+  if (temporary && (await succeeds(makeScratchFolder(temporary)))) {
     Object.assign(environment, { TMPDIR: temporary, TEMP: temporary, TMP: temporary });
   }
   const runtime =
@@ -351,11 +347,4 @@ function decoded<T extends { stdout: Buffer; stderr: Buffer }>(
   result: T,
 ): Omit<T, 'stdout' | 'stderr'> & { stdout: string; stderr: string } {
   return { ...result, stdout: decodeWslOutput(result.stdout), stderr: decodeWslOutput(result.stderr) };
-}
-
-async function isFile(path: string): Promise<boolean> {
-  return stat(path).then(
-    (info) => info.isFile(),
-    () => false,
-  );
 }

@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { commandRequiresShell, resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { isFile } from '../base/stored-files.ts';
 import { isWslRuntime, prepareNativeInvocation, resolveHarnessRuntime } from './harness-runtime.ts';
 import type { HarnessRuntime } from './harness-runtime.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
@@ -57,10 +57,5 @@ export async function resolveTerminalExecutable(
   const found = await resolveExecutablePathAsync(command, env, platform);
   if (found !== undefined || platform !== 'win32' || !/^powershell(?:\.exe)?$/i.test(command)) return found;
   const builtIn = win32.join(env['SystemRoot'] ?? 'C:\\Windows', 'System32\\WindowsPowerShell\\v1.0\\powershell.exe');
-  return (await stat(builtIn).then(
-    (entry) => entry.isFile(),
-    () => false,
-  ))
-    ? builtIn
-    : undefined;
+  return (await isFile(builtIn)) ? builtIn : undefined;
 }

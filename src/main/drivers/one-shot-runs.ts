@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { textOfParts } from '../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../lib/error-text.ts';
 import {
   classifyProviderIssue,
@@ -141,7 +142,7 @@ export async function runOneShotWithCandidates<T>(
         record(response.error, response);
         continue;
       }
-      const text = response?.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n') ?? '';
+      const text = textOfParts(response?.parts ?? []);
       const value = text === '' ? null : validate(text);
       if (value !== null) {
         record(null, response);

@@ -1,5 +1,6 @@
 import { lstatSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { isMissing } from '../../lib/error-code.ts';
 import type { PolicyFiles } from '../../lib/types/permission.ts';
 
 /** Settings by which git works in another folder or runs a program of its own. */
@@ -48,8 +49,4 @@ function readIfPresent(path: string): string {
     if (isMissing(error)) return '';
     throw error;
   }
-}
-
-function isMissing(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && (error.code === 'ENOENT' || error.code === 'ENOTDIR');
 }

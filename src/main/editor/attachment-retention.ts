@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { chmod, copyFile, realpath, rename, rm, stat } from 'node:fs/promises';
+import { chmod, copyFile, realpath, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, posix, win32 } from 'node:path';
 import { sniffImageMagic } from '../../lib/formats/image-bytes.ts';
@@ -9,6 +9,7 @@ import { extensionForMimeType } from '../../lib/formats/mime-types.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
+import { writeWhole } from '../base/stored-files.ts';
 
 export const MAX_ATTACHABLE_MEDIA_URL_LENGTH = 4_096;
 const MAX_MEDIA_BYTES = 32 * 1024 * 1024;
@@ -67,16 +68,11 @@ export async function retainTemporaryAttachment(
   const folder = join(destinationDirectory, randomUUID());
   await makeScratchFolder(folder);
   const retained = join(folder, basename(source));
-  const staged = join(folder, `.${basename(source)}.${process.pid}.${randomUUID()}.tmp`);
-  try {
-    await copyFile(source, staged, constants.COPYFILE_EXCL);
-    await chmod(staged, 0o600);
-    await rename(staged, retained);
-    return retained;
-  } catch (error) {
-    await rm(staged, { force: true }).catch(() => {});
-    throw error;
-  }
+  await writeWhole(retained, async (temporary) => {
+    await copyFile(source, temporary, constants.COPYFILE_EXCL);
+    await chmod(temporary, 0o600);
+  });
+  return retained;
 }
 
 export type MediaUrlCheck = { ok: true; url: string } | { ok: false; reason: string };

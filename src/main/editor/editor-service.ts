@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { access, rm, stat, writeFile } from 'node:fs/promises';
+import { rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { APP_SLUG } from '../../lib/brand.ts';
 import { posixWord } from '../../lib/commands/shell-words.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
@@ -11,6 +12,7 @@ import { mapInBatches } from '../../lib/async/work-queue.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { type Log, Logger } from '../base/logger.ts';
+import { pathIsAccessible } from '../base/stored-files.ts';
 import {
   appleScriptArguments,
   cliArguments,
@@ -65,7 +67,13 @@ export class EditorService {
   readonly #detections = new SingleFlight<DetectedEditor[]>();
 
   constructor(options: EditorServiceOptions) {
-    const { platform = process.platform, launch = launchDetached, exists = isThere, log = Logger, resources } = options;
+    const {
+      platform = process.platform,
+      launch = launchDetached,
+      exists = pathIsAccessible,
+      log = Logger,
+      resources,
+    } = options;
     this.#with = options;
     this.#platform = platform;
     this.#launch = launch;
@@ -198,11 +206,10 @@ export class EditorService {
 
   async #openSystemDefault(target: string, kind: TargetKind): Promise<void> {
     if (this.#platform === 'darwin' && this.#icons.defaultHandler === null && (await this.#exists(MAC_TERMINAL))) {
-      const started = await this.#launch('open', ['-a', 'Terminal', kind === 'file' ? dirname(target) : target], {
-        env: process.env,
-      }).then(
-        () => true,
-        () => false,
+      const started = await succeeds(
+        this.#launch('open', ['-a', 'Terminal', kind === 'file' ? dirname(target) : target], {
+          env: process.env,
+        }),
       );
       if (started) return;
     }
@@ -289,11 +296,4 @@ export const launchDetached: Launch = (program, args, options) =>
 
 function applicationName(path: string): string {
   return basename(path).replace(/\.app$/, '');
-}
-
-function isThere(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
 }

@@ -1,6 +1,7 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
+import { errorCode } from '../../lib/error-code.ts';
 import { runGitProgram } from '../git/git-runner.ts';
 import { isWithinRoot, MAX_RELATIVE_PATH_LENGTH } from './project-files/project-files-paths.ts';
 import { indexedEntry } from './project-file-search.ts';
@@ -78,7 +79,7 @@ async function runGitLsFiles(
     ['ls-files', ...which, '-z', '--', '.', ...without],
     { timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_GIT_INDEX_BYTES },
   );
-  if (error && 'code' in error && error.code === 'ENOENT') return null;
+  if (errorCode(error) === 'ENOENT') return null;
   if (error) throw error;
   const paths = end === 'exit' && code === 0 ? stdout.toString('utf8').split('\0') : [];
   if (end === 'limit' || paths.length > MAX_INDEX_ENTRIES + 1) {

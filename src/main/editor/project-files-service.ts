@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { lstat, mkdir, open, realpath, rename, stat } from 'node:fs/promises';
+import { lstat, mkdir, open, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, relative, sep } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { INBOX_PROJECT_ID } from '../../lib/types/project.ts';
@@ -12,6 +12,7 @@ import type {
   ProjectReference,
   ProjectTextFile,
 } from '../../lib/types/project-file.ts';
+import { isFile } from '../base/stored-files.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { resolveCitationPath } from './project-files/citation-paths.ts';
 import { listSmallDirectory } from './project-files/directory-listing.ts';
@@ -337,7 +338,7 @@ export class ProjectFilesService {
   async findProjectOwner(absolutePath: unknown): Promise<{ projectId: string; relativePath: string } | null> {
     if (typeof absolutePath !== 'string' || absolutePath === '' || absolutePath.includes('\0')) return null;
     const file = await realpath(absolutePath).catch(() => undefined);
-    if (file === undefined || !(await stat(file).catch(() => undefined))?.isFile()) return null;
+    if (file === undefined || !(await isFile(file))) return null;
     let owner: { projectId: string; root: string } | undefined;
     for (const project of this.#options.projects.listProjects()) {
       if (project.id === INBOX_PROJECT_ID || project.source !== 'local' || project.path.trim() === '') continue;

@@ -1,6 +1,7 @@
 import { lstat, mkdir, open, rename, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, relative } from 'node:path';
+import { errorCode } from '../../lib/error-code.ts';
 import { runProgram } from '../base/run-program.ts';
 
 export interface TrashOptions {
@@ -32,7 +33,7 @@ export async function moveToTrash(
   try {
     await placeInTrash(home, path, path);
   } catch (error) {
-    if (!(error instanceof Error && 'code' in error && error.code === 'EXDEV')) throw error;
+    if (errorCode(error) !== 'EXDEV') throw error;
     // Each volume has a trash of its own, so that nothing needs to be copied.
     const volume = await volumeOf(path);
     await placeInTrash(join(volume, `.Trash-${process.getuid?.()}`), path, relative(volume, path));
@@ -64,7 +65,7 @@ async function reserveName(trash: string, wanted: string) {
     try {
       return { name, note: await open(join(trash, 'info', `${name}.trashinfo`), 'wx', 0o600) };
     } catch (error) {
-      if (count === MAX_NAMES || !(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error;
+      if (count === MAX_NAMES || errorCode(error) !== 'EEXIST') throw error;
     }
   }
 }

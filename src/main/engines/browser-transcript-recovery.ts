@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { capPartPayload } from '../../lib/conversation/agent-part-bounds.ts';
 import { appendPartDelta, mergeParts, mergeStreamedPart } from '../../lib/conversation/agent-part-merge.ts';
 import { LineReader } from '../../lib/formats/line-reader.ts';
+import { parseRecord } from '../../lib/formats/parse-json.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -70,7 +71,7 @@ class TranscriptRebuild {
   }
 
   async absorb(line: string): Promise<void> {
-    const record = parseRecord(line);
+    const record = parsePartRecord(line);
     const messageId = record?.['messageId'];
     const ts = record?.['ts'];
     if (!record || typeof messageId !== 'string' || messageId === '' || typeof ts !== 'number') return;
@@ -125,16 +126,9 @@ class TranscriptRebuild {
   }
 }
 
-function parseRecord(line: string): UnknownRecord | undefined {
-  if (line.trim() === '') return undefined;
-  try {
-    const record: unknown = JSON.parse(line);
-    return isRecord(record) && (record['kind'] === 'part.updated' || record['kind'] === 'part.delta')
-      ? record
-      : undefined;
-  } catch {
-    return undefined;
-  }
+function parsePartRecord(line: string): UnknownRecord | undefined {
+  const record = parseRecord(line);
+  return record?.['kind'] === 'part.updated' || record?.['kind'] === 'part.delta' ? record : undefined;
 }
 
 /** The log holds what the app wrote; a part without an id is the one damage that would spread. */

@@ -1,5 +1,6 @@
 import { appendFile, mkdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { onErrorCode } from '../../lib/error-code.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 
 const SCRATCH_FOLDER = '.tdl';
@@ -8,9 +9,7 @@ const IGNORE_LINES = new Set(['.tdl', '.tdl/', '/.tdl', '/.tdl/']);
 /** Makes the folder for the app's own files inside a project and keeps it out of git. */
 export async function ensureProjectScratchSpace(projectPath: string): Promise<void> {
   // Not recursive: a project folder that is gone must not come back as an empty one.
-  await mkdir(join(projectPath, SCRATCH_FOLDER)).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EEXIST') throw error;
-  });
+  await mkdir(join(projectPath, SCRATCH_FOLDER)).catch(onErrorCode('EEXIST', undefined));
   await ensureIgnored(projectPath, '.gitignore');
   // A new work tree has no committed ignore line yet; the repository's own list covers it.
   const info = await stat(join(projectPath, '.git', 'info')).catch(() => undefined);
@@ -21,10 +20,7 @@ async function ensureIgnored(projectPath: string, name: string): Promise<void> {
   // A link may lead to any file of the user's, also to one that is not there yet.
   const file = await canonicalPath(join(projectPath, name)).catch(() => undefined);
   if (file === undefined || !isInside(await canonicalPath(projectPath), file)) return;
-  const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return '';
-    throw error;
-  });
+  const text = await readFile(file, 'utf8').catch(onErrorCode('ENOENT', ''));
   if (text.split(/\r?\n/).some((line) => IGNORE_LINES.has(line.trim()))) return;
   const lineEnd = text.includes('\r\n') ? '\r\n' : '\n';
   const separator = text === '' || text.endsWith('\n') ? '' : lineEnd;

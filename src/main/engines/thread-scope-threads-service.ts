@@ -1,3 +1,4 @@
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -87,10 +88,7 @@ export class ThreadScopeThreadsService {
   }
 
   async #tryDelete(projectId: string, threadId: string): Promise<boolean> {
-    return this.#deps.deleteThread(projectId, threadId).then(
-      () => true,
-      () => false,
-    );
+    return succeeds(this.#deps.deleteThread(projectId, threadId));
   }
 }
 

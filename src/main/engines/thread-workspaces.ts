@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Project } from '../../lib/types/project.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { getConfigRoot } from '../base/config-files.ts';
+import { getConfigRoot } from '../base/config-root.ts';
 
 // Where threads without a project work, relative to the configuration root.
 

@@ -1,5 +1,7 @@
 import { open } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { onErrorCode } from '../../lib/error-code.ts';
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import type { TurnStreamEvent, TurnStreamPartUpdated, TurnStreamRead } from '../../lib/types/turn-stream.ts';
 import { isRecord } from '../../lib/validation.ts';
 
@@ -34,10 +36,7 @@ export interface TurnStreamSource {
 export function fileTurnStreamSource(path: string): TurnStreamSource {
   return {
     async readChunk(fromByte, length) {
-      const file = await open(path, 'r').catch((error: NodeJS.ErrnoException) => {
-        if (error.code === 'ENOENT') return undefined;
-        throw error;
-      });
+      const file = await open(path, 'r').catch(onErrorCode('ENOENT', undefined));
       if (!file) return undefined;
       try {
         const { size } = await file.stat();
@@ -301,12 +300,8 @@ function isDigit(byte: number | undefined): boolean {
 
 /** A line that is damaged or of another kind is no event. */
 function parseEvent(line: Buffer): TurnStreamEvent | undefined {
-  try {
-    const event: unknown = JSON.parse(line.toString());
-    return isTurnStreamEvent(event) ? event : undefined;
-  } catch {
-    return undefined;
-  }
+  const event = parseJson(line.toString());
+  return isTurnStreamEvent(event) ? event : undefined;
 }
 
 function isTurnStreamEvent(value: unknown): value is TurnStreamEvent {

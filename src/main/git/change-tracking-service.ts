@@ -1,10 +1,11 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
+import { isMissing } from '../../lib/error-code.ts';
 import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import { comparePaths, diffCheckpointFiles } from '../database/checkpoint-summary.ts';
-import { isMissing } from '../base/config-files.ts';
 import { isInside } from '../base/contained-path.ts';
 import { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';
 import { describeContent, readRegularFile } from './file-capture.ts';
@@ -452,10 +453,7 @@ export class ChangeTrackingService {
       const file = describeContent(content);
       return {
         ...file,
-        stored: await this.#blobs.put(file.hash, content).then(
-          () => true,
-          () => false,
-        ),
+        stored: await succeeds(this.#blobs.put(file.hash, content)),
       };
     });
   }

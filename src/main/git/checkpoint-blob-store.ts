@@ -1,12 +1,13 @@
-import { lstatSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, utimesSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { generateId } from '../../lib/ids.ts';
+import { isMissing, whenMissing } from '../../lib/error-code.ts';
+import { getProjectPath } from '../base/config-root.ts';
+import { atomicWriteSync } from '../base/stored-files.ts';
 import type { CheckpointBlobStore } from './change-tracking-service.ts';
 import { captureFiles } from './file-capture.ts';
 import type { Capture } from './file-capture.ts';
 import type { FileScanPool } from './file-scan-pool.ts';
-import { getProjectPath, isMissing } from '../base/config-files.ts';
 import { assertId } from '../database/checkpoint-summary.ts';
 
 /** Older than this, a blob is marked as used when it is stored again. */
@@ -64,11 +65,11 @@ export function keepBlob(directory: string, hash: string, content: Uint8Array): 
   const path = join(directory, hash);
   if (isKept(path)) return;
   try {
-    writeWhole(path, content);
+    atomicWriteSync(path, content);
   } catch (error) {
     if (!isMissing(error)) throw error;
     mkdirSync(directory, { recursive: true });
-    writeWhole(path, content);
+    atomicWriteSync(path, content);
   }
 }
 
@@ -81,22 +82,6 @@ function isKept(path: string): boolean {
   return true;
 }
 
-function writeWhole(path: string, content: Uint8Array): void {
-  const temporary = `${path}.${generateId()}.tmp`;
-  try {
-    writeFileSync(temporary, content, { flag: 'wx', mode: 0o600 });
-    renameSync(temporary, path);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
-}
-
 export async function readOrNothing(path: string): Promise<Buffer | undefined> {
-  try {
-    return await readFile(path);
-  } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
-  }
+  return readFile(path).catch(whenMissing(undefined));
 }

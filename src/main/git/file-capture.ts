@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs';
-import { errorCode } from '../base/config-files.ts';
+import { errorCode } from '../../lib/error-code.ts';
 import { isRefusal } from './file-status.ts';
 
 const BINARY_PROBE_BYTES = 8192;

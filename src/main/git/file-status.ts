@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 import type { Stats } from 'node:fs';
-import { errorCode } from '../base/config-files.ts';
+import { errorCode } from '../../lib/error-code.ts';
 
 /** The numbers of one file: what it is, device, inode, size, and the times of its content and of its status. */
 export const STATUS_FIELDS = 6;

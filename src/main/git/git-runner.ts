@@ -1,4 +1,5 @@
 import { devNull } from 'node:os';
+import { errorCode } from '../../lib/error-code.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { runProgram } from '../base/run-program.ts';
 
@@ -79,7 +80,7 @@ export class GitCommandError extends Error {
   }
 
   get isGitMissing(): boolean {
-    return this.run.error !== undefined && 'code' in this.run.error && this.run.error.code === 'ENOENT';
+    return errorCode(this.run.error) === 'ENOENT';
   }
 }
 

@@ -1,8 +1,9 @@
 import { readdirSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { succeeds } from '../../lib/async/succeeds.ts';
+import { isMissing } from '../../lib/error-code.ts';
 import type { CheckpointGitState } from '../../lib/types/checkpoint.ts';
-import { isMissing } from '../base/config-files.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { isRefusal } from './file-status.ts';
 import { gitOutput } from './git-runner.ts';
@@ -147,10 +148,7 @@ function porcelainLine(item: string): string[] {
 
 /** A repository around a project, such as one of the user's settings in the home folder, may ignore it: git can't list it then. */
 async function isIgnoredWhole(projectRoot: string): Promise<boolean> {
-  return runGit(projectRoot, ['check-ignore', '-q', '.']).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(runGit(projectRoot, ['check-ignore', '-q', '.']));
 }
 
 export interface GitListingOptions {

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { access, lstat, mkdir, open, realpath, rm, unlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
-import { isMissing } from '../base/config-files.ts';
+import { isMissing, whenMissing } from '../../lib/error-code.ts';
 import { isInside } from '../base/contained-path.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 
@@ -27,9 +27,7 @@ export async function assertReplaceable(root: string, target: string, action: 'o
 /** Folders that the file leaves empty stay. */
 export async function removeFile(root: string, target: string): Promise<void> {
   await assertReplaceable(root, target, 'remove');
-  await unlink(target).catch((error: unknown) => {
-    if (!isMissing(error)) throw error;
-  });
+  await unlink(target).catch(whenMissing(undefined));
 }
 
 /** An existing file keeps its permissions; a link gives way to a file of its own. */

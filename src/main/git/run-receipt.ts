@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import { lastText } from '../../lib/text-bounds.ts';
 import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
 import type {
@@ -59,12 +60,7 @@ export function commitsSince(
 
 /** The tool calls of one stored message; damaged text has none. */
 export function toolCallsFromParts(partsJson: string): ReceiptToolCall[] {
-  let parts: unknown;
-  try {
-    parts = JSON.parse(partsJson);
-  } catch {
-    return [];
-  }
+  const parts = parseJson(partsJson);
   return (Array.isArray(parts) ? parts : []).flatMap((part): ReceiptToolCall[] => {
     if (!isRecord(part) || part.type !== 'tool' || typeof part.tool !== 'string' || !isRecord(part.state)) return [];
     const { status, input, output, error, metadata } = part.state;

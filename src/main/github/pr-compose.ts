@@ -1,7 +1,7 @@
+import { textOfParts } from '../../lib/conversation/text-of-parts.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { PullRequestComposeContext, PullRequestComposeInput } from '../../lib/types/source-control/git.ts';
-import { textOf } from '../chat/chat-engine/side-chats/temporary-chat-display.ts';
 import type { VirtualTaskOptions } from '../chat/chat-engine/side-chats/virtual-task.ts';
 import { readString } from '../../lib/formats/payload.ts';
 
@@ -84,7 +84,7 @@ export function prComposeResponse(response: AgentMessage): { title: string; desc
 
 /** Models put their object into a code fence, or a sentence before it. */
 function readDraft(response: AgentMessage): { title: string; description: string } | undefined {
-  const text = textOf(response);
+  const text = textOfParts(response.parts);
   const fenced = [...text.matchAll(/```(?:json)?(.*?)```/gis)].map(([, content = '']) => content);
   const braced = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1);
   for (const candidate of [response.structuredOutput, ...[text, ...fenced, braced].map(parseJson)]) {
@@ -100,6 +100,6 @@ function prComposeRepairPrompt(response: AgentMessage, attempt: number): string 
     `Correction ${attempt}: your previous answer was not valid JSON.`,
     'Answer with exactly one JSON object with the string fields title and description. Keep the same facts, escape every line break inside a string as \\n, and add no Markdown fence and no explanation.',
     `The required shape: ${SHAPE}`,
-    section('Your previous answer', textOf(response).slice(0, MAX_REPEATED_ANSWER), '(empty)'),
+    section('Your previous answer', textOfParts(response.parts).slice(0, MAX_REPEATED_ANSWER), '(empty)'),
   ].join('\n\n');
 }

@@ -2,15 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, lstat, open } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
+import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import { requireString, SAFE_ENTITY_ID } from '../../lib/validation.ts';
 import type { Shell } from '../../shell/index.ts';
+import { atomicWrite } from '../base/stored-files.ts';
 import { documentMimeForExtension } from '../drivers/document-attachment-meta.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import type { ProjectFilesService, RemoteFile } from '../editor/project-files-service.ts';
-import { atomicWrite } from '../base/config-files.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { Logger } from '../base/logger.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
@@ -236,5 +237,5 @@ function decodeSegments(path: string): string[] | undefined {
 
 function isMissing(error: unknown): boolean {
   if (error instanceof ScopedPathError) return error.reason === 'missing';
-  return error instanceof Error && 'code' in error && error.code === 'ENOENT';
+  return errorCode(error) === 'ENOENT';
 }

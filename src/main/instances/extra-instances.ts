@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
+import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { Dialogs } from '../../shell/index.ts';
 import { type Log, Logger } from '../base/logger.ts';
@@ -125,7 +126,7 @@ export class ExtraInstances {
         writeFileSync(path, String(process.pid), { mode: 0o600, flag: 'wx' });
         return slot;
       } catch (error) {
-        if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error;
+        if (errorCode(error) !== 'EEXIST') throw error;
       }
     }
     return undefined;

@@ -1,6 +1,6 @@
 import { type FSWatcher, mkdirSync, readdirSync, readFileSync, rmSync, statSync, watch } from 'node:fs';
 import { join } from 'node:path';
-import { writeJson } from '../base/config-files.ts';
+import { writeJson } from '../base/stored-files.ts';
 import {
   type HandoffAnswer,
   type HandoffOperation,

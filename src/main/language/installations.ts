@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { mapInBatches } from '../../lib/async/work-queue.ts';
@@ -8,6 +8,7 @@ import type { IdeInstallation } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { npmRegistry } from '../agents/published-versions.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
+import { atomicWrite } from '../base/stored-files.ts';
 import { resolveIdeExecutable } from './executables.ts';
 
 const UNAVAILABLE = 'Update check unavailable';
@@ -90,8 +91,7 @@ export class Installations {
         .toSorted(([, one], [, other]) => (one?.checkedAt ?? 0) - (other?.checkedAt ?? 0))
         .slice(-MAX_CACHED);
       await mkdir(dirname(file), { recursive: true });
-      await writeFile(`${file}.pending`, JSON.stringify(Object.fromEntries(newest)));
-      await rename(`${file}.pending`, file);
+      await atomicWrite(file, JSON.stringify(Object.fromEntries(newest)));
     };
     await this.#writes.run(file, write).catch(() => undefined);
   }

@@ -1,3 +1,4 @@
+import { parseJson } from '../../lib/formats/parse-json.ts';
 import { orderMemoryScopes, readMemoryScopes } from '../../lib/memory/memory-scopes.ts';
 import { isModelKey } from '../../lib/model-key.ts';
 import {
@@ -116,12 +117,8 @@ function pairsOf(section: string): Map<string, string> {
 }
 
 function parseModelKeysMetadata(text: string | undefined): string[] {
-  try {
-    const keys: unknown = JSON.parse(text ?? '[]');
-    return Array.isArray(keys) ? keys.filter((key): key is string => typeof key === 'string' && isModelKey(key)) : [];
-  } catch {
-    return [];
-  }
+  const keys = parseJson(text ?? '');
+  return Array.isArray(keys) ? keys.filter((key): key is string => typeof key === 'string' && isModelKey(key)) : [];
 }
 
 function integerOf(text: string | undefined): number | undefined {

@@ -1,10 +1,9 @@
-import { access } from 'node:fs/promises';
 import type { AcpAgentInput, AcpAgentStatus } from '../../lib/types/providers/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
-import { readJson } from '../base/config-files.ts';
+import { pathIsAccessible, readJson } from '../base/stored-files.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { isAcpAgentId, nameKey, normalizeAcpAgent, readStoredAgents } from '../agents/acp-agent-rules.ts';
@@ -137,10 +136,7 @@ export class AcpAgentStore {
 
   /** Once: from then on there is a store. */
   async #importLegacy(): Promise<AcpAgentDocument | null> {
-    const exists = await access(this.#storage.resolve(STORE_PATH)).then(
-      () => true,
-      () => false,
-    );
+    const exists = await pathIsAccessible(this.#storage.resolve(STORE_PATH));
     const legacy = exists ? null : await readJson(this.#storage.resolve(LEGACY_CONFIG_PATH)).catch(() => null);
     const [found] = isRecord(legacy)
       ? readStoredAgents([{ ...legacy, id: '', name: legacy['name'] || 'ACP agent' }])

@@ -1,13 +1,16 @@
-import { access, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { onErrorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { removeJsonMember } from '../../lib/formats/json-edit.ts';
+import { parseRecord } from '../../lib/formats/parse-json.ts';
 import type { HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
+import { pathIsAccessible } from '../base/stored-files.ts';
 import { antigravityModelSlugs, holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
 import { readHarnessHomeFile, runHarnessCommand, writeHarnessHomeFile } from '../drivers/harness-runtime.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
@@ -29,7 +32,7 @@ export function accountId(text: string): string {
 }
 
 export function parseClaudeStatus(output: string, succeeded: boolean): HarnessAuthStatus {
-  const status = parseObject(stripVTControlCharacters(output));
+  const status = parseRecord(stripVTControlCharacters(output));
   if (!status) return unrecognised('Claude Code did not report a recognizable authentication status.', succeeded);
   if (status.loggedIn !== true) return SIGNED_OUT;
   // Claude Code's own word for the maker itself, beside the clouds that also offer its models.
@@ -104,14 +107,9 @@ export async function removeClineCredential(providerId: string, home = homedir()
   const path = join(home, CLINE_SETTINGS);
   const inLinux = await readHarnessHomeFile('cline', CLINE_SETTINGS);
   if (inLinux === null) throw new Error('Cline credentials could not be read. Disconnect was not performed.');
-  const json =
-    inLinux ??
-    (await readFile(path, 'utf8').catch((error: unknown) => {
-      if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
-      throw error;
-    }));
+  const json = inLinux ?? (await readFile(path, 'utf8').catch(onErrorCode('ENOENT', undefined)));
   if (json === undefined) return;
-  const settings = parseObject(json);
+  const settings = parseRecord(json);
   if (!settings) throw new Error('Cline credentials have an invalid format. Disconnect was not performed.');
   const { providers, lastUsedProvider } = settings;
   if (providers !== undefined && !isRecord(providers))
@@ -133,10 +131,7 @@ export async function credentialsAreReadable(harnessId: string, environment: Env
         ? join(environment.XDG_CONFIG_HOME || join(homedir(), '.config'), 'muse/auth.json')
         : undefined;
   if (path === undefined) return true;
-  const exists = await access(path).then(
-    () => true,
-    () => false,
-  );
+  const exists = await pathIsAccessible(path);
   return !exists || (await readObject(path)) !== undefined;
 }
 
@@ -237,19 +232,10 @@ async function readHomeObject(
   projectPath?: string,
 ): Promise<UnknownRecord | undefined> {
   const inLinux = await readHarnessHomeFile(command, relativePath, projectPath);
-  return inLinux === undefined ? readObject(join(home, relativePath)) : parseObject(inLinux ?? '');
+  return inLinux === undefined ? readObject(join(home, relativePath)) : parseRecord(inLinux ?? '');
 }
 
 /** The harness's own file; one that is missing or damaged holds nothing to report. */
 async function readObject(path: string): Promise<UnknownRecord | undefined> {
-  return parseObject(await readFile(path, 'utf8').catch(() => ''));
-}
-
-function parseObject(json: string): UnknownRecord | undefined {
-  try {
-    const value: unknown = JSON.parse(json);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  return parseRecord(await readFile(path, 'utf8').catch(() => ''));
 }

@@ -1,10 +1,11 @@
 import { chmod, mkdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from 'node:path';
+import { isMissing, whenMissing } from '../../lib/error-code.ts';
 import { isEnvReference, parseProjectEnvFile, validateEnvFileName } from '../../lib/project-env.ts';
-import { isMissing, readTextFile } from '../base/config-files.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
 import { replaceFile } from '../base/replace-file.ts';
+import { readTextFile } from '../base/stored-files.ts';
 
 const SECRETS_BACKUP_ROOT = '.tdl/secrets';
 const SECRET_FILE_MODE = 0o600;
@@ -54,10 +55,7 @@ export async function readEnvText({ path, absolutePath }: EnvFileTarget): Promis
 
 /** Null when the file is missing. */
 export function readEnvTextIfPresent(target: EnvFileTarget): Promise<string | null> {
-  return readEnvText(target).catch((error: unknown) => {
-    if (isMissing(error)) return null;
-    throw error;
-  });
+  return readEnvText(target).catch(whenMissing(null));
 }
 
 /** What `before` gives up is kept first. Answers where, relative to the project, or nothing when it held no value. */

@@ -1,8 +1,9 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { LineReader } from '../../lib/formats/line-reader.ts';
+import { parseRecord } from '../../lib/formats/parse-json.ts';
 import { lastText } from '../../lib/text-bounds.ts';
-import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
+import { type UnknownRecord } from '../../lib/validation.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 
 const KEPT_ERROR_CHARS = 4_000;
@@ -124,13 +125,8 @@ export class JsonLineProgram {
 
   /** It may write other lines there, too. */
   #read(child: ChildProcessWithoutNullStreams, line: string): void {
-    let reply: unknown;
-    try {
-      reply = JSON.parse(line);
-    } catch {
-      return;
-    }
-    if (!isRecord(reply) || typeof reply['id'] !== 'string') return;
+    const reply = parseRecord(line);
+    if (typeof reply?.['id'] !== 'string') return;
     const waiting = this.#waiting.get(reply['id']);
     if (waiting?.child === child) waiting.resolve(reply);
   }

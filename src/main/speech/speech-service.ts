@@ -14,7 +14,7 @@ import type {
   SpeechRuntimeAvailability,
   SpeechTranscripts,
 } from '../../lib/types/speech.ts';
-import { CorruptFileError, pathIsAccessible } from '../base/config-files.ts';
+import { CorruptFileError, pathIsAccessible } from '../base/stored-files.ts';
 import type { NativeSpeechCapture } from './capture/native-speech-capture.ts';
 import { SpeechLearningService } from './cleanup/speech-learning-service.ts';
 import { TranscriptCleaner } from './cleanup/transcript-cleaner.ts';

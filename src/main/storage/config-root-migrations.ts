@@ -1,10 +1,11 @@
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { AGENT_BEHAVIOR_FILENAME } from '../../lib/agent-behavior.ts';
+import { isMissing } from '../../lib/error-code.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { Log } from '../base/logger.ts';
-import { isMissing } from '../base/config-files.ts';
 import { STORAGE_MIGRATIONS_FILE } from '../base/config-layout.ts';
+import { isFolder } from '../base/stored-files.ts';
 
 const DONE = 'done';
 
@@ -110,11 +111,4 @@ async function folders(storage: MigrationStorage, relativePath: string): Promise
     if (isMissing(error)) return [];
     throw error;
   }
-}
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
 }

@@ -2,7 +2,7 @@ import { rename } from 'node:fs/promises';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { type Log, Logger } from '../base/logger.ts';
-import { readJson } from '../base/config-files.ts';
+import { readJson } from '../base/stored-files.ts';
 
 /** Nobody holds a document longer than it takes to read and write it. */
 const LOCK_TIMEOUT_MS = 10_000;

@@ -4,9 +4,9 @@ import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { editJsonc, type KeyPath, parseJsonc, validatedJsoncText } from '../../lib/formats/jsonc.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
-import { readTextFile } from '../base/config-files.ts';
 import { Logger } from '../base/logger.ts';
 import { replaceFile } from '../base/replace-file.ts';
+import { readTextFile } from '../base/stored-files.ts';
 
 // Configuration files that belong to the user and to a harness: JSON with comments, changed only where needed.
 

@@ -1,24 +1,18 @@
-import { access, mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { isMissing } from '../../lib/error-code.ts';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../lib/slug.ts';
 import type { AppConfig, DerivedConfigKey, StoredAppConfig } from '../../lib/types/app-config.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { getConfigRoot, resolveWithinRoot } from '../base/config-root.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { replaceFile } from '../base/replace-file.ts';
+import { ensureDir, pathIsAccessible, readJson, readTextFile, writeJson } from '../base/stored-files.ts';
 import { DEFAULT_CONFIG } from './app-config-defaults.ts';
 import { readStoredConfig } from './app-config-reader.ts';
-import {
-  ensureDir,
-  getConfigRoot,
-  isMissing,
-  readJson,
-  readTextFile,
-  resolveWithinRoot,
-  writeJson,
-} from '../base/config-files.ts';
 import {
   CONFIG_FILE,
   CONFIG_ROOT_FOLDERS,
@@ -145,10 +139,7 @@ export class StorageEngine {
   }
 
   exists(relativePath: string): Promise<boolean> {
-    return access(this.resolve(relativePath)).then(
-      () => true,
-      () => false,
-    );
+    return pathIsAccessible(this.resolve(relativePath));
   }
 
   list(relativeFolder: string): Promise<string[]> {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { cpus, totalmem } from 'node:os';
 import type { AdmissionDecision } from '../../lib/types/admission.ts';
-import { isUnpackagedLaunch } from '../base/config-files.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { availableMemoryBytes } from '../base/system-memory.ts';
 
 const GIB = 1024 ** 3;

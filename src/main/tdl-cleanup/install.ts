@@ -1,4 +1,4 @@
-import { getScopeRootPath } from '../base/config-files.ts';
+import { getScopeRootPath } from '../base/config-root.ts';
 import type { Core } from '../core/core.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';

@@ -1,6 +1,7 @@
 import { lstat, readdir, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import type { TdlCleanupRemoval } from '../../lib/types/tdl-cleanup.ts';
 
 const MAX_DEPTH = 32;
@@ -64,25 +65,13 @@ export async function sweepScratchFolder({
     const stats = await lstat(absolute).catch(() => undefined);
     if (!stats) return stays;
     if (!stats.isDirectory()) {
-      const isGone =
-        stats.mtimeMs < cutoff &&
-        (await unlink(absolute).then(
-          () => true,
-          () => false,
-        ));
+      const isGone = stats.mtimeMs < cutoff && (await succeeds(unlink(absolute)));
       return isGone ? { removals: [{ path, kind: 'file', entries: 1, bytes: stats.size }], isEmpty: true } : stays;
     }
     if (path === '.git' || path.endsWith('/.git') || depth > MAX_DEPTH) return stays;
     // Removing what is in it makes the folder look new, so its age was read before.
     const content = await prune(path, depth);
-    const isGone =
-      content.isEmpty &&
-      stats.mtimeMs < cutoff &&
-      !isStopped() &&
-      (await rmdir(absolute).then(
-        () => true,
-        () => false,
-      ));
+    const isGone = content.isEmpty && stats.mtimeMs < cutoff && !isStopped() && (await succeeds(rmdir(absolute)));
     if (!isGone) return { removals: content.removals, isEmpty: false };
     const sum = (count: (removal: Removal) => number) =>
       content.removals.reduce((total, removal) => total + count(removal), 0);

@@ -1,5 +1,5 @@
-import { access, constants } from 'node:fs/promises';
 import { win32 } from 'node:path';
+import { isExecutableFile } from '../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
@@ -36,7 +36,7 @@ interface ShellLookup {
 /** The user's own shell, or the first one the system has. */
 export async function chooseShell(
   environment: Environment,
-  { platform = process.platform, isAccessible = canRun }: ShellLookup = {},
+  { platform = process.platform, isAccessible = isExecutableFile }: ShellLookup = {},
 ): Promise<string> {
   const windows = platform === 'win32';
   const system = win32.join(environment['SystemRoot'] || 'C:\\Windows', 'System32');
@@ -68,11 +68,4 @@ export function scriptArguments(shell: string, script: string, platform: NodeJS.
 
 function fileName(path: string): string {
   return path.split(/[\\/]/).at(-1) ?? '';
-}
-
-function canRun(path: string): Promise<boolean> {
-  return access(path, constants.X_OK).then(
-    () => true,
-    () => false,
-  );
 }

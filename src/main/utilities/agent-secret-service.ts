@@ -1,12 +1,12 @@
 import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { errorCode } from '../../lib/error-code.ts';
 import { SECRET_ENVIRONMENT_VARIABLE_PATTERN, validateTargetEnvironmentVariable } from '../../lib/secret-names.ts';
 import { agentThreadSecretRef } from '../../lib/secret-refs.ts';
 import type { ResolvedSecret } from '../../lib/types/pending-question.ts';
 import type { UtilityCredential } from '../../lib/types/utility.ts';
 import { isRecord, validateEntityId } from '../../lib/validation.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
-import { errorCode } from '../base/config-files.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
 import { Logger } from '../base/logger.ts';

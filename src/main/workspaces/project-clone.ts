@@ -1,5 +1,6 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
+import { onErrorCode } from '../../lib/error-code.ts';
 import { deriveRepoNameFromUrl } from '../../lib/workspace/repo-name.ts';
 import type { GitCloneHandoff } from '../../lib/types/project.ts';
 
@@ -48,10 +49,7 @@ function validateDestination(value: unknown): string {
 }
 
 async function assertFreeDestination(path: string): Promise<void> {
-  const info = await stat(path).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return undefined;
-    throw error;
-  });
+  const info = await stat(path).catch(onErrorCode('ENOENT', undefined));
   if (!info) return;
   if (!info.isDirectory()) throw new Error(`Destination already exists and is not a directory: ${path}`);
   if ((await readdir(path)).length > 0) throw new Error(`Destination already exists and is not empty: ${path}`);

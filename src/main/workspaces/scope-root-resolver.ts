@@ -10,7 +10,8 @@ import type {
   WorktreeRegistration,
   WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
-import { getScopeRootPath, pathIsAccessible } from '../base/config-files.ts';
+import { getScopeRootPath } from '../base/config-root.ts';
+import { pathIsAccessible } from '../base/stored-files.ts';
 
 export type ScopeRootResolution =
   | { ok: true; root: string; rootDescriptor: ScopeRoot }

@@ -2,7 +2,7 @@ import { dirname } from 'node:path';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { ScopeBoard, ScopeTarget } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { getScopeRootPath } from '../base/config-files.ts';
+import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
 import type { ThreadScopeRootProvider } from './scope-root-resolver.ts';
 

@@ -10,11 +10,11 @@ import type {
   WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
+import { getScopeRootPath } from '../base/config-root.ts';
 import type { ScopeManager } from '../engines/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
 import { runGitChecked } from './scope-worktree/worktree-git.ts';
 import { validateBranchName } from '../ipc/validation/git.ts';
-import { getScopeRootPath } from '../base/config-files.ts';
 import { requestUserApproval, runDestructive } from './scope-tool-confirmations.ts';
 import { conflictNextStep } from './scope-tool-host.ts';
 import type {

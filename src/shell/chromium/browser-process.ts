@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
+import { errorCode } from '../../lib/error-code.ts';
 import { DevToolsConnection } from './devtools-connection.ts';
 
 const ENOUGH_SHARED_MEMORY = 4e9;
@@ -112,6 +113,6 @@ function writePreferences(profile: string, preferences: object | undefined): voi
       { flag: 'wx' },
     );
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    if (errorCode(error) !== 'EEXIST') throw error;
   }
 }

@@ -1,4 +1,5 @@
 import { assistantResultText } from '../../../lib/conversation/assistant-result.ts';
+import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AgentMessage, MessageAuthor } from '../../../lib/types/agent-message.ts';
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
@@ -77,12 +78,7 @@ export class DelegationReports {
 export function lastAssistantText(messages: readonly AgentMessage[]): string | null {
   const texts = messages
     .filter(({ role, visibility = 'conversation' }) => role === 'assistant' && visibility === 'conversation')
-    .map(({ parts }) =>
-      parts
-        .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-        .join('\n')
-        .trim(),
-    );
+    .map(({ parts }) => textOfParts(parts).trim());
   return texts.findLast(Boolean) ?? null;
 }
 

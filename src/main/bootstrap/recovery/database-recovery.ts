@@ -3,11 +3,11 @@ import { copyFile, link, mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
+import { onErrorCode } from '../../../lib/error-code.ts';
 import { DAMAGE_MARK } from '../../database/database.ts';
 import { DatabaseMaintenance } from '../../database/database-maintenance.ts';
 import { BACKUP_NAME, listBackups } from '../../database/periodic-maintenance.ts';
 import { isDamage } from '../../database/sqlite-errors.ts';
-import { errorCode } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
 
 /** Where a copy is made before it takes the database's place. */
@@ -60,7 +60,7 @@ export async function replaceDatabase(databasePath: string, source: string | und
   await mkdir(aside, { recursive: true, mode: 0o700 });
   const asideOf = (path: string) => join(aside, basename(path));
   for (const ending of ['-wal', '-shm', DAMAGE_MARK]) {
-    await rename(databasePath + ending, asideOf(databasePath + ending)).catch(unlessMissing);
+    await rename(databasePath + ending, asideOf(databasePath + ending)).catch(onErrorCode('ENOENT', undefined));
   }
   if (source === undefined) {
     await rename(databasePath, asideOf(databasePath));
@@ -84,8 +84,4 @@ function isWhole(path: string): boolean {
   } finally {
     backup?.close();
   }
-}
-
-function unlessMissing(error: unknown): void {
-  if (errorCode(error) !== 'ENOENT') throw error;
 }

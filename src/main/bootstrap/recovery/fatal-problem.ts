@@ -1,12 +1,14 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { APP_NAME } from '../../../lib/brand.ts';
+import { errorCode } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { formatDateTime } from '../../../lib/formats/date-format.ts';
 import { BrowserMissingError } from '../../../shell/index.ts';
+import { getConfigRoot } from '../../base/config-root.ts';
+import { CorruptFileError } from '../../base/stored-files.ts';
 import type { Database } from '../../database/database.ts';
 import { isDiskFull } from '../../database/sqlite-errors.ts';
-import { CorruptFileError, errorCode, getConfigRoot } from '../../base/config-files.ts';
 import type { InstanceRegistry } from '../../instances/instance-registry.ts';
 import { findNewestWholeBackup, isDamagedDatabase, replaceDatabase, rescueDatabase } from './database-recovery.ts';
 

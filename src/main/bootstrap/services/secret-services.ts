@@ -1,9 +1,9 @@
 import { APP_NAME, APP_SLUG } from '../../../lib/brand.ts';
 import { createKeyring, type Keyring } from '../../../shell/keyring.ts';
 import type { SessionBus } from '../../../shell/session-bus.ts';
+import { isUnpackagedLaunch } from '../../base/config-root.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { SecretsService } from '../../secrets/secrets-service.ts';
-import { isUnpackagedLaunch } from '../../base/config-files.ts';
 import { AgentSecretService } from '../../utilities/agent-secret-service.ts';
 import type { PostPaintBoot } from '../post-paint-boot.ts';
 

@@ -1,4 +1,4 @@
-import { isUnpackagedLaunch } from '../../base/config-files.ts';
+import { isUnpackagedLaunch } from '../../base/config-root.ts';
 import { Logger } from '../../base/logger.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import { MAX_RECORDS, parseBrowserTabHistorySnapshot, type BrowserTabHistoryRecord } from './tab-history-records.ts';

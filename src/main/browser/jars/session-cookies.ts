@@ -1,9 +1,10 @@
 import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { toNewCookie, type Cookie } from '../../../lib/cookies.ts';
+import { isMissing } from '../../../lib/error-code.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { WebSession } from '../../../shell/index.ts';
-import { isMissing } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 
@@ -112,12 +113,9 @@ const reportRestoreFailure = (error: unknown): void =>
 const keyOf = ({ name, domain, path }: Cookie): string => JSON.stringify([name, domain, path]);
 
 function parseSnapshot(text: string): Cookie[] {
-  try {
-    const stored: unknown = JSON.parse(text);
-    if (Array.isArray(stored) && stored.every(isSessionCookie)) return stored;
-  } catch {
-    // The parser's message would quote the cookies.
-  }
+  // The parser's own message would quote the cookies.
+  const stored = parseJson(text);
+  if (Array.isArray(stored) && stored.every(isSessionCookie)) return stored;
   throw new Error('Invalid cookie snapshot');
 }
 

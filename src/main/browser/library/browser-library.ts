@@ -4,8 +4,9 @@ import type {
   GlobalBrowserTabsSnapshot,
 } from '../../../lib/types/browser/browser-library.ts';
 import type { NamedChoice } from '../../../lib/types/browser/browser.ts';
-import { isUnpackagedLaunch, readJson } from '../../base/config-files.ts';
+import { isUnpackagedLaunch } from '../../base/config-root.ts';
 import { Logger } from '../../base/logger.ts';
+import { readJson } from '../../base/stored-files.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import { parseBrowserBookmarksSnapshot, parseBrowserHistorySnapshot } from './history-and-bookmarks.ts';

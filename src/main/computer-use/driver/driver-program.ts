@@ -1,4 +1,5 @@
 import { extractJsonObject } from '../../../lib/formats/extract-json-object.ts';
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import type { CuaPermissionStatus } from '../../../lib/types/computer-use.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
@@ -107,10 +108,5 @@ export function parsePermissionStatus(text: string): CuaPermissionStatus {
 
 /** In an output that may say other things around it. */
 export function firstJsonObject(text: string): UnknownRecord | undefined {
-  try {
-    const value: unknown = JSON.parse(extractJsonObject(text) ?? 'null');
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  return parseRecord(extractJsonObject(text) ?? '');
 }

@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { isRecord } from '../../../lib/validation.ts';
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { DATABASE_SCHEMA_SQL } from '../schema/index.ts';
 import { parseAuthoredWorkKinds, orderAuthoredWorkKinds, serializeAuthoredWorkKinds } from '../thread-row.ts';
 import { applyIndependentUsageLedger, applyUsageEventFeatures } from '../usage-ledger-repairs.ts';
@@ -84,15 +84,6 @@ function removeLegacyEngineeringFlag(connection: DatabaseSync): void {
     if (!parsed || !('engineeringMode' in parsed)) continue;
     const { engineeringMode: _dropped, ...kept } = parsed;
     save.run(JSON.stringify(kept), id ?? null);
-  }
-}
-
-function parseRecord(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
   }
 }
 

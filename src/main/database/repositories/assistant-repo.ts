@@ -11,6 +11,7 @@ import type { Row, SqlValue } from '../../../lib/types/database.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { Database } from '../database.ts';
+import { storedJson } from '../stored-json.ts';
 import { unarchivedEntitySql } from './history-repo.ts';
 
 const json = (value: unknown): SqlValue => (value == null ? null : JSON.stringify(value));
@@ -136,15 +137,15 @@ function rowToAssistant(row: Row): Assistant {
     icon: textIn(row.icon),
     iconType: textIn(row.icon_type),
     customSvg: textIn(row.custom_svg),
-    schedule: storedSchedule(parse(row.schedule)) ?? null,
+    schedule: storedSchedule(storedJson(row.schedule)) ?? null,
     scheduleUpdatedAt: numberIn(row.schedule_updated_at),
     knowledge: textIn(row.knowledge) ?? '',
     knowledgeUpdatedAt: numberIn(row.knowledge_updated_at),
-    connections: connectionsIn(parse(row.connections)),
-    delivery: normalizePlanDelivery(parse(row.delivery)) ?? undefined,
-    priority: normalizePlanPriority(parse(row.priority)) ?? undefined,
-    agents: agentsIn(parse(row.agents)),
-    execution: executionIn(parse(row.execution)),
+    connections: connectionsIn(storedJson(row.connections)),
+    delivery: normalizePlanDelivery(storedJson(row.delivery)) ?? undefined,
+    priority: normalizePlanPriority(storedJson(row.priority)) ?? undefined,
+    agents: agentsIn(storedJson(row.agents)),
+    execution: executionIn(storedJson(row.execution)),
     paused: row.paused === 1,
     pinned: row.pinned === 1,
     pinnedAt: numberIn(row.pinned_at),
@@ -190,15 +191,6 @@ function executionIn(value: unknown): AssistantExecution | undefined {
   const { vantleId, vantlePath } = value;
   if (!isText(vantleId) || vantleId === '') return undefined;
   return { vantleId, ...(isText(vantlePath) && vantlePath !== '' && { vantlePath }) };
-}
-
-function parse(text: SqlValue | undefined): unknown {
-  if (typeof text !== 'string' || text === '') return undefined;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string';

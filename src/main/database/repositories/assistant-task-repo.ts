@@ -5,6 +5,7 @@ import type { Row } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
 import { previewText } from '../agent-message-row.ts';
 import type { Database } from '../database.ts';
+import { storedJson } from '../stored-json.ts';
 import { rowToThread } from '../thread-row.ts';
 import { unarchivedThreadSql } from './history-repo.ts';
 
@@ -126,7 +127,7 @@ export class AssistantTaskRepo {
 
 function toClock(row: Row): TaskClock {
   const follows = row.scheduled === null ? row.owner_scheduled !== 0 : row.scheduled !== 0;
-  const schedule = storedSchedule(parse(row.schedule_override)) ?? storedSchedule(parse(row.schedule));
+  const schedule = storedSchedule(storedJson(row.schedule_override)) ?? storedSchedule(storedJson(row.schedule));
   return {
     taskId: String(row.id),
     ...(typeof row.assistant_id === 'string' && { assistantId: row.assistant_id }),
@@ -136,12 +137,4 @@ function toClock(row: Row): TaskClock {
     anchor: Math.max(Number(row.created_at), Number(row.schedule_updated_at ?? 0)),
     lastRunAt: Number(row.last_run_at ?? 0),
   };
-}
-
-function parse(text: unknown): unknown {
-  try {
-    return typeof text === 'string' ? JSON.parse(text) : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { relative } from 'node:path';
-import { isMissing } from '../../base/config-files.ts';
+import { isMissing } from '../../../lib/error-code.ts';
 import { isInside } from '../../base/contained-path.ts';
 
 const MAX_FILE_BYTES = 16 * 1024 * 1024;

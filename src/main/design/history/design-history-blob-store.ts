@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import { readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getProjectPath, isMissing } from '../../base/config-files.ts';
+import { isMissing, whenMissing } from '../../../lib/error-code.ts';
+import { getProjectPath } from '../../base/config-root.ts';
 import type { CheckpointBlobStore } from '../../git/change-tracking-service.ts';
 import { assertBlobName, keepBlob, readOrNothing } from '../../git/checkpoint-blob-store.ts';
 
@@ -32,10 +33,7 @@ export class DesignHistoryBlobStore implements CheckpointBlobStore {
 
   /** Removes what nothing refers to, a bounded number at a time. Answers how many that were. */
   async prune(referenced: ReadonlySet<string>, maxEntries = MAX_PRUNED): Promise<number> {
-    const names = await readdir(this.#directory).catch((error: unknown) => {
-      if (isMissing(error)) return [];
-      throw error;
-    });
+    const names = await readdir(this.#directory).catch(whenMissing([]));
     const unreferenced = names.filter((name) => !referenced.has(name)).slice(0, maxEntries);
     for (const name of unreferenced) await rm(join(this.#directory, name), { force: true });
     return unreferenced.length;

@@ -3,6 +3,7 @@ import type { CheckpointFile } from '../../../lib/types/checkpoint.ts';
 import { HISTORY_CAUSES, type WorkRevision } from '../../../lib/types/design.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { Database } from '../../database/database.ts';
+import { storedJson } from '../../database/stored-json.ts';
 
 /** A folder whose history is kept. */
 export interface HistoryFolder {
@@ -221,7 +222,7 @@ export class DesignRevisionRepo {
       [AWAY_KEY],
       1,
     );
-    const noted = parse(rows[0]?.value);
+    const noted = storedJson(rows[0]?.value);
     return Object.fromEntries(
       Object.entries(isRecord(noted) ? noted : {}).filter((entry): entry is [string, number] =>
         Number.isFinite(entry[1]),
@@ -351,12 +352,12 @@ function listText(list: readonly string[]): string | null {
 }
 
 function readList(stored: SqlValue | undefined): string[] {
-  const value = parse(stored);
+  const value = storedJson(stored);
   return Array.isArray(value) ? value.filter((each) => typeof each === 'string') : [];
 }
 
 function readFiles(stored: SqlValue | undefined): RevisionFiles {
-  const value = parse(stored);
+  const value = storedJson(stored);
   return Object.fromEntries(
     Object.entries(isRecord(value) ? value : {}).flatMap(([path, file]) =>
       isRecord(file) && typeof file.hash === 'string' && typeof file.size === 'number'
@@ -364,12 +365,4 @@ function readFiles(stored: SqlValue | undefined): RevisionFiles {
         : [],
     ),
   );
-}
-
-function parse(stored: SqlValue | undefined): unknown {
-  try {
-    return typeof stored === 'string' ? JSON.parse(stored) : undefined;
-  } catch {
-    return undefined;
-  }
 }

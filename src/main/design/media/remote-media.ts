@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, open, readdir, rename, rm, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MediaCraft } from '../../../lib/design/crafts.ts';
+import { errorCode } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isBlockedFetchHost } from '../../../lib/local-development-url.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
@@ -122,7 +123,7 @@ async function reserveFile(
     try {
       file = await open(path + PART_SUFFIX, 'wx');
     } catch (cause) {
-      if (cause instanceof Error && 'code' in cause && cause.code === 'EEXIST') continue;
+      if (errorCode(cause) === 'EEXIST') continue;
       throw policy.notWritableError(path, cause);
     }
     if (!existsSync(path)) return { filename, path, file };

@@ -7,11 +7,11 @@ import {
   VIDEO_PROJECT_MANIFEST,
 } from '../../../lib/design/composition-manifest.ts';
 import { folderName } from '../../../lib/design/work-roots.ts';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { WorkFolderEntry } from '../../../lib/types/design.ts';
 import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { mapInBatches } from '../../../lib/async/work-queue.ts';
-import { isMissing } from '../../base/config-files.ts';
 import { listDesignScreens } from '../screens.ts';
 import { SERVED_FOLDER_ENTRY_FILE } from './served-folder.ts';
 
@@ -42,10 +42,7 @@ export async function readWorkFolder(projectPath: string, directory: string): Pr
 
 /** Fails when the disk doesn't say. */
 export async function isFolder(path: string): Promise<boolean> {
-  const info = await stat(path).catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
+  const info = await stat(path).catch(whenMissing(undefined));
   return info?.isDirectory() ?? false;
 }
 

@@ -1,4 +1,3 @@
-import { access } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { Project } from '../../../lib/types/project.ts';
@@ -6,6 +5,7 @@ import { isManagedScopeRoot, type ScopeBoard } from '../../../lib/types/scope.ts
 import type { AuthoredWorkKind, Thread } from '../../../lib/types/thread.ts';
 import { resolveThreadBoundScope } from '../../../lib/workspace/bound-scope.ts';
 import { isInside } from '../../base/contained-path.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { Database } from '../../database/database.ts';
 import { ProjectRepo } from '../../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
@@ -167,11 +167,11 @@ async function withExistingRoot(
   roots: readonly AuthoredWorkScope[],
   placement: AuthoredWorkPlacement,
 ): Promise<AuthoredWorkPlacement | undefined> {
-  if (await exists(placement.absolute)) return placement;
+  if (await pathIsAccessible(placement.absolute)) return placement;
   if (isAbsolute(placement.display)) return undefined;
   for (const root of roots.slice(1)) {
     const absolute = resolve(root.path, placement.display);
-    if (await exists(absolute))
+    if (await pathIsAccessible(absolute))
       return { root, absolute, relative: relativeTo(root, absolute), display: toPosixPath(absolute) };
   }
   return undefined;
@@ -200,11 +200,4 @@ function slashName(name: unknown): string {
 
 function relativeTo({ path }: AuthoredWorkScope, absolute: string): string {
   return toPosixPath(relative(path, absolute));
-}
-
-function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
 }

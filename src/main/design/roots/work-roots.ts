@@ -1,5 +1,6 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { DEFAULT_WORK_ROOTS, isOrLiesBelow, normalizeWorkRoot, parentFolder } from '../../../lib/design/work-roots.ts';
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import type { WorkRoots } from '../../../lib/types/design.ts';
 import { AUTHORED_WORK_KINDS, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -134,13 +135,8 @@ export function workFolderNote(
 }
 
 function readProjectRoots(stored: string): ProjectRoots | undefined {
-  let value: unknown;
-  try {
-    value = JSON.parse(stored);
-  } catch {
-    return undefined;
-  }
-  if (!isRecord(value) || !isRecord(value.roots) || !isRecord(value.previous)) return undefined;
+  const value = parseRecord(stored);
+  if (!value || !isRecord(value.roots) || !isRecord(value.previous)) return undefined;
   const { roots, previous } = value;
   const design = isNormal(roots.design) ? roots.design : undefined;
   const video = isNormal(roots.video) ? roots.video : undefined;

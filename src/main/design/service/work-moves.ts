@@ -2,10 +2,10 @@ import { lstat, mkdir, realpath, rename } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { folderName, isOrLiesBelow, normalizeWorkRoot, parentFolder } from '../../../lib/design/work-roots.ts';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { WorkDetailsInput, WorkDetailsResult, WorkMove } from '../../../lib/types/design.ts';
 import { ASSISTANT_SPACE_ID, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
-import { isMissing } from '../../base/config-files.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import type { ScreenBoardService } from '../board/screen-board-service.ts';
 import { listAuthoredWork } from '../roots/work-listing.ts';
@@ -164,10 +164,7 @@ async function assertMovable(root: string, from: string, to: string): Promise<vo
   if (from === '' || isOrLiesBelow(from, to)) throw new Error('A folder cannot move into itself');
   const info = await lstat(join(root, from)).catch(() => undefined);
   if (!info?.isDirectory()) throw new Error(`The folder "${from}" is not there`);
-  const taken = await lstat(join(root, to)).catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
+  const taken = await lstat(join(root, to)).catch(whenMissing(undefined));
   if (taken) throw new Error(`There is a folder or file named "${to}" already`);
   if (!isInside(await realpath(root), await canonicalPath(join(root, to))))
     throw new Error(`"${to}" leads out of the project`);

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { access, constants, mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isExecutableFile } from '../../base/executable-path.ts';
 import { runProgram } from '../../base/run-program.ts';
 import { INPUT_HELPER_SOURCE } from './input-helper-source.ts';
 
@@ -55,7 +56,7 @@ export class InputHelper {
   async #build(): Promise<string | undefined> {
     const fingerprint = createHash('sha256').update(INPUT_HELPER_SOURCE).digest('hex').slice(0, 12);
     const program = join(this.#folder, `tdl-display-input-${fingerprint}`);
-    if (await isProgram(program)) return program;
+    if (await isExecutableFile(program)) return program;
     try {
       await mkdir(this.#folder, { recursive: true });
       const source = `${program}.m`;
@@ -72,9 +73,3 @@ export class InputHelper {
     }
   }
 }
-
-const isProgram = (path: string): Promise<boolean> =>
-  access(path, constants.X_OK).then(
-    () => true,
-    () => false,
-  );

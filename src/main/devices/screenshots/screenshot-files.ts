@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { isInside } from '../../base/contained-path.ts';
 import { replaceFile } from '../../base/replace-file.ts';
+import { writeWhole } from '../../base/stored-files.ts';
 
 const MAX_RETAINED_SCREENSHOTS = 50;
 const MAX_SCREENSHOT_AGE_MS = 7 * 24 * 3600 * 1000;
@@ -39,21 +41,13 @@ export async function pruneScreenshots(folder: string, now = Date.now()): Promis
 /** Copies a picture of the folder to where a conversation keeps its files; null for anything else. */
 export async function retainScreenshot(folder: string, source: string, destination: string): Promise<string | null> {
   const path = resolve(source);
-  const below = relative(folder, path);
-  if (below === '' || below.startsWith('..') || isAbsolute(below)) return null;
+  if (path === resolve(folder) || !isInside(folder, path)) return null;
   const entry = await stat(path).catch(() => undefined);
   if (!entry?.isFile() || entry.size === 0) return null;
   await mkdir(destination, { recursive: true });
   const kept = join(destination, `screenshot-${timeInName()}-${randomUUID().slice(0, 8)}.png`);
-  const staged = `${kept}.${process.pid}.${randomUUID()}.tmp`;
-  try {
-    await copyFile(path, staged);
-    await rename(staged, kept);
-    return kept;
-  } catch (error) {
-    await rm(staged, { force: true });
-    throw error;
-  }
+  await writeWhole(kept, (temporary) => copyFile(path, temporary));
+  return kept;
 }
 
 const timeInName = (): string => new Date().toISOString().replaceAll(/[:.]/g, '-');

@@ -1,10 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, rename } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { fetchVerified } from '../../base/fetch-verified.ts';
 import type { Log } from '../../base/logger.ts';
+import { writeWhole } from '../../base/stored-files.ts';
 import { SCRCPY_VERSION } from './scrcpy-version.ts';
 
 const RELEASE = `https://github.com/Genymobile/scrcpy/releases/download/v${SCRCPY_VERSION}/scrcpy-server-v${SCRCPY_VERSION}`;
@@ -28,20 +28,20 @@ export class DeviceServer {
   }
 
   async #fetch(): Promise<string | undefined> {
-    const staged = `${this.#file}.${randomUUID()}.tmp`;
     try {
       await mkdir(dirname(this.#file), { recursive: true });
-      await fetchVerified({
-        url: process.env['RERORUV_DEVICE_SERVER_URL'] || RELEASE,
-        destination: staged,
-        checksum: { algorithm: 'sha256', encoding: 'hex', digest: SHA256 },
-        maxBytes: MAX_BYTES,
-        messages: {
-          tooLarge: 'The device server is larger than its release',
-          mismatch: 'The device server is not the one that was released',
-        },
-      });
-      await rename(staged, this.#file);
+      await writeWhole(this.#file, (destination) =>
+        fetchVerified({
+          url: process.env['RERORUV_DEVICE_SERVER_URL'] || RELEASE,
+          destination,
+          checksum: { algorithm: 'sha256', encoding: 'hex', digest: SHA256 },
+          maxBytes: MAX_BYTES,
+          messages: {
+            tooLarge: 'The device server is larger than its release',
+            mismatch: 'The device server is not the one that was released',
+          },
+        }),
+      );
       return this.#file;
     } catch (error) {
       this.#log.dev('The device server could not be fetched, so devices are shown as stills:', error);

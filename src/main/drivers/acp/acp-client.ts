@@ -1,6 +1,7 @@
 import { errorText } from '../../../lib/error-text.ts';
 import { JsonRpcError, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { redact } from '../../../lib/redaction.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import { stopChild, stopProcessGroup } from '../../base/process-group-stop.ts';
@@ -72,7 +73,8 @@ export class AcpClient {
     const reader = new LineReader({ maxBytes: MAX_LINE_BYTES });
     child.stdout.on('data', (chunk: Buffer) => {
       try {
-        for (const line of reader.push(chunk)) this.#peer.receive(parseLine(line));
+        // Agents also print what is no message.
+        for (const line of reader.push(chunk)) this.#peer.receive(parseJson(line));
       } catch (error) {
         this.#diagnostics = errorText(error);
         this.#kill();
@@ -139,14 +141,5 @@ export class AcpClient {
         `${describeHarnessExit('The ACP agent', code, signal)}. Check its command under Settings, Harnesses, or pick a different harness.${reason ? ` It said: ${redact(reason.trim())}` : ''}`,
       ),
     );
-  }
-}
-
-/** Agents also print what is no message. */
-function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
   }
 }

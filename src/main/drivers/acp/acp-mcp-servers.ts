@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { BRIDGE_TOKEN_FILE_VARIABLE, BRIDGE_TOKEN_VARIABLE } from '../../../lib/gateway/bridge.ts';
 import type { ResolvedUtility } from '../../../lib/types/utility.ts';
 import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
-import { atomicWrite } from '../../base/config-files.ts';
+import { atomicWrite } from '../../base/stored-files.ts';
 import type { AcpMcpServer, AcpVariable } from './acp-protocol.ts';
 
 interface TokenFolder {

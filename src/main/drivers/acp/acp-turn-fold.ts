@@ -1,3 +1,4 @@
+import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import type {
   ActivityStatus,
   AgentMessage,
@@ -61,7 +62,7 @@ export class AcpTurnFold {
 
   /** Everything the agent said, without its thoughts. */
   get text(): string {
-    return [...this.#parts.values()].flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+    return textOfParts([...this.#parts.values()]);
   }
 
   noteUsage({ size, used }: UnknownRecord): void {

@@ -4,8 +4,8 @@ import { UTILITY_SEARCH_TOOL_NAME } from '../../../lib/gateway/utility-tools.ts'
 import type { ResolvedUtility, UtilityRuntimeOverlay } from '../../../lib/types/utility.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { recordOf } from '../../../lib/wire-readers.ts';
-import { readJson } from '../../base/config-files.ts';
 import type { Log } from '../../base/logger.ts';
+import { readJson } from '../../base/stored-files.ts';
 import { linkInto } from '../headless/link-into.ts';
 import { mcpServersOf } from '../headless/mcp-servers.ts';
 import { MCP_META_TOOL } from './antigravity-records.ts';

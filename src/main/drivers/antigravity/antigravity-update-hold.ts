@@ -1,8 +1,9 @@
-import { mkdir, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, utimes, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type Log, Logger } from '../../base/logger.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
+import { isFolder } from '../../base/stored-files.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -38,11 +39,7 @@ export async function holdAntigravitySelfUpdate(
   try {
     const stamp = antigravityAutoUpdateStampPath(environment);
     const profile = dirname(stamp);
-    const isThere = await stat(profile).then(
-      (entry) => entry.isDirectory(),
-      () => false,
-    );
-    if (!isThere && (await resolveExecutablePathAsync('agy', environment)) === undefined) return;
+    if (!(await isFolder(profile)) && (await resolveExecutablePathAsync('agy', environment)) === undefined) return;
     await mkdir(profile, { recursive: true });
     await writeFile(stamp, '', { flag: 'a' });
     await utimes(stamp, new Date(), new Date());

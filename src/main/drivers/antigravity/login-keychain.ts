@@ -1,6 +1,7 @@
 import { mkdir, symlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { onErrorCode } from '../../../lib/error-code.ts';
 
 /**
  * macOS finds the login keychain through the home folder: a harness with a home of its own would ask the user to reset a keychain
@@ -13,7 +14,7 @@ export async function linkMacosLoginKeychain(
 ): Promise<void> {
   if (platform !== 'darwin') return;
   await mkdir(join(home, 'Library'), { recursive: true });
-  await symlink(join(realHome, 'Library', 'Keychains'), join(home, 'Library', 'Keychains')).catch((error: unknown) => {
-    if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error;
-  });
+  await symlink(join(realHome, 'Library', 'Keychains'), join(home, 'Library', 'Keychains')).catch(
+    onErrorCode('EEXIST', undefined),
+  );
 }

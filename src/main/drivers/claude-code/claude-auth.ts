@@ -1,4 +1,5 @@
 import { withTimeout } from '../../../lib/async/timing.ts';
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { CLAUDE_CREDENTIAL_LOCK_NAME, CrossProcessMutex } from '../../base/cross-process-mutex.ts';
 import type { Log } from '../../base/logger.ts';
@@ -147,10 +148,6 @@ export function claudeAuthenticationResult(record: unknown): boolean | undefined
 }
 
 function readLoggedIn(output: string): boolean | undefined {
-  try {
-    const status: unknown = JSON.parse(output);
-    return isRecord(status) ? status['loggedIn'] === true : undefined;
-  } catch {
-    return undefined;
-  }
+  const status = parseRecord(output);
+  return status && status['loggedIn'] === true;
 }

@@ -1,4 +1,5 @@
 import { LineReader } from '../../../lib/formats/line-reader.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { type HarnessProcess, startHarnessProcess } from '../harness-process.ts';
 import { prepareHarnessInvocation } from '../harness-runtime.ts';
@@ -63,7 +64,7 @@ export async function askClaudeProcess({
       child.once('exit', () => resolve(undefined));
       child.stderr.resume();
       child.stdout.on('data', (chunk: Buffer) => {
-        const answers = reader.push(chunk).flatMap((line) => controlAnswer(parse(line)) ?? []);
+        const answers = reader.push(chunk).flatMap((line) => controlAnswer(parseJson(line)) ?? []);
         const own = answers.find((each) => each.requestId === requestId);
         if (own) resolve(own.answer);
       });
@@ -72,13 +73,5 @@ export async function askClaudeProcess({
   } finally {
     clearTimeout(timer);
     if (child.pid !== undefined) stopProcessGroup(child.pid, 'SIGTERM');
-  }
-}
-
-function parse(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
   }
 }

@@ -2,8 +2,8 @@ import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
-import { atomicWrite } from '../../base/config-files.ts';
 import type { Log } from '../../base/logger.ts';
+import { atomicWrite } from '../../base/stored-files.ts';
 import type { ClineToolReview } from './cline-tool-review.ts';
 
 const SWEEP_MS = 250;

@@ -10,8 +10,8 @@ import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
-import { readJson } from '../../base/config-files.ts';
 import { fetchBounded } from '../../base/fetch-bounded.ts';
+import { readJson } from '../../base/stored-files.ts';
 import { CLINE_HARNESS_ID } from './cline-records.ts';
 
 export const CLINE_PROVIDER = 'cline';

@@ -1,10 +1,10 @@
-import { access, constants, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { tomlKey, tomlValue } from '../../../lib/formats/toml-value.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { isExecutableFile } from '../../base/executable-path.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
 
 const PROBE_TIMEOUT_MS = 5_000;
@@ -122,10 +122,10 @@ export async function resolveHelper({ transport = {} }: ComputerUseServer, home:
   if (!command) return undefined;
   const args = (listOf(transport, 'args') ?? []).filter((argument) => typeof argument === 'string');
   const folder = resolve(home, textOf(transport, 'cwd')?.trim() ?? '');
-  if (isAbsolute(command)) return (await isExecutable(command)) ? { command, args, cwd: folder } : undefined;
+  if (isAbsolute(command)) return (await isExecutableFile(command)) ? { command, args, cwd: folder } : undefined;
   for (const cwd of [join(home, HELPER_FOLDER), folder]) {
     const path = resolve(cwd, command);
-    if (await isExecutable(path)) return { command: path, args, cwd };
+    if (await isExecutableFile(path)) return { command: path, args, cwd };
   }
   return undefined;
 }
@@ -138,18 +138,4 @@ async function listServers(env: Record<string, string>, cwd: string): Promise<Un
   });
   const servers: unknown = JSON.parse(stdout);
   return Array.isArray(servers) ? servers.filter(isRecord) : [];
-}
-
-async function isExecutable(path: string): Promise<boolean> {
-  const isFile = await stat(path).then(
-    (found) => found.isFile(),
-    () => false,
-  );
-  return (
-    isFile &&
-    access(path, constants.X_OK).then(
-      () => true,
-      () => false,
-    )
-  );
 }

@@ -1,6 +1,7 @@
 import { stripVTControlCharacters } from 'node:util';
 import { JSON_RPC_METHOD_NOT_FOUND, JsonRpcError, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { classifyProviderIssue, type ProviderIssue } from '../../../lib/provider-issue.ts';
 import { redact } from '../../../lib/redaction.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
@@ -420,10 +421,8 @@ export class CodexDriverRuntime {
 
   consumeAppServerLine(peer: JsonRpcPeer, line: string): void {
     if (line.trim() === '') return;
-    let message: unknown;
-    try {
-      message = JSON.parse(line);
-    } catch {
+    const message = parseJson(line);
+    if (message === undefined) {
       this.#base.log.dev('Codex app-server emitted a non-JSON line');
       return;
     }

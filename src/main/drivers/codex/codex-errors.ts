@@ -1,3 +1,4 @@
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import {
   type AgentProviderIssueKind,
   classifyProviderIssue,
@@ -160,13 +161,8 @@ function codexStatusCode(errorInfo: unknown): number | undefined {
 /** Providers answer with JSON, which Codex hands on as it came. */
 function envelopeMessage(text: string): string {
   if (!text.trimStart().startsWith('{')) return text;
-  try {
-    const value: unknown = JSON.parse(text);
-    const error = isRecord(value) ? (recordOf(value, 'error') ?? value) : {};
-    return textOf(error, 'message') || text;
-  } catch {
-    return text;
-  }
+  const value = parseRecord(text) ?? {};
+  return textOf(recordOf(value, 'error') ?? value, 'message') || text;
 }
 
 function timeOf([hourText, minuteText, half]: readonly (string | undefined)[]):

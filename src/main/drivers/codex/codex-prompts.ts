@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto';
-import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
@@ -10,6 +9,7 @@ import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, textOf } from '../../../lib/wire-readers.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
+import { atomicWrite, isFile } from '../../base/stored-files.ts';
 
 export type CodexSandboxMode = 'read-only' | 'workspace-write' | 'danger-full-access';
 
@@ -183,14 +183,8 @@ export function parseCodexConfigEdits(args: string, commandName: string): CodexC
 export async function codexAuxiliaryConfig(projectPath: string): Promise<Record<string, string | number | boolean>> {
   const folder = join(projectPath, '.tdl', 'tmp', 'auxiliary');
   const path = join(folder, 'instructions.md');
-  const temporary = join(folder, `${randomUUID()}.tmp`);
   await makeScratchFolder(folder);
-  try {
-    await writeFile(temporary, AUXILIARY_INSTRUCTIONS, { mode: 0o600 });
-    await rename(temporary, path);
-  } finally {
-    await rm(temporary, { force: true });
-  }
+  await atomicWrite(path, AUXILIARY_INSTRUCTIONS);
   // Codex does not start with a setting it does not know, so older ones are left out.
   return {
     model_instructions_file: path,
@@ -206,11 +200,8 @@ export async function codexAuxiliaryConfig(projectPath: string): Promise<Record<
 export async function localAttachmentPath({ url, filename }: PromptAttachment): Promise<string> {
   const path = filePathOf(url);
   if (path === undefined) throw new Error(`Codex attachment is not a valid local file: ${filename ?? url}`);
-  const isFile = await stat(path).then(
-    (found) => found.isFile(),
-    () => false,
-  );
-  if (!isFile) throw new Error(`Codex attachment is not a readable local file: ${filename ?? basename(path)}`);
+  if (!(await isFile(path)))
+    throw new Error(`Codex attachment is not a readable local file: ${filename ?? basename(path)}`);
   return path;
 }
 

@@ -4,7 +4,7 @@ import { parseThinkingLevel, thinkingPresets } from '../../../lib/thinking-level
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, textOf } from '../../../lib/wire-readers.ts';
-import { readJson } from '../../base/config-files.ts';
+import { readJson } from '../../base/stored-files.ts';
 
 export const MUSE_HARNESS_ID = 'muse';
 /** Below the home. */

@@ -1,6 +1,7 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join } from 'node:path';
+import { isAbsolute } from 'node:path';
+import { errorCode } from '../../../lib/error-code.ts';
 import { isInside } from '../../base/contained-path.ts';
 
 export { isInside as isWithinRoot } from '../../base/contained-path.ts';
@@ -45,12 +46,12 @@ export function decodeText(bytes: Uint8Array): string {
 }
 
 export function isMissingPathError(error: unknown): boolean {
-  return codeOf(error) === 'ENOENT';
+  return errorCode(error) === 'ENOENT';
 }
 
 /** Missing, running through a file, or longer than any name can be. */
 export function isUnresolvablePathError(error: unknown): boolean {
-  return isMissingPathError(error) || codeOf(error) === 'ENOTDIR' || codeOf(error) === 'ENAMETOOLONG';
+  return isMissingPathError(error) || errorCode(error) === 'ENOTDIR' || errorCode(error) === 'ENAMETOOLONG';
 }
 
 /** The segments of a path as pages name entries: relative, with forward slashes, in its shortest form. */
@@ -70,13 +71,4 @@ export function validateEntryName(name: string): void {
   if (name === '' || name.length > MAX_ENTRY_NAME_LENGTH || name === '.' || name === '..' || /[/\\\0]/.test(name)) {
     throw new Error('File name must be one valid path segment');
   }
-}
-
-/** Where a file's new content waits beside it. A long name is cut, for the longer one would not fit. */
-export function temporaryPathFor(target: string, directory = dirname(target)): string {
-  return join(directory, `.${basename(target).slice(0, 60)}.${process.pid}.${randomUUID()}.tmp`);
-}
-
-function codeOf(error: unknown): unknown {
-  return error instanceof Error && 'code' in error ? error.code : undefined;
 }

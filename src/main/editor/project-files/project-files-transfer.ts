@@ -1,8 +1,10 @@
 import { constants } from 'node:fs';
 import { copyFile, link, lstat, mkdir, readdir, realpath, rename, rm, unlink } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { errorCode } from '../../../lib/error-code.ts';
 import type { DroppedEntry, FileTransferMode, ProjectFileEntry } from '../../../lib/types/project-file.ts';
-import { isMissingPathError, isWithinRoot, temporaryPathFor, validateRelativePath } from './project-files-paths.ts';
+import { temporaryBeside } from '../../base/stored-files.ts';
+import { isMissingPathError, isWithinRoot, validateRelativePath } from './project-files-paths.ts';
 import type { ProjectFilesRootResolver } from './project-files-roots.ts';
 
 export interface ProjectFilesTransferOptions {
@@ -170,7 +172,7 @@ async function pasteDirectory(source: string, target: string, mode: FileTransfer
   try {
     await rename(source, target);
   } catch (error) {
-    if (!(error instanceof Error && 'code' in error && error.code === 'EXDEV')) throw error;
+    if (errorCode(error) !== 'EXDEV') throw error;
     await copyDirectory(source, target).catch(async (reason: unknown) => {
       await rm(target, { recursive: true, force: true }).catch(() => {});
       throw reason;
@@ -192,7 +194,7 @@ async function copyDirectory(source: string, target: string): Promise<void> {
 
 /** The target appears complete or not at all, and never in place of another file. */
 async function copyFileWithTemp(source: string, target: string): Promise<void> {
-  const temporary = temporaryPathFor(target);
+  const temporary = temporaryBeside(target);
   try {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
     await link(temporary, target);

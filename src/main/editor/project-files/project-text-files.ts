@@ -2,7 +2,8 @@ import { constants } from 'node:fs';
 import { open, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
 import type { ProjectTextFile } from '../../../lib/types/project-file.ts';
-import { decodeText, MAX_TEXT_FILE_BYTES, revisionOf, temporaryPathFor } from './project-files-paths.ts';
+import { temporaryBeside } from '../../base/stored-files.ts';
+import { decodeText, MAX_TEXT_FILE_BYTES, revisionOf } from './project-files-paths.ts';
 
 const TOO_LARGE = 'Text files larger than 2 MiB cannot be edited here';
 const CHANGED = 'This file changed on disk. Reload it before saving your draft.';
@@ -33,7 +34,7 @@ export async function writeResolvedText(
   if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
   decodeText(bytes);
 
-  const temporary = temporaryPathFor(target, parent ?? (await realpath(dirname(target))));
+  const temporary = temporaryBeside(target, parent ?? (await realpath(dirname(target))));
   try {
     const handle = await open(temporary, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, mode);
     try {

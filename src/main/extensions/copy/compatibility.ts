@@ -3,7 +3,7 @@ import { join, relative, sep } from 'node:path';
 import { DECLARED_PERMISSIONS_KEY } from '../../../lib/extensions/compatibility.ts';
 import type { ExtensionInjection } from '../../../lib/types/extension.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { atomicWrite } from '../../base/config-files.ts';
+import { atomicWrite } from '../../base/stored-files.ts';
 import { backgroundOf, declaredPermissionsOf, pathInCopy } from './manifest.ts';
 
 /** Holds the code that runs before the extension's own. */

@@ -6,8 +6,8 @@ import {
 } from '../../../lib/extensions/permissions.ts';
 import type { ExtensionRuleResource } from '../../../lib/types/extension.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { atomicWrite } from '../../base/config-files.ts';
 import { isInside } from '../../base/contained-path.ts';
+import { atomicWrite } from '../../base/stored-files.ts';
 import { extensionIdFromManifestKey } from '../packages/extension-key.ts';
 
 export const MANIFEST_FILE = 'manifest.json';

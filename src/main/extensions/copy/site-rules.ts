@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { matchPatternCoversHost } from '../../../lib/extensions/match-patterns.ts';
 import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { atomicWrite, isMissing } from '../../base/config-files.ts';
+import { atomicWrite } from '../../base/stored-files.ts';
 import { MANIFEST_FILE, stripUnknownPermissions } from './manifest.ts';
 
 /** The manifest as it was before the first rule. No package may bring one: it would take the place of what was checked. */
@@ -19,10 +20,7 @@ export async function applySiteRulesToManifest(folder: string, rules: SiteRules)
   const path = join(folder, MANIFEST_FILE);
   const keptPath = join(folder, ORIGINAL_MANIFEST_FILE);
   const current = await readFile(path, 'utf8');
-  const kept = await readFile(keptPath, 'utf8').catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
+  const kept = await readFile(keptPath, 'utf8').catch(whenMissing(undefined));
   const hasRules = rules.blockedHosts.length + rules.allowedHosts.length > 0;
   if (kept === undefined && !hasRules) return;
   const original = kept ?? current;

@@ -1,6 +1,7 @@
-import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isMissing } from '../../base/config-files.ts';
+import { whenMissing } from '../../../lib/error-code.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { BROWSER_EXTENSION_SOURCE_DIR, extensionDirectory, PREVIOUS_SOURCE_DIR } from '../copy/store-layout.ts';
 
 /**
@@ -18,13 +19,7 @@ export async function swapExtensionSource(
   const previous = join(folder, PREVIOUS_SOURCE_DIR);
   await restoreInterruptedSource(configRoot, extensionId);
   await mkdir(folder, { recursive: true });
-  const hadOne = await rename(source, previous).then(
-    () => true,
-    (error: unknown) => {
-      if (isMissing(error)) return false;
-      throw error;
-    },
-  );
+  const hadOne = await rename(source, previous).then(() => true, whenMissing(false));
   try {
     await rename(finished, source);
     await commit();
@@ -41,13 +36,7 @@ export async function restoreInterruptedSource(configRoot: string, extensionId: 
   const folder = extensionDirectory(configRoot, extensionId);
   const source = join(folder, BROWSER_EXTENSION_SOURCE_DIR);
   const previous = join(folder, PREVIOUS_SOURCE_DIR);
-  if (!(await exists(previous))) return;
-  if (await exists(source)) await rm(previous, { recursive: true, force: true });
+  if (!(await pathIsAccessible(previous))) return;
+  if (await pathIsAccessible(source)) await rm(previous, { recursive: true, force: true });
   else await rename(previous, source);
 }
-
-const exists = (path: string): Promise<boolean> =>
-  stat(path).then(
-    () => true,
-    () => false,
-  );

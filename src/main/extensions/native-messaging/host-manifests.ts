@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { runProgram } from '../../base/run-program.ts';
 
@@ -170,11 +171,3 @@ const FAILURES: Readonly<Record<NativeHostFailure, string>> = {
 
 export const describeLookupFailure = (application: string, reason: NativeHostFailure): string =>
   `${reason === 'invalid-name' ? '' : 'the native messaging host '}"${application}" ${FAILURES[reason]}`;
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

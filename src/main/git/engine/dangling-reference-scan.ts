@@ -4,6 +4,7 @@ import { parse as parseJsonc } from 'jsonc-parser';
 import { mapConcurrent } from '../../../lib/async/work-queue.ts';
 import type { DanglingReference } from '../../../lib/types/source-control/git.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { isFile } from '../../base/stored-files.ts';
 import { SOURCE_EXTENSIONS } from './integration-references.ts';
 
 const READ_CONCURRENCY = 16;
@@ -74,7 +75,7 @@ async function resolvesToFile(path: string): Promise<boolean> {
     ...SOURCE_EXTENSIONS.flatMap((extension) => [path + extension, join(path, `index${extension}`)]),
     ...CONFIGURATION_REPLACEMENTS.map((extension) => path.replace(CONFIGURATION_SUFFIXES, extension)),
   ];
-  for (const candidate of candidates) if ((await stat(candidate).catch(() => undefined))?.isFile()) return true;
+  for (const candidate of candidates) if (await isFile(candidate)) return true;
   return false;
 }
 

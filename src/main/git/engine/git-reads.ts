@@ -1,8 +1,9 @@
-import { lstat, open, readlink, stat } from 'node:fs/promises';
+import { lstat, open, readlink } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { GitRemote } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { readRange } from '../../base/raw-files.ts';
+import { isFolder } from '../../base/stored-files.ts';
 import { decodeStart, type GitClient } from './git-client.ts';
 
 export const MAX_DIFF_BYTES = 512_000;
@@ -64,7 +65,7 @@ export async function isAncestor(git: GitClient, ancestor: string, descendant: s
 /** Where git keeps this checkout's own files; a worktree's lie in the main repository. */
 export async function gitDirPath(git: GitClient): Promise<string> {
   const usual = join(git.directory, '.git');
-  if ((await stat(usual).catch(() => undefined))?.isDirectory()) return usual;
+  if (await isFolder(usual)) return usual;
   const answer = await git.ask('rev-parse', '--absolute-git-dir');
   return isAbsolute(answer) ? answer : usual;
 }

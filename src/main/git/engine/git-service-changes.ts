@@ -1,7 +1,7 @@
 import { appendFile, lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitFileDiff, GitLineCounts, GitRestoreTarget, GitStatus } from '../../../lib/types/source-control/git.ts';
-import { readTextFile } from '../../base/config-files.ts';
+import { readTextFile } from '../../base/stored-files.ts';
 import { type GitClient, literalPath } from './git-client.ts';
 import { stagedDiff, unstagedDiff } from './git-diffs.ts';
 import { GitRefusal } from './git-failures.ts';

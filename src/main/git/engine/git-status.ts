@@ -6,7 +6,7 @@ import type {
   GitFileChange,
   GitStatus,
 } from '../../../lib/types/source-control/git.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { GitClient } from './git-client.ts';
 import { parseDrift } from './git-parsers.ts';
 import { gitDirPath } from './git-reads.ts';

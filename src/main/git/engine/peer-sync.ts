@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type {
   DanglingReference,
@@ -70,12 +71,7 @@ export class PeerSync {
     const peerBranch = 'branch' in peer ? peer.branch : await branchOfCheckout(there, peer.label);
     const remote = (await primaryRemote(git))?.name;
     // Offline, or for a branch that was never pushed, the local one serves.
-    const fetched =
-      remote !== undefined &&
-      (await this.#services.fetch(remote, peerBranch).then(
-        () => true,
-        () => false,
-      ));
+    const fetched = remote !== undefined && (await succeeds(this.#services.fetch(remote, peerBranch)));
     const local = await branchAsSeenFrom(git, there, peerBranch);
     const source = await pickSyncSourceRef(git, local, remote && `refs/remotes/${remote}/${peerBranch}`);
     const ref = await shortName(git, source);
@@ -147,11 +143,7 @@ export class PeerSync {
     if (forwardOnly && !(await isAncestor(there, 'HEAD', ref))) {
       throw new GitRefusal(`${peerBranch} has diverged from ${branch}, so it cannot fast-forward. Merge instead`);
     }
-    const abort = () =>
-      there.run('merge', '--abort').then(
-        () => true,
-        () => false,
-      );
+    const abort = () => succeeds(there.run('merge', '--abort'));
     const stop = await integrate(there, 'merge', '--no-edit', ...(forwardOnly ? ['--ff-only'] : []), ref).catch(
       async (error: unknown) => {
         // A hook that refuses the merge commit leaves the merge open too.

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import type { LlamaRuntimeInstallation } from '../../../lib/types/local-ai.ts';
-import { isExecutableFile } from '../executable-file.ts';
+import { isExecutableFile } from '../../base/executable-path.ts';
 
 type Source = LlamaRuntimeInstallation['source'];
 

@@ -1,3 +1,4 @@
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { LocalAiServerHandle } from './local-ai-runtime-registry.ts';
 
@@ -29,11 +30,8 @@ export async function postToModel(
 }
 
 function detailOf(text: string): string {
-  try {
-    const body: unknown = JSON.parse(text);
-    const error = isRecord(body) ? body['error'] : undefined;
-    return isRecord(error) && typeof error['message'] === 'string' ? error['message'] : '';
-  } catch {
-    return text;
-  }
+  const body = parseJson(text);
+  if (body === undefined) return text;
+  const error = isRecord(body) ? body['error'] : undefined;
+  return isRecord(error) && typeof error['message'] === 'string' ? error['message'] : '';
 }

@@ -1,9 +1,10 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { access, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { ModelAdoption } from './model-adoption.ts';
 import { findMlxSnapshot, huggingFaceCacheRoots, type ModelCacheEnvironment } from './model-caches.ts';
 import { inspectLocalAiRepo } from './repo-inspection.ts';
@@ -35,12 +36,6 @@ async function putSnapshot(commit: string, files: readonly string[]): Promise<st
   return snapshot;
 }
 
-const exists = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
-
 it('knows the caches of the hub, each once', () => {
   const env = { HF_HUB_CACHE: '/a/hub', HF_HOME: '/a', XDG_CACHE_HOME: 'relative' };
   expect(huggingFaceCacheRoots({ env, home: '/home/u' })).toEqual(['/a/hub', '/home/u/.cache/huggingface/hub']);
@@ -63,17 +58,17 @@ describe('adopting a model', () => {
     expect(await adoption.adoptLocalAiModel('owner/name', older)).toBe(own);
     expect(await adoption.adoptLocalAiModel('owner/name', newer)).toBe(own);
     expect(await readFile(join(own, 'model.safetensors'), 'utf8')).toBe('model.safetensors of bbb');
-    expect(await exists(join(folder, REPOSITORY))).toBe(false);
+    expect(await pathIsAccessible(join(folder, REPOSITORY))).toBe(false);
     expect(await adoption.adoptLocalAiModel('owner/name', own)).toBe(own);
     expect(await adoption.adoptCachedModelPath(own)).toBeNull();
-    expect(await exists(join(own, 'config.json'))).toBe(true);
+    expect(await pathIsAccessible(join(own, 'config.json'))).toBe(true);
   });
 
   it('takes files out of the cache of llama.cpp', async () => {
     const [direct, below] = [await put('llama/one.gguf'), await put('llama/x/two.gguf')];
     expect(await adoption.adoptCachedModelPath(direct)).toBe(join(folder, 'own/llama-cpp--llama-cpp/one.gguf'));
     expect(await adoption.adoptCachedModelPath(below)).toBe(join(folder, 'own/x--llama-cpp/two.gguf'));
-    expect(await exists(direct)).toBe(false);
+    expect(await pathIsAccessible(direct)).toBe(false);
   });
 
   it('leaves what is incomplete, or lies in no cache', async () => {
@@ -83,8 +78,11 @@ describe('adopting a model', () => {
     expect(await adoption.adoptLocalAiModel('owner/name', snapshot)).toBeNull();
     expect(await adoption.adoptLocalAiModel('owner/name', own)).toBeNull();
     expect(await adoption.adoptCachedModelPath(own)).toBeNull();
-    expect([await exists(join(snapshot, 'model.safetensors')), await exists(own)]).toEqual([true, true]);
-    expect(await exists(join(folder, 'own/owner--name'))).toBe(false);
+    expect([await pathIsAccessible(join(snapshot, 'model.safetensors')), await pathIsAccessible(own)]).toEqual([
+      true,
+      true,
+    ]);
+    expect(await pathIsAccessible(join(folder, 'own/owner--name'))).toBe(false);
   });
 });
 

@@ -1,7 +1,8 @@
-import { randomUUID } from 'node:crypto';
-import { copyFile, cp, mkdir, readdir, realpath, rename, rm, rmdir, stat } from 'node:fs/promises';
+import { copyFile, cp, mkdir, readdir, realpath, rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { Logger } from '../../base/logger.ts';
+import { writeWhole } from '../../base/stored-files.ts';
 import { cacheLocation, type ModelCacheEnvironment, repositoryFolderName } from './model-caches.ts';
 import { treeBytes } from './model-size.ts';
 
@@ -54,29 +55,17 @@ export class ModelAdoption {
 
 /** The copy appears whole or not at all, and holds what the links of the source lead to. */
 async function copyTree(source: string, target: string): Promise<void> {
-  const partial = `${target}.${randomUUID()}.partial`;
-  try {
-    await mkdir(dirname(target), { recursive: true });
-    await cp(source, partial, { recursive: true, dereference: true, filter: isFileOrFolder });
+  await mkdir(dirname(target), { recursive: true });
+  await writeWhole(target, async (temporary) => {
+    await cp(source, temporary, { recursive: true, dereference: true, filter: isFileOrFolder });
     await rm(target, { recursive: true, force: true });
-    await rename(partial, target);
-  } catch (error) {
-    await rm(partial, { recursive: true, force: true }).catch(() => undefined);
-    throw error;
-  }
+  });
 }
 
 async function copyModelFile(source: string, target: string): Promise<void> {
   if (!(await stat(source)).isFile()) throw new Error('That path is not a model file or folder');
-  const partial = `${target}.${randomUUID()}.partial`;
-  try {
-    await mkdir(dirname(target), { recursive: true });
-    await copyFile(source, partial);
-    await rename(partial, target);
-  } catch (error) {
-    await rm(partial, { force: true }).catch(() => undefined);
-    throw error;
-  }
+  await mkdir(dirname(target), { recursive: true });
+  await writeWhole(target, (temporary) => copyFile(source, temporary));
 }
 
 /** A copy of another size is no reason to lose the original. */
@@ -88,10 +77,7 @@ async function removeMovedSource(source: string, target: string): Promise<void> 
   const repository = dirname(snapshots);
   if (basename(snapshots) !== 'snapshots' || !basename(repository).startsWith('models--')) return;
   // The weights lie beside the snapshots, which only link to them; another snapshot still needs them.
-  const isLast = await rmdir(snapshots).then(
-    () => true,
-    () => false,
-  );
+  const isLast = await succeeds(rmdir(snapshots));
   if (isLast) await rm(repository, { recursive: true, force: true });
 }
 

@@ -1,5 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { parseHuggingFaceModelReference } from '../../../lib/hugging-face-reference.ts';
 import type { LocalAiRepoDecision } from '../../../lib/types/local-ai.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -157,12 +158,4 @@ async function fetchText(url: string): Promise<string> {
     () => undefined,
   );
   return response && response.status >= 200 && response.status < 300 ? response.body.toString('utf8') : '';
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,10 +1,11 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import type { LocalAiEngine, LocalAiRuntimeInfo } from '../../../lib/types/local-ai.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { isExecutableFile } from '../../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { runProgram } from '../../base/run-program.ts';
-import { isExecutableFile } from '../executable-file.ts';
 import { readMlxPackage } from './mlx-package.ts';
 
 const VERSION_TIMEOUT_MS = 5_000;
@@ -130,10 +131,6 @@ function parseOutdated(output: string): Update {
 }
 
 function readFormulae(output: string): unknown[] {
-  try {
-    const answer: unknown = JSON.parse(output);
-    return isRecord(answer) && Array.isArray(answer['formulae']) ? answer['formulae'] : [];
-  } catch {
-    return [];
-  }
+  const formulae = parseRecord(output)?.['formulae'];
+  return Array.isArray(formulae) ? formulae : [];
 }

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LocalAiEngine } from '../../../lib/types/local-ai.ts';
+import { isExecutableFile } from '../../base/executable-path.ts';
 import { runProgram } from '../../base/run-program.ts';
-import { isExecutableFile } from '../executable-file.ts';
 
 const LSOF = ['/usr/sbin/lsof', '/usr/bin/lsof', '/sbin/lsof', '/bin/lsof'];
 const LSOF_TIMEOUT_MS = 5_000;

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { VerdaneFailure, VerdaneUsage } from '../../../lib/types/verdane.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
@@ -129,7 +130,7 @@ async function attemptCall(
       ...requestId,
       latencyMs,
     });
-    const payload = parsed(body);
+    const payload = parseJson(body);
     if (payload === undefined) return invalid('Verdane returned a body that is not JSON');
     const answers = readAnswers(payload, questions);
     if (!answers || !isRecord(payload))
@@ -199,7 +200,7 @@ function readAnswer(question: VerdaneQuestion, value: unknown): VerdaneAnswer | 
 }
 
 export function readErrorDetail(body: string): string {
-  const payload = parsed(body);
+  const payload = parseJson(body);
   const { detail, message } = isRecord(payload) ? payload : {};
   const said = [detail, ...(isRecord(detail) ? [detail['message'], detail['error_type']] : []), message].find(
     (text) => typeof text === 'string',
@@ -225,14 +226,6 @@ function readRetryAfter(value: string | null): number | undefined {
   if (value === null) return undefined;
   const ms = /^\s*\d+\s*$/.test(value) ? Number(value) * 1_000 : Date.parse(value) - Date.now();
   return Number.isFinite(ms) && ms >= 0 ? ms : undefined;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function isWithin(value: unknown, most: number): value is number {

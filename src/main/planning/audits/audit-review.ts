@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { ACHIEVEMENT_IMPLEMENT_SYSTEM_PROMPT } from '../../../lib/planning/audit-prompts.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
@@ -168,7 +169,7 @@ export class AuditReview {
     if (status !== 'completed' || auditCycle?.status !== 'reworking') return;
     await this.#requests.run(coordinatorThreadId, async () => {
       const coordinator = await this.#host.threadManager.getThread(projectId, coordinatorThreadId);
-      const auditorDirective = textOf(response);
+      const auditorDirective = textOfParts(response.parts).trim();
       if (!coordinator?.settings || auditorDirective === '') return;
       const { reportId, reportVersion } = auditCycle;
       const mark = `[assignment-audit-feedback:${response.id}]`;
@@ -260,11 +261,4 @@ function requestOf({ reportId, reportVersion, feedback }: Submission, { annotati
   const request = JSON.stringify({ reportId, reportVersion, feedback, annotations });
   const digest = createHash('sha256').update(request).digest('hex').slice(0, 16);
   return `${reportId}:v${reportVersion}:${digest}`;
-}
-
-function textOf({ parts }: AgentMessage): string {
-  return parts
-    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-    .join('\n')
-    .trim();
 }

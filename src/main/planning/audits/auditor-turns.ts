@@ -1,3 +1,4 @@
+import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { AUDIT_REPORT_SCHEMA } from '../../../lib/planning/audit-schemas.ts';
 import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -108,12 +109,7 @@ export function rawAuditOutput(messages: readonly AgentMessage[]): string {
     latestAssignmentAuditOutput(messages) ??
     messages
       .filter(({ role, error }) => role === 'assistant' && !error)
-      .map(({ parts }) =>
-        parts
-          .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-          .join('\n')
-          .trim(),
-      )
+      .map(({ parts }) => textOfParts(parts).trim())
       .findLast(Boolean) ??
     ''
   );

@@ -1,3 +1,4 @@
+import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import type { JsonSchema } from '../../../lib/gateway/tool-definition.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver, IsolatedSession, TurnSendOptions } from '../../../lib/types/driver.ts';
@@ -183,10 +184,7 @@ export class GenerationSession {
 export function readGeneratedOutput(message: AgentMessage, streamed?: unknown): GeneratedOutput {
   if (message.error) throw new Error(message.error);
   const value = streamed ?? message.structuredOutput;
-  const text = message.parts
-    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-    .join('\n')
-    .trim();
+  const text = textOfParts(message.parts).trim();
   return value === undefined || value === null
     ? { format: 'json', text, message }
     : { format: 'structured', value, text, message };

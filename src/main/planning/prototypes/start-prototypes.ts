@@ -3,7 +3,7 @@ import {
   prototypeCdnPolicyFromConfig,
   resolvePrototypePreviewOrigin,
 } from '../../../lib/planning/prototype-origins.ts';
-import { isUnpackagedLaunch } from '../../base/config-files.ts';
+import { isUnpackagedLaunch } from '../../base/config-root.ts';
 import type { Core } from '../../core/core.ts';
 import { appServiceRegistry } from '../../system/app-service-registry.ts';
 import { PrototypePreviewService } from './prototype-preview-service.ts';

@@ -1,7 +1,7 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { readTextFile } from '../../base/config-files.ts';
 import { replaceFile } from '../../base/replace-file.ts';
+import { readTextFile } from '../../base/stored-files.ts';
 import { readHarnessHomeFile, writeHarnessHomeFile } from '../../drivers/harness-runtime.ts';
 import {
   deleteOpenCodeV2CredentialsFor,

@@ -1,8 +1,8 @@
-import { randomUUID } from 'node:crypto';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { ThreadIndexPage, ThreadIndexRecord } from '../../../lib/types/thread-index.ts';
 import type { Log } from '../../base/logger.ts';
+import { writeWhole } from '../../base/stored-files.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
 import { embeddingBatches, encodeIndexHeader, MAX_INDEX_BYTES } from './thread-index-format.ts';
 
@@ -57,26 +57,17 @@ export class IndexSnapshot {
 
   async #write(records: ThreadIndexRecord[]): Promise<void> {
     await mkdir(dirname(this.#path), { recursive: true });
-    const temporary = `${this.#path}.${randomUUID()}.tmp`;
-    try {
-      const file = await open(temporary, 'wx', 0o600);
-      try {
-        const header = encodeIndexHeader(records.length);
-        await file.writeFile(header);
-        let size = header.length;
-        for (const page of embeddingBatches(records)) {
-          const bytes = await this.#io({ kind: 'index-encode', records: page });
-          size += bytes.length;
-          if (size > MAX_INDEX_BYTES) throw new Error('Search index cache exceeds 64 MiB');
-          await file.writeFile(bytes);
-        }
-      } finally {
-        await file.close();
+    await writeWhole(this.#path, async (temporary) => {
+      await using file = await open(temporary, 'wx', 0o600);
+      const header = encodeIndexHeader(records.length);
+      await file.writeFile(header);
+      let size = header.length;
+      for (const page of embeddingBatches(records)) {
+        const bytes = await this.#io({ kind: 'index-encode', records: page });
+        size += bytes.length;
+        if (size > MAX_INDEX_BYTES) throw new Error('Search index cache exceeds 64 MiB');
+        await file.writeFile(bytes);
       }
-      await rename(temporary, this.#path);
-    } catch (error) {
-      await rm(temporary, { force: true });
-      throw error;
-    }
+    });
   }
 }

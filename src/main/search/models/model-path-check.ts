@@ -1,7 +1,9 @@
 import { readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { errorCode } from '../../../lib/error-code.ts';
 import { normalizePastedPath } from '../../../lib/search/pasted-path.ts';
 import type { SearchModelIdentity, SearchModelPathCheck } from '../../../lib/types/search-model.ts';
+import { isFile } from '../../base/stored-files.ts';
 import { hasGgufMagic, isGgufName } from './model-files.ts';
 
 const MAX_PATH_LENGTH = 4096;
@@ -47,7 +49,7 @@ async function check(path: string): Promise<Outcome> {
       detectedExtension: '.gguf',
     };
   } catch (error) {
-    const code = error instanceof Error && 'code' in error ? error.code : undefined;
+    const code = errorCode(error);
     return code === 'EACCES' || code === 'EPERM'
       ? refused('permission-denied', 'Permission denied at that path. Check access and try again.')
       : refused('not-found', 'No file or folder exists at that path. Check the path and try again.');
@@ -57,8 +59,8 @@ async function check(path: string): Promise<Outcome> {
 async function checkFolder(folder: string): Promise<Outcome> {
   for (const name of await readdir(folder).catch(() => [])) {
     // The folders of model hubs hold links.
-    const isFile = isGgufName(name) && (await stat(join(folder, name)).catch(() => undefined))?.isFile();
-    if (isFile) return valid('Folder found and it contains a GGUF embedding model.');
+    if (isGgufName(name) && (await isFile(join(folder, name))))
+      return valid('Folder found and it contains a GGUF embedding model.');
   }
   return refused('unsupported-format', 'The folder does not contain a .gguf embedding model.');
 }

@@ -1,5 +1,6 @@
-import { access, mkdir } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 
 const MODEL_ID = /^[a-z0-9][a-z0-9._-]{1,99}$/;
 const STAGING_FILE = /^[a-z0-9][a-z0-9._-]{2,200}$/;
@@ -40,9 +41,6 @@ export class SearchStorage {
   }
 
   async exists(path: string): Promise<boolean> {
-    return access(path).then(
-      () => true,
-      () => false,
-    );
+    return pathIsAccessible(path);
   }
 }

@@ -1,5 +1,5 @@
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
-import { isRecord } from '../../../lib/validation.ts';
 
 export const SUMMARY_CHARS = 4_000;
 const MAX_TITLE_CHARS = 500;
@@ -41,14 +41,9 @@ export function budgetSearchSummaryPrompt(prompt: string, availableInputTokens: 
 }
 
 function readPrompt(prompt: string): { title: string; chunk: string } {
-  try {
-    const data: unknown = JSON.parse(prompt.slice(prompt.lastIndexOf('\n') + 1));
-    if (isRecord(data) && typeof data['title'] === 'string' && typeof data['conversationChunk'] === 'string')
-      return { title: data['title'], chunk: data['conversationChunk'] };
-  } catch {
-    // Said below.
-  }
-  throw new Error('Invalid search summary input.');
+  const { title, conversationChunk: chunk } = parseRecord(prompt.slice(prompt.lastIndexOf('\n') + 1)) ?? {};
+  if (typeof title !== 'string' || typeof chunk !== 'string') throw new Error('Invalid search summary input.');
+  return { title, chunk };
 }
 
 function excerptOf(chunk: string, length: number): string {

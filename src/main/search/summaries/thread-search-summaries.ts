@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isRecord } from '../../../lib/validation.ts';
-import { atomicWrite } from '../../base/config-files.ts';
+import { atomicWrite } from '../../base/stored-files.ts';
 import type { Database } from '../../database/database.ts';
 import type { ConversationText } from '../index/conversation-text.ts';
 import type { ThreadIndexCandidate } from '../index/thread-embedding-index.ts';

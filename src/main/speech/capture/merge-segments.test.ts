@@ -2,14 +2,12 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { resolveFfmpegPath } from '../../base/ffmpeg-path.ts';
 import { SpeechStorage } from '../storage/speech-storage.ts';
 import { CafFile } from './caf-file.ts';
 
-const canDecode = await resolveFfmpegPath().then(
-  () => true,
-  () => false,
-);
+const canDecode = await succeeds(resolveFfmpegPath());
 
 test.runIf(canDecode)('the pieces of a native recording become one that pages play', async () => {
   const folder = await mkdtemp(join(tmpdir(), "it's speech-"));

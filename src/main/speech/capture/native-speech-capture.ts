@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { resolveFfmpegPath } from '../../base/ffmpeg-path.ts';
 import { Logger } from '../../base/logger.ts';
 import { entryUrl } from '../../entry-url.ts';
@@ -74,10 +75,7 @@ export class NativeSpeechCapture {
   /** Elsewhere the page records: only Linux lets a program reach the microphone by one name. */
   async isAvailable(): Promise<boolean> {
     if (this.#platform !== 'linux') return false;
-    return resolveFfmpegPath().then(
-      () => true,
-      () => false,
-    );
+    return succeeds(resolveFfmpegPath());
   }
 
   get activeSessionId(): string | undefined {

@@ -9,7 +9,7 @@ import {
   type SpeechScope,
 } from '../../../lib/types/speech.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { readJson, writeJson } from '../../base/config-files.ts';
+import { readJson, writeJson } from '../../base/stored-files.ts';
 
 const FIRST_CONFIDENCE = 0.75;
 const REINFORCEMENT = 0.08;

@@ -1,4 +1,4 @@
-import { pathIsAccessible } from '../../base/config-files.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { WorkerSpeechBackend } from './worker-speech-backend.ts';
 
 /** Runs models on the neural engine of Macs with Apple silicon. */

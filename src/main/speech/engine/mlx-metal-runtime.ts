@@ -5,10 +5,10 @@ import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { MlxMetalRuntimeStatus } from '../../../lib/types/speech.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { atomicWrite } from '../../base/config-files.ts';
 import { extractArchive } from '../../base/extract-archive.ts';
 import { fetchVerified } from '../../base/fetch-verified.ts';
 import { type Log, Logger } from '../../base/logger.ts';
+import { atomicWrite, isFile } from '../../base/stored-files.ts';
 import {
   findMetallibUnder,
   METALLIB_FILE_NAME,
@@ -257,13 +257,6 @@ function isPlacedFile(value: unknown): value is PlacedFile {
     typeof value['source'] === 'string' &&
     typeof value['size'] === 'number' &&
     typeof value['mtimeMs'] === 'number'
-  );
-}
-
-async function isFile(path: string): Promise<boolean> {
-  return stat(path).then(
-    (found) => found.isFile(),
-    () => false,
   );
 }
 

@@ -4,10 +4,10 @@ import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { SherpaRuntimeStatus } from '../../../lib/types/speech.ts';
 import { npmRegistry } from '../../agents/published-versions.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
 import { extractArchive } from '../../base/extract-archive.ts';
 import { fetchVerified } from '../../base/fetch-verified.ts';
 import { type Log, Logger } from '../../base/logger.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { SHERPA_WRAPPER } from './sherpa-library.ts';
 import { PLATFORM_PACKAGES, SHERPA_VERSION, type SherpaPackage } from './sherpa-release.ts';
 

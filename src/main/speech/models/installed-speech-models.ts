@@ -12,8 +12,8 @@ import type {
   SpeechRuntime,
 } from '../../../lib/types/speech.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { pathIsAccessible, readJson, writeJson } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
+import { pathIsAccessible, readJson, writeJson } from '../../base/stored-files.ts';
 import type { SpeechModelReference } from '../speech-backend.ts';
 
 const MISSING = 'The model path is no longer available.';

@@ -3,7 +3,7 @@ import { normalizePastedPath } from '../../../lib/search/pasted-path.ts';
 import { parseModelIdentityFromPath } from '../../../lib/speech/model-identity.ts';
 import { isAppleSilicon } from '../../../lib/speech/speech-runtimes.ts';
 import type { SpeechModelPathCheck, SpeechPlatformTarget } from '../../../lib/types/speech.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { runtimeOf } from './installed-speech-models.ts';
 
 /** Whether a model can be imported from there. Never fails and changes nothing. */

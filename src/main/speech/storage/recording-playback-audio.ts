@@ -1,7 +1,7 @@
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
+import { pathIsAccessible, writeWhole } from '../../base/stored-files.ts';
 import { runFfmpeg } from '../run-ffmpeg.ts';
 
 const HEAD_BYTES = 12;
@@ -54,13 +54,9 @@ export class RecordingPlaybackAudio {
 
   async #convert(recording: string, path: string): Promise<void> {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
-    const partial = `${path}.partial`;
-    try {
-      await runFfmpeg(['-i', recording, '-c:a', 'pcm_s16le', '-f', 'wav', partial], this.#disposal.signal);
-      await rename(partial, path);
-    } finally {
-      await rm(partial, { force: true });
-    }
+    await writeWhole(path, (temporary) =>
+      runFfmpeg(['-i', recording, '-c:a', 'pcm_s16le', '-f', 'wav', temporary], this.#disposal.signal),
+    );
   }
 }
 

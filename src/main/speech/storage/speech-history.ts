@@ -2,9 +2,9 @@ import { join } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import type { SpeechAttempt } from '../../../lib/types/speech.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { readJson, writeJson } from '../../base/config-files.ts';
 import { CrossProcessMutex } from '../../base/cross-process-mutex.ts';
 import { Logger } from '../../base/logger.ts';
+import { readJson, writeJson } from '../../base/stored-files.ts';
 
 const MAX_REMOVED_IDS = 512;
 

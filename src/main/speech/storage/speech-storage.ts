@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type FileHandle, mkdir, open, readdir, readFile, rename, rm, stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { errorCode, isMissing } from '../../../lib/error-code.ts';
 import { MAX_SPEECH_CHUNK_BYTES } from '../../../lib/speech/speech-error.ts';
 import type {
   SpeechAttempt,
@@ -10,8 +11,8 @@ import type {
   SpeechRecording,
   SpeechScope,
 } from '../../../lib/types/speech.ts';
-import { errorCode, isMissing, pathIsAccessible } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { CAF_HEADER_BYTES, CAPTURE_SAMPLE_RATE, SAMPLE_BYTES } from '../capture/caf-file.ts';
 import type { NativeCaptureReport } from '../capture/native-speech-capture.ts';
 import { mergeCaptureSegments } from '../capture/merge-segments.ts';

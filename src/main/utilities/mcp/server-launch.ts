@@ -1,6 +1,7 @@
 import { join } from 'node:path';
-import { ensureDir, getConfigRoot } from '../../base/config-files.ts';
+import { getConfigRoot } from '../../base/config-root.ts';
 import { commandRequiresShell, resolveExecutablePathAsync } from '../../base/executable-path.ts';
+import { ensureDir } from '../../base/stored-files.ts';
 import { prepareNativeInvocation } from '../../drivers/harness-runtime.ts';
 
 /** Every server starts here: in a project, its `.npmrc` and its packages would decide what `npx` runs. */

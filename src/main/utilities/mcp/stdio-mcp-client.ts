@@ -1,11 +1,11 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
+import { errorCode } from '../../../lib/error-code.ts';
 import { JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { errorCode } from '../../base/config-files.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { stopChild } from '../../base/process-group-stop.ts';
 import { answerServerRequest, BaseMcpClient, MCP_TIMEOUT_MS, type McpClientOwner } from './mcp-client.ts';

@@ -1,13 +1,14 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { skillFrontmatterName, skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { slugOf } from '../../../lib/slug.ts';
 import type { Utility, UtilityScope } from '../../../lib/types/utility.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { atomicWrite, pathIsAccessible, readTextFile } from '../../base/config-files.ts';
 import { type Log, Logger } from '../../base/logger.ts';
+import { atomicWrite, pathIsAccessible, readTextFile } from '../../base/stored-files.ts';
 import { TDL_SCRATCH_DIRECTORY } from '../../drivers/owned-paths.ts';
 import { ensureProjectScratchSpace } from '../../engines/project-scratch-space.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
@@ -187,10 +188,7 @@ function json(value: unknown): string {
 }
 
 function entriesOf(folder: string) {
-  return readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return [];
-    throw error;
-  });
+  return readdir(folder, { withFileTypes: true }).catch(whenMissing([]));
 }
 
 function remove(folder: string): Promise<void> {

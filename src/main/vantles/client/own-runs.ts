@@ -3,8 +3,8 @@ import { readdir } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { isRecord } from '../../../lib/validation.ts';
-import { readJson } from '../../base/config-files.ts';
 import { processExists } from '../../base/process-exists.ts';
+import { readJson } from '../../base/stored-files.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 
 interface StartedRun {

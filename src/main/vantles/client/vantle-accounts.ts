@@ -3,6 +3,7 @@ import { lstat, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, posix } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -95,10 +96,7 @@ export class VantleAccounts {
 }
 
 async function readAccountFile(path: string): Promise<Buffer | undefined> {
-  const entry = await lstat(path).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return undefined;
-    throw error;
-  });
+  const entry = await lstat(path).catch(whenMissing(undefined));
   if (!entry) return undefined;
   if (!entry.isFile() || entry.size > MAX_FILE_BYTES)
     throw new Error('An account configuration file is not portable or exceeds 1 MiB.');

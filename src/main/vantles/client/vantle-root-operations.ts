@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto';
-import { open, rename, rm } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { basename, dirname, posix } from 'node:path';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -8,6 +7,7 @@ import { parseRemoteScopeKey } from '../../../lib/vantles/remote-scope-key.ts';
 import { isRootChannel } from '../../../lib/vantles/root-channels.ts';
 import type { SyncPeersInput, WorkspaceFileInfo } from '../../../lib/vantles/service-protocol.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
+import { writeWhole } from '../../base/stored-files.ts';
 import type { VantlePreview } from './previews/vantle-preview.ts';
 import type { VantleService } from './vantle-service.ts';
 import { checkoutBranch, type PlacedThread, type Projects, resolveVantleThreadRoot } from './vantle-thread-root.ts';
@@ -189,14 +189,7 @@ export class VantleRootOperations {
     const path = validateBoundedString(value, 'File path', 1, MAX_PATH);
     const destination = await this.#parts.chooseDestination(posix.basename(path));
     if (destination === null) return null;
-    const staged = `${destination}.${randomUUID()}.next`;
-    try {
-      await this.#download(vantleId, root, path, staged);
-      await rename(staged, destination);
-    } catch (error) {
-      await rm(staged, { force: true });
-      throw error;
-    }
+    await writeWhole(destination, (temporary) => this.#download(vantleId, root, path, temporary));
     return destination;
   }
 

@@ -1,3 +1,4 @@
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
@@ -90,10 +91,7 @@ export async function checkoutBranch(
 }
 
 export function hasCheckout(service: Pick<Service, 'workspace'>, vantleId: string, root: string): Promise<boolean> {
-  return service.workspace(vantleId, { operation: 'stat', root, path: '.git' }).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(service.workspace(vantleId, { operation: 'stat', root, path: '.git' }));
 }
 
 export async function hasFolder(service: Pick<Service, 'workspace'>, vantleId: string, root: string): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { onErrorCode } from '../../../lib/error-code.ts';
 import { processExists } from '../../base/process-exists.ts';
 
 const PREFIX = 'connection-';
@@ -62,10 +63,7 @@ export function keyFileText(key: string): string {
 
 /** Removes what an app that ended without a word left behind. */
 export async function cleanStaleCredentials(parent: string): Promise<void> {
-  const entries = await readdir(parent, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return [];
-    throw error;
-  });
+  const entries = await readdir(parent, { withFileTypes: true }).catch(onErrorCode('ENOENT', []));
   for (const entry of entries.slice(0, MAX_EXAMINED)) {
     const path = join(parent, entry.name);
     if (entry.isDirectory() && entry.name.startsWith(PREFIX) && (await isStale(path)))

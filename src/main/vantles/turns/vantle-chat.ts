@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BACKGROUND_AGENT_CONTROL_INSTRUCTION } from '../../../lib/agent-behavior.ts';
 import { untilAborted } from '../../../lib/async/timing.ts';
+import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
@@ -299,7 +300,7 @@ export class VantleChat {
     const thread = await engine.threadManager.getThread(projectId, threadId);
     const answer = messages.findLast(({ role }) => role === 'assistant');
     if (thread?.assistantId) {
-      const text = answer?.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n') ?? '';
+      const text = textOfParts(answer?.parts ?? []);
       await engine.units['assistant-authoring']?.captureAssistantReport(thread, text, outcome);
     }
     if (thread) {
@@ -363,7 +364,7 @@ export class VantleChat {
     const stored = await this.#parts.engine.threadManager.loadMessages(projectId, id);
     const earlier = stored.filter((message) => message.id !== prompt.id && message.createdAt <= prompt.createdAt);
     const words = earlier.slice(-RECAP_MESSAGES).map(({ role, parts }) => {
-      const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+      const text = textOfParts(parts);
       return `${role}: ${text}`;
     });
     return lastText(words.join('\n\n'), RECAP_LENGTH);

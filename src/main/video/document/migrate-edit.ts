@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { type CompositionManifest, VIDEO_PROJECT_ENTRY } from '../../../lib/design/composition-manifest.ts';
 import type {
   VideoAssetKind,
@@ -116,10 +117,7 @@ async function pictureClips(
 
 async function readCutMap(folder: string): Promise<unknown[] | undefined> {
   for (const name of CUT_MAPS) {
-    const isThere = await videoFile(folder, name).then(
-      () => true,
-      () => false,
-    );
+    const isThere = await succeeds(videoFile(folder, name));
     if (!isThere) continue;
     const map: unknown = JSON.parse(await readBounded(folder, name, MAX_CUT_MAP_BYTES, 'The cut map is too large'));
     if (Array.isArray(map)) throw new TypeError('Invalid cut map entries');

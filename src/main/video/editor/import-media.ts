@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
+import { errorCode } from '../../../lib/error-code.ts';
 import type { VideoAssetKind, VideoEditAsset } from '../../../lib/types/video.ts';
-import { errorCode } from '../../base/config-files.ts';
 import { createContainedDirectory, videoFile } from '../files/video-paths.ts';
 import { probeVideo } from '../media/probe-video.ts';
 

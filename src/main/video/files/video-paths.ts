@@ -1,7 +1,7 @@
 import { mkdir, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
+import { isMissing } from '../../../lib/error-code.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
-import { isMissing } from '../../base/config-files.ts';
 import { isInside } from '../../base/contained-path.ts';
 
 const MAX_PATH_LENGTH = 1_024;

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isMissing } from '../../base/config-files.ts';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { probeVideo } from '../media/probe-video.ts';
 import { videoProcess } from '../media/video-process.ts';
 
@@ -44,7 +44,7 @@ export async function checkVideoExport(
   expected: VideoExportExpectation,
   signal: AbortSignal,
 ): Promise<VideoExportCheck> {
-  const info = await stat(join(root, file)).catch(missingAsNothing);
+  const info = await stat(join(root, file)).catch(whenMissing(undefined));
   if (!info?.isFile() || info.size === 0) throw new Error(`The export produced no file at ${file}.`);
   const { width, height, duration, hasAudio } = await probeVideo(root, file, signal);
   if (!width || !height) throw new Error('The exported file has no video stream, so it cannot play.');
@@ -132,7 +132,7 @@ export async function captureVideoExportReviewFrame(
     root,
     signal,
   );
-  const info = await stat(join(root, output)).catch(missingAsNothing);
+  const info = await stat(join(root, output)).catch(whenMissing(undefined));
   if (!info?.isFile() || info.size === 0)
     throw new Error(
       `No exported review frame was decoded at ${time.toFixed(3)}s. ${report.slice(-MAX_REPORT_TAIL).trim()}`,
@@ -145,8 +145,4 @@ function damageIn(report: string): string | undefined {
     .split(/[\r\n]+/)
     .find((line) => DAMAGE.test(line))
     ?.trim();
-}
-
-function missingAsNothing(error: unknown): undefined {
-  if (!isMissing(error)) throw error;
 }

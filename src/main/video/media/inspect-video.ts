@@ -1,10 +1,11 @@
-import { access, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { VideoCaption, VideoCaptionWord } from '../../../lib/types/video.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { numberIn, SHORTEST_SECONDS, timeIn } from '../../../lib/video/fields.ts';
 import { replaceFile } from '../../base/replace-file.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { SpeechService } from '../../speech/speech-service.ts';
 import { createContainedDirectory, videoFile } from '../files/video-paths.ts';
 import { probeVideo } from './probe-video.ts';
@@ -99,10 +100,7 @@ async function filmstrip(
     const picture = ['-frames:v', '1', '-vf', 'scale=480:-2', '-y', file];
     await videoProcess(['-ss', String(time), '-i', source, ...picture], root, signal);
     // The picture may end before the sound, and ffmpeg calls it no failure.
-    const isThere = await access(file).then(
-      () => true,
-      () => false,
-    );
+    const isThere = await pathIsAccessible(file);
     if (isThere) {
       files.push(file);
       times.push(time);

@@ -1,10 +1,11 @@
-import { copyFile, readdir, readFile, rename, stat } from 'node:fs/promises';
+import { copyFile, readdir, readFile, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { APP_NAME } from '../../../lib/brand.ts';
+import { whenMissing } from '../../../lib/error-code.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import { pageBundle } from '../../base/page-bundles.ts';
-import { isMissing } from '../../base/config-files.ts';
 import { replaceFile } from '../../base/replace-file.ts';
+import { writeWhole } from '../../base/stored-files.ts';
 import { createContainedDirectory, videoFile } from '../files/video-paths.ts';
 
 export const VIDEO_RUNTIME_FILE = 'tdl-video.js';
@@ -77,7 +78,7 @@ export class VideoRuntimeInstaller {
     await this.installVideoFonts(folder);
     const path = join(folder, VIDEO_RUNTIME_FILE);
     const source = await videoRuntimeSource();
-    const present = await videoFile(folder, VIDEO_RUNTIME_FILE).catch(missingAsNothing);
+    const present = await videoFile(folder, VIDEO_RUNTIME_FILE).catch(whenMissing(undefined));
     const isForeign = present !== undefined && (await stat(present)).size > MAX_FOREIGN_RUNTIME_BYTES;
     const text = present === undefined || isForeign ? undefined : await readFile(present, 'utf8');
     if (isForeign || (text !== undefined && !text.startsWith(MARK)))
@@ -105,8 +106,7 @@ export class VideoRuntimeInstaller {
       const file = `${face.file}.woff2`;
       const known = await stat(join(target, file)).catch(() => undefined);
       if (known?.size !== info.size) {
-        await copyFile(source, join(target, `${file}.incoming`));
-        await rename(join(target, `${file}.incoming`), join(target, file));
+        await writeWhole(join(target, file), (temporary) => copyFile(source, temporary));
       }
       rules.push(
         `@font-face{font-family:'${face.family}';font-style:normal;font-weight:100 900;font-display:block;src:url('./${file}') format('woff2')}`,
@@ -116,8 +116,4 @@ export class VideoRuntimeInstaller {
     const text = rules.join('\n');
     if ((await readFile(sheet, 'utf8').catch(() => '')) !== text) await replaceFile(sheet, text);
   }
-}
-
-function missingAsNothing(error: unknown): undefined {
-  if (!isMissing(error)) throw error;
 }

@@ -1,3 +1,4 @@
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { VIDEO_PROJECT_ENTRY } from '../../../lib/design/composition-manifest.ts';
 import type { VideoStudioDocument } from '../../../lib/types/video.ts';
 import { validateVideoStudio } from '../../../lib/video/studio-document.ts';
@@ -26,10 +27,7 @@ export async function frameStrip(
   if (!manifest) return [];
   const { width, height, fps } = manifest;
   if (Math.max(width, height) > MAX_SIDE || width * height > MAX_PIXELS) return [];
-  const hasEntry = await videoFile(folder, VIDEO_PROJECT_ENTRY).then(
-    () => true,
-    () => false,
-  );
+  const hasEntry = await succeeds(videoFile(folder, VIDEO_PROJECT_ENTRY));
   if (!hasEntry) return [];
   const { url } = await service.video.core.directoryPreviews.open(folder);
   const document = raw === undefined || raw === null ? undefined : validateVideoStudio(raw);

@@ -1,11 +1,12 @@
 import { constants } from 'node:fs';
-import { copyFile, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   describeVideoProjectManifest,
   VIDEO_PROJECT_ENTRY,
   VIDEO_PROJECT_MANIFEST,
 } from '../../../lib/design/composition-manifest.ts';
+import { isFile } from '../../base/stored-files.ts';
 import { VIDEO_RUNTIME_FILE } from '../render/install-runtime.ts';
 
 const STARTER_NAME_PATTERN = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
@@ -50,7 +51,9 @@ export async function copyVideoStarter({
         : `"${given}" is not the name of a shipped film. ${available}`,
     );
   }
-  const present = await Promise.all([VIDEO_PROJECT_ENTRY, VIDEO_PROJECT_MANIFEST].map((file) => isThere(target, file)));
+  const present = await Promise.all(
+    [VIDEO_PROJECT_ENTRY, VIDEO_PROJECT_MANIFEST].map((file) => isFile(join(target, file))),
+  );
   if (present.includes(true))
     throw new Error(
       'That folder already holds a composition. Name a folder that does not have one, or edit the composition that is there.',
@@ -70,17 +73,13 @@ async function readStarter(startersRoot: string, name: string): Promise<VideoSta
   if (!STARTER_NAME_PATTERN.test(name)) return undefined;
   const folder = join(startersRoot, name);
   try {
-    if (!(await isThere(folder, VIDEO_PROJECT_ENTRY))) return undefined;
+    if (!(await isFile(join(folder, VIDEO_PROJECT_ENTRY)))) return undefined;
     const manifest: unknown = JSON.parse(await readFile(join(folder, VIDEO_PROJECT_MANIFEST), 'utf8'));
     const { duration, width, height } = describeVideoProjectManifest(manifest);
     return { name, seconds: duration, frame: `${width}x${height}` };
   } catch {
     return undefined;
   }
-}
-
-async function isThere(folder: string, file: string): Promise<boolean> {
-  return (await stat(join(folder, file)).catch(() => undefined))?.isFile() ?? false;
 }
 
 /** Plain files and folders only. The runtime is written anew by the caller. */

@@ -1,10 +1,12 @@
 import { mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { errorCode } from '../../../lib/error-code.ts';
 import type { SetupCommandSpec } from '../../../lib/types/scope.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { errorCode, getScopeRootPath, pathIsAccessible } from '../../base/config-files.ts';
+import { getScopeRootPath } from '../../base/config-root.ts';
 import { Logger } from '../../base/logger.ts';
 import { INSTANCE_OWNER_ID, isOwnerId } from '../../base/process-ownership.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { isInstanceAlive, isLeftover } from './temporary-paths.ts';
 import { deleteUnusedBranch, listWorktrees, LONG_GIT_TIMEOUT_MS, runGit, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees } from './worktree-host.ts';

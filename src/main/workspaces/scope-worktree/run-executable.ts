@@ -1,7 +1,7 @@
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
 import { runProgram } from '../../base/run-program.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 
 /** Room for the longest listing of git; a program that writes twice as much is stopped. */
 const MAX_SETUP_OUTPUT_CHARS = 8 * 1024 * 1024;

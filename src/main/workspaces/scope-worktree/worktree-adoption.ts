@@ -7,7 +7,7 @@ import type {
   ScopeWorktreeAdoptInput,
   WorktreeProgress,
 } from '../../../lib/types/scope-worktree.ts';
-import { getScopeRootPath } from '../../base/config-files.ts';
+import { getScopeRootPath } from '../../base/config-root.ts';
 import { withNote } from './interrupted-work.ts';
 import {
   asCommit,

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import type { WorktreeRegistration } from '../../../lib/types/scope.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
 import { hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
 

@@ -1,9 +1,10 @@
 import { copyFile, lstat, mkdir, rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { errorCode } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, ScopeWorktreeHealth } from '../../../lib/types/scope.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { ScopeRootResolver } from '../scope-root-resolver.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
 import { listWorktrees, LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGitChecked } from './worktree-git.ts';
@@ -101,7 +102,7 @@ async function moveBack(repoPath: string, actualPath: string, expectedPath: stri
   }
   // Git would move the checkout into a folder that is there. An empty one makes room, anything else may be work.
   await rmdir(expectedPath).catch((cause: unknown) => {
-    if (cause instanceof Error && 'code' in cause && cause.code === 'ENOENT') return;
+    if (errorCode(cause) === 'ENOENT') return;
     throw new Error(
       `The checkout is at ${actualPath}, but ${expectedPath} holds other files. Move them away, then run "Repair worktree" again.`,
       { cause },

@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { readCommit, refOf, runGit } from './worktree-git.ts';
 
 const MAX_DIRTY_FILES = 200;

@@ -1,9 +1,10 @@
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { ScopeRootUnavailableError } from '../../../lib/workspace/scope-worktree-health.ts';
 import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, ScopeWorktreeHealth, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight } from '../../../lib/types/scope-worktree.ts';
-import { getScopeRootPath } from '../../base/config-files.ts';
+import { getScopeRootPath } from '../../base/config-root.ts';
 import { LONG_GIT_TIMEOUT_MS, refOf, runGit, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
@@ -110,9 +111,8 @@ export class WorktreeMerge {
   ): Promise<void> {
     const { projectId, scopeBucketId } = target;
     // Somebody may have gone on working while the merge ran.
-    const isMerged = await runGit(['merge-base', '--is-ancestor', refOf(branch), 'HEAD'], { cwd: mergedInto }).then(
-      () => true,
-      () => false,
+    const isMerged = await succeeds(
+      runGit(['merge-base', '--is-ancestor', refOf(branch), 'HEAD'], { cwd: mergedInto }),
     );
     if (!isMerged || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), work)) {
       throw new Error(`The merge is done, but there is newer work on ${branch}, so its scope was kept`);
@@ -188,10 +188,7 @@ async function mergeBranch(folder: string, branch: string): Promise<string[]> {
 }
 
 function isMerging(folder: string): Promise<boolean> {
-  return runGit(['rev-parse', '--verify', '--quiet', 'MERGE_HEAD'], { cwd: folder }).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(runGit(['rev-parse', '--verify', '--quiet', 'MERGE_HEAD'], { cwd: folder }));
 }
 
 async function unmergedFiles(folder: string): Promise<string[]> {

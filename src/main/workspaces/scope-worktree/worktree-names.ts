@@ -1,7 +1,8 @@
 import { lstat } from 'node:fs/promises';
+import { onErrorCode } from '../../../lib/error-code.ts';
 import { slugOf } from '../../../lib/slug.ts';
 import type { WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
-import { errorCode, getScopeRootPath } from '../../base/config-files.ts';
+import { getScopeRootPath } from '../../base/config-root.ts';
 import { isNamePending } from './interrupted-work.ts';
 import { listWorktrees, refOf } from './worktree-git.ts';
 import { managedWorktrees } from './worktree-host.ts';
@@ -64,11 +65,5 @@ async function freeDirectoryName(
 }
 
 function exists(path: string): Promise<boolean> {
-  return lstat(path).then(
-    () => true,
-    (error: unknown) => {
-      if (errorCode(error) === 'ENOENT') return false;
-      throw error;
-    },
-  );
+  return lstat(path).then(() => true, onErrorCode('ENOENT', false));
 }

@@ -1,8 +1,8 @@
 import { rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
-import { pathIsAccessible } from '../../base/config-files.ts';
 import { Logger } from '../../base/logger.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
 import { listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
 import { CHECKOUT_OF_ITS_OWN } from './worktree-measure.ts';

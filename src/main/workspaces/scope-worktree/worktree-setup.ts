@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { access, readdir, readFile, stat, symlink } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { errorCode } from '../../../lib/error-code.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type {
   EnvironmentMode,
@@ -11,7 +12,6 @@ import type {
 } from '../../../lib/types/scope.ts';
 import type { WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
-import { errorCode } from '../../base/config-files.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { runExecutable } from './run-executable.ts';
 import { runGit } from './worktree-git.ts';

@@ -1,3 +1,4 @@
+import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { Signal } from '../../signal.ts';
 import type { ConsoleMessage, EvaluateOptions, ViewFrame } from '../../web/web.ts';
 import { thrownText, type DevToolsSession } from '../devtools-connection.ts';
@@ -236,10 +237,6 @@ export class FrameTree {
 }
 
 function readReport(payload: string): object | undefined {
-  try {
-    const report: unknown = JSON.parse(payload);
-    return typeof report === 'object' && report !== null ? report : undefined;
-  } catch {
-    return undefined;
-  }
+  const report = parseJson(payload);
+  return typeof report === 'object' && report !== null ? report : undefined;
 }

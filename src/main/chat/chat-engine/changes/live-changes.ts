@@ -4,6 +4,7 @@ import { open } from 'node:fs/promises';
 import type { FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
+import { errorCode } from '../../../../lib/error-code.ts';
 import type {
   CheckpointChangeSummary,
   CheckpointFile,
@@ -11,7 +12,6 @@ import type {
   TurnCheckpointSummary,
 } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import { errorCode } from '../../../base/config-files.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { isExcludedRelativePath } from '../../../git/change-tracking-service.ts';

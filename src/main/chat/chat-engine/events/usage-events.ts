@@ -1,4 +1,5 @@
 import { estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { aggregateTurnUsage, assistantTurnCostAccounting } from '../../../../lib/conversation/turn-usage.ts';
 import type { CostAccounting } from '../../../../lib/conversation/turn-usage.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
@@ -228,7 +229,7 @@ export function recordAuxiliaryUsageEvent({ state }: ChatEngine, call: Auxiliary
   const tokens: UsageCategories = {
     ...(reported ? categoriesOf(reported) : NO_TOKENS),
     uncachedInput: reported?.uncachedInput ?? estimateTextTokens(inputText),
-    output: reported?.output ?? estimateTextTokens(textOf(response)),
+    output: reported?.output ?? estimateTextTokens(textOfParts(response?.parts ?? [])),
   };
   if (feature === 'memory' || feature === 'search_nudge') {
     state.memoryService?.recordAuxiliaryUsage(feature, tokens.uncachedInput ?? 0, inputText.length, {
@@ -272,10 +273,6 @@ export function recordAuxiliaryUsageEvent({ state }: ChatEngine, call: Auxiliary
       response?.completedAt === undefined ? 0 : Math.max(0, Math.floor(response.completedAt - response.createdAt)),
     createdAt,
   });
-}
-
-function textOf(message: AgentMessage | undefined): string {
-  return (message?.parts ?? []).flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
 }
 
 function categoriesOf({ uncachedInput, cachedInput, cacheWrite, output, reasoning }: UsageCategories): UsageCategories {

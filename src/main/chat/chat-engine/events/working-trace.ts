@@ -1,4 +1,5 @@
 import { isTodoToolPart } from '../../../../lib/conversation/tool-names.ts';
+import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import type { AgentPart, PartTime, SubagentPart } from '../../../../lib/types/agent-message.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
@@ -153,13 +154,8 @@ function compactInTurn(host: ChatEngine, projectId: string, threadId: string, en
 }
 
 function parseEvent(line: string): TurnStreamEvent | undefined {
-  if (line.trim() === '') return undefined;
-  try {
-    const event: unknown = JSON.parse(line);
-    return isTurnStreamEvent(event) ? event : undefined;
-  } catch {
-    return undefined;
-  }
+  const event = parseJson(line);
+  return isTurnStreamEvent(event) ? event : undefined;
 }
 
 function isTurnStreamEvent(value: unknown): value is TurnStreamEvent {

@@ -1,3 +1,4 @@
+import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import type {
@@ -57,12 +58,8 @@ export function parseBatchedDescriptorJson(reply: string): object {
     .replace(/^```(?:json)?\s*/, '')
     .replace(/\s*```$/, '')
     .trim();
-  try {
-    const value: unknown = JSON.parse(text);
-    if (isRecord(value) || Array.isArray(value)) return value;
-  } catch {
-    /* says so below */
-  }
+  const value = parseJson(text);
+  if (isRecord(value) || Array.isArray(value)) return value;
   throw new Error('The vision model returned output that could not be read as the batched image description result.');
 }
 

@@ -1,3 +1,4 @@
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { IsolatedSession } from '../../../../lib/types/driver.ts';
@@ -12,7 +13,6 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import { parseBatchedDescriptorJson } from './image-evidence.ts';
 import type { ImageContext } from './image-evidence.ts';
-import { textOf } from '../side-chats/temporary-chat-display.ts';
 
 /** A vision model at work. */
 export interface ImageDescriptorSession {
@@ -146,7 +146,7 @@ async function ask(
     await Promise.all([ended, Promise.race([sent, ended])]);
     answer = (await driver.loadMessages(projectPath, sessionId, isolated)).findLast(({ role }) => role === 'assistant');
     if (answer?.error) throw new Error(answer.error);
-    return answer ? textOf(answer).trim() : '';
+    return answer ? textOfParts(answer.parts).trim() : '';
   } catch (error) {
     failure = errorText(error);
     throw error;

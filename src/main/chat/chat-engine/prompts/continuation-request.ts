@@ -1,3 +1,4 @@
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type {
   AgentMessage,
   AgentPart,
@@ -79,7 +80,7 @@ function isActionChip(parts: readonly AgentPart[]): boolean {
 
 function requestOf({ parts, references = [], projectReferences = [] }: AgentMessage) {
   const shown = parts.find((part) => part.type === 'user-presentation')?.presentation.body;
-  const text = (shown ?? parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')).trim();
+  const text = (shown ?? textOfParts(parts)).trim();
   const attachments = parts.flatMap((part) =>
     part.type === 'file' ? [{ mime: part.mime, url: part.url, filename: part.filename }] : [],
   );

@@ -1,3 +1,4 @@
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { isAbsolutePath, toPosixPath } from '../../../../lib/path-text.ts';
 import { normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { AgentMessage, ToolPart } from '../../../../lib/types/agent-message.ts';
@@ -99,10 +100,7 @@ export function latestAssignmentAuditOutput(messages: readonly AgentMessage[]): 
 
 function outputOf({ structuredOutput, parts }: AgentMessage): string {
   if (structuredOutput !== undefined && structuredOutput !== null) return JSON.stringify(structuredOutput, null, 2);
-  return parts
-    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-    .join('\n')
-    .trim();
+  return textOfParts(parts).trim();
 }
 
 /** A tool call that was seen in the auditor's session. */

@@ -1,4 +1,5 @@
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, IsolatedSession, PromptAttachment } from '../../../../lib/types/driver.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID } from '../../../../lib/types/thread.ts';
@@ -15,7 +16,7 @@ import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import { forgetMessageNotes } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { setSessionStatus } from '../sessions/session-status.ts';
-import { displayedConversation, displayOf, recordOfWords, textOf } from './temporary-chat-display.ts';
+import { displayedConversation, displayOf, recordOfWords } from './temporary-chat-display.ts';
 import { finishTemporaryTurn, startTemporaryTurn, TemporaryChatCancelledError } from './temporary-chat-turn.ts';
 import type { TemporaryPrompt } from './temporary-chat-turn.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
@@ -196,7 +197,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
       providerId: parent?.providerId || 'pi',
       settings: chosen,
       workingDirectory: chat.projectPath,
-      title: givenTitle ?? (deriveTitleFromText(textOf(opening)) || 'Continued chat'),
+      title: givenTitle ?? (deriveTitleFromText(textOfParts(opening.parts)) || 'Continued chat'),
       titleSource: givenTitle ? 'manual' : 'auto',
       ...(parent?.featureSlug && { featureSlug: parent.featureSlug }),
       ...(mode === 'attached' && { coordinatorThreadId: threadId }),

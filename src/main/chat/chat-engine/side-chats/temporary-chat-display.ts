@@ -1,4 +1,5 @@
 import { formatHistoryRecap } from '../../../../lib/conversation/history-recap.ts';
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type { AgentMessage, AgentPart, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 
@@ -60,7 +61,8 @@ export function recordOfWords({
 
 /** For a message whose session is about to go: the next one echoes the text that this one was sent with. */
 export function displayRecordForMessage(message: AgentMessage): TemporaryDisplayRecord {
-  const transportText = message.transportParts?.find((part) => part.type === 'text')?.text || textOf(message);
+  const transportText =
+    message.transportParts?.find((part) => part.type === 'text')?.text || textOfParts(message.parts);
   return { message, references: message.references ?? [], ...(transportText && { transportText }) };
 }
 
@@ -108,12 +110,8 @@ function matchDisplayRecord(
 ): TemporaryDisplayRecord | undefined {
   const own = records.find((record) => record.message.id === message.id);
   if (own || message.role !== 'user') return own;
-  const text = textOf(message);
+  const text = textOfParts(message.parts);
   return records.find(
     ({ transportText }) => transportText !== undefined && transportText !== '' && text.endsWith(transportText),
   );
-}
-
-export function textOf({ parts }: AgentMessage): string {
-  return parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
 }

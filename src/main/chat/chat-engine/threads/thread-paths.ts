@@ -1,9 +1,10 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../../../lib/slug.ts';
 import type { AgentDriver, CompactionContext } from '../../../../lib/types/driver.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
+import { isFile } from '../../../base/stored-files.ts';
 import { threadWorkspaceDirectory } from '../../../engines/thread-workspaces.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { ensureSession, resolveAccountId } from './thread-session.ts';
@@ -151,11 +152,4 @@ export function releaseParkedThreadGates(host: ChatEngine, projectId: string, th
 async function readDocument(path: string | undefined): Promise<{ path: string; text: string } | undefined> {
   const text = path ? await readFile(path, 'utf8').catch(() => '') : '';
   return path && text.trim() ? { path, text } : undefined;
-}
-
-function isFile(path: string): Promise<boolean> {
-  return stat(path).then(
-    (info) => info.isFile(),
-    () => false,
-  );
 }

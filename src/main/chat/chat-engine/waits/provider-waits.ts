@@ -1,3 +1,4 @@
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import {
   classifyProviderIssue,
   isUsageLimitNoticeText,
@@ -220,10 +221,7 @@ export async function detectTextualUsageLimitWait(
   });
   const last = messages?.at(-1);
   if (last?.role !== 'assistant' || last.error) return;
-  const text = last.parts
-    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
-    .join('\n')
-    .trim();
+  const text = textOfParts(last.parts).trim();
   if (!isUsageLimitNoticeText(text)) return;
   const kind = classifyProviderIssue(text);
   if (!isUsageResetWaitIssue({ kind })) return;

@@ -1,4 +1,5 @@
 import { access, constants } from 'node:fs/promises';
+import { succeeds } from '../../../../lib/async/succeeds.ts';
 import type { EngineEvent } from '../../../../lib/types/agent-event.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
@@ -43,10 +44,5 @@ export class ChatEngineRuntimeWorkflows extends EngineUnit {
 
 async function isReadableAttachment(attachment: PromptAttachment): Promise<boolean> {
   if (isRemoteAttachment(attachment) || attachment.url.startsWith('data:')) return true;
-  return attachmentTarget(attachment)
-    .then((path) => access(path, constants.R_OK))
-    .then(
-      () => true,
-      () => false,
-    );
+  return succeeds(attachmentTarget(attachment).then((path) => access(path, constants.R_OK)));
 }

@@ -2,6 +2,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { onErrorCode } from '../../../../lib/error-code.ts';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import { Logger } from '../../../base/logger.ts';
@@ -26,7 +27,7 @@ export interface MergeResult {
 
 /** Adds the lean agents that the user's own configuration lacks, and changes nothing else in it. */
 export async function mergeLeanAgentsGlobalConfig(configPath = join(homedir(), CONFIG_FILE)): Promise<MergeResult> {
-  const before = await readFile(configPath).catch(unless('ENOENT'));
+  const before = await readFile(configPath).catch(onErrorCode('ENOENT', undefined));
   const config = before?.toString().trim() ? parseJson(before.toString()) : {};
   const refuse = (reason: string): MergeResult => ({
     applied: [],
@@ -46,7 +47,7 @@ export async function mergeLeanAgentsGlobalConfig(configPath = join(homedir(), C
   const backupPath = join(dirname(configPath), BACKUP_NAME);
   await mkdir(dirname(configPath), { recursive: true });
   // The file may hold keys.
-  if (before) await writeFile(backupPath, before, { flag: 'wx', mode: 0o600 }).catch(unless('EEXIST'));
+  if (before) await writeFile(backupPath, before, { flag: 'wx', mode: 0o600 }).catch(onErrorCode('EEXIST', undefined));
   else await rm(backupPath, { force: true }).catch(() => undefined);
   const agent = { ...present, ...Object.fromEntries(missing.map((each) => [each.name, each])) };
   await replaceFile(configPath, `${JSON.stringify({ ...config, agent }, null, 2)}\n`, { mode: 0o600 });
@@ -91,11 +92,4 @@ async function isProvenCompliant(): Promise<boolean> {
     },
   );
   return false;
-}
-
-function unless(code: string): (error: unknown) => undefined {
-  return (error) => {
-    if (!isRecord(error) || error['code'] !== code) throw error;
-    return undefined;
-  };
 }

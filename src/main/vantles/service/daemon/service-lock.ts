@@ -1,4 +1,5 @@
 import { mkdir, open, readFile, rm } from 'node:fs/promises';
+import { onErrorCode } from '../../../../lib/error-code.ts';
 import { processExists } from '../../../base/process-exists.ts';
 import { readProcessTable } from '../../../base/process-table.ts';
 import type { ServicePaths } from '../service-paths.ts';
@@ -7,10 +8,7 @@ import type { ServicePaths } from '../service-paths.ts';
 export async function takeServiceLock({ root, lock }: ServicePaths): Promise<boolean> {
   await mkdir(root, { recursive: true, mode: 0o700 });
   for (;;) {
-    const file = await open(lock, 'wx', 0o600).catch((error: unknown) => {
-      if (error instanceof Error && 'code' in error && error.code === 'EEXIST') return undefined;
-      throw error;
-    });
+    const file = await open(lock, 'wx', 0o600).catch(onErrorCode('EEXIST', undefined));
     if (file !== undefined) {
       await file.writeFile(String(process.pid));
       await file.close();

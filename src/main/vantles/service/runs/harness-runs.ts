@@ -9,12 +9,12 @@ import {
   VANTLE_RUN_MISSING,
   VANTLE_RUN_STILL_WORKING,
 } from '../../../../lib/vantles/service-refusals.ts';
-import { atomicWrite } from '../../../base/config-files.ts';
 import { Logger } from '../../../base/logger.ts';
 import { processExists } from '../../../base/process-exists.ts';
 import { stopProcessGroup } from '../../../base/process-group-stop.ts';
 import { isRecycledPid } from '../../../base/process-ownership.ts';
 import { readProcessTable } from '../../../base/process-table.ts';
+import { atomicWrite } from '../../../base/stored-files.ts';
 import { type HarnessDiscovery, runEnvironment } from '../machine/harness-discovery.ts';
 import { HarnessRun } from './harness-run.ts';
 import { readHarnessInput, readRunCommand, readRunId, readRunInputs } from './run-start.ts';

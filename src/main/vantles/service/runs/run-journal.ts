@@ -1,4 +1,5 @@
 import { appendFile, open, rm } from 'node:fs/promises';
+import { onErrorCode } from '../../../../lib/error-code.ts';
 import type { VantleRunEvent } from '../../../../lib/vantles/service-protocol.ts';
 
 const MAX_JOURNAL_BYTES = 512 * 1024 * 1024;
@@ -67,10 +68,7 @@ export class RunJournal {
 
   async read(after: number): Promise<VantleRunEvent[]> {
     await this.settled();
-    const file = await open(this.#path).catch((error: unknown) => {
-      if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
-      throw error;
-    });
+    const file = await open(this.#path).catch(onErrorCode('ENOENT', undefined));
     if (file === undefined) return [];
     const events: VantleRunEvent[] = [];
     let pageBytes = 0;

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorCode } from '../../../../lib/error-code.ts';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import { VANTLE_PROTOCOL_VERSION, type VantleServiceRequest } from '../../../../lib/vantles/service-protocol.ts';
@@ -66,7 +67,7 @@ async function probe(paths: ServicePaths): Promise<ProbeAnswer | undefined> {
 }
 
 function isNobodyThere(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && (error.code === 'ENOENT' || error.code === 'ECONNREFUSED');
+  return errorCode(error) === 'ENOENT' || errorCode(error) === 'ECONNREFUSED';
 }
 
 function ask({ socket }: ServicePaths, method: 'probe' | 'shutdown'): Promise<string> {

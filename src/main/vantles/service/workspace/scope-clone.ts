@@ -2,6 +2,7 @@ import { lstat, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { errorCode } from '../../../../lib/error-code.ts';
 import { generateId } from '../../../../lib/ids.ts';
 import { gitCommand } from './git-command.ts';
 import { vantleGitEnvironment } from './git-environment.ts';
@@ -92,7 +93,7 @@ export async function publishClone(
     const code = await move(staging, checkout).then(
       () => undefined,
       (error: unknown) => {
-        const failure = error instanceof Error && 'code' in error ? String(error.code) : '';
+        const failure = errorCode(error) ?? '';
         if (!PASSING_ERRORS.has(failure)) throw error;
         return failure;
       },

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
 import { chmod, copyFile, link, lstat, mkdir, open, opendir, rename, rm, symlink } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { errorCode, onErrorCode } from '../../../../lib/error-code.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import {
   WORKSPACE_CHUNK_BYTES,
@@ -34,7 +35,7 @@ export const FILE_OPERATIONS: FileOperations = {
   list: async (root, { path, after }) => {
     const names = await namesAfter(await workspacePath(root, path, 'entry'), after);
     const entries = await Promise.all(
-      names.map((name) => fileInfo(root, join(root, String(path), name)).catch(missingEntry)),
+      names.map((name) => fileInfo(root, join(root, String(path), name)).catch(onErrorCode('ENOENT', undefined))),
     );
     const files = entries.filter((entry): entry is WorkspaceFileInfo => entry !== undefined);
     const last = names.at(-1);
@@ -81,7 +82,7 @@ export const FILE_OPERATIONS: FileOperations = {
     const source = await stagedFile(root, staged);
     // Unlike a rename, neither replaces a file. Some file systems have no links.
     await link(source, target).catch((error: unknown) => {
-      if (error instanceof Error && 'code' in error && error.code === 'EEXIST') throw error;
+      if (errorCode(error) === 'EEXIST') throw error;
       return copyFile(source, target, constants.COPYFILE_EXCL);
     });
     await rm(source);
@@ -150,8 +151,4 @@ function readOffset(value: unknown): number {
 
 function readMode(value: unknown): number | undefined {
   return typeof value === 'number' ? value & 0o777 : undefined;
-}
-
-function missingEntry(error: unknown): undefined {
-  if (!(error instanceof Error && 'code' in error && error.code === 'ENOENT')) throw error;
 }

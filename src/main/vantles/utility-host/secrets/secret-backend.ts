@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { onErrorCode } from '../../../../lib/error-code.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import { runProgram } from '../../../base/run-program.ts';
 
@@ -57,10 +58,7 @@ export class SecretFiles {
   }
 
   async read(key: string): Promise<Buffer | undefined> {
-    return readFile(this.#pathFor(key)).catch((error: unknown) => {
-      if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
-      throw error;
-    });
+    return readFile(this.#pathFor(key)).catch(onErrorCode('ENOENT', undefined));
   }
 
   async write(key: string, content: string | Uint8Array): Promise<void> {

@@ -1,27 +1,14 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
-  atomicWrite,
-  atomicWriteDurable,
   chooseConfigRoot,
   getProjectPath,
   getScopeRootPath,
-  readJson,
   resolveWithinRoot,
   validateScopeDirectoryName,
-} from './config-files.ts';
+} from './config-root.ts';
 
 let folder: string;
 let root: string;
@@ -62,23 +49,6 @@ test('links inside the root and missing parts resolve', () => {
     join(root, 'a..b'),
   ]);
   expect(resolveWithinRoot(join(folder, 'missing'), 'x')).toBe(join(folder, 'missing/x'));
-});
-
-test('a write replaces the whole file or changes nothing', async () => {
-  const path = join(root, 'a.json');
-  writeFileSync(path, 'old', { mode: 0o644 });
-  await atomicWrite(path, '{"a":1}');
-  expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['{"a":1}', 0o600]);
-  await atomicWriteDurable(path, '{"a":2}');
-  expect(await readJson(path)).toEqual({ a: 2 });
-  mkdirSync(join(root, 'folder/full'), { recursive: true });
-  await expect(atomicWrite(join(root, 'folder'), 'x')).rejects.toThrow('EISDIR');
-  await expect(atomicWrite(join(root, 'missing/a'), 'x')).rejects.toThrow('ENOENT');
-  expect(readdirSync(root)).toEqual(['a.json', 'folder']);
-
-  expect(await readJson(join(root, 'none.json'))).toBeNull();
-  writeFileSync(path, '');
-  await expect(readJson(path)).rejects.toThrow(`Corrupt JSON file "${path}": `);
 });
 
 test('only development launches and the packaged check may move the root', () => {

@@ -1,0 +1,25 @@
+/** The system's name of a failure, such as `ENOENT`. */
+export function errorCode(error: unknown): string | undefined {
+  return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined;
+}
+
+/** Whether an error says that a file or its folder does not exist. */
+export function isMissing(error: unknown): boolean {
+  return errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR';
+}
+
+/** For `catch`: the answer when a file or its folder does not exist. Any other failure is thrown on. */
+export function whenMissing<T>(answer: T): (error: unknown) => T {
+  return (error) => {
+    if (!isMissing(error)) throw error;
+    return answer;
+  };
+}
+
+/** For `catch`: the answer to a failure with this code. Any other is thrown on. */
+export function onErrorCode<T>(code: string, answer: T): (error: unknown) => T {
+  return (error) => {
+    if (errorCode(error) !== code) throw error;
+    return answer;
+  };
+}
