@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { BridgeCommand } from '../../../lib/extensions/wire.ts';
+import { INSTANCE_OWNER_ID } from '../../base/process-ownership.ts';
 import {
   nativeHostRegistryKeys,
   nativeHostSearchDirectories,
@@ -29,6 +30,7 @@ stdin.on('data', (chunk) => {
     else if (message === 'babble') stdout.write(Buffer.concat([frame('no json')]));
     else if (message === 'twice') stdout.write(Buffer.concat([frame('1'), frame('2')]));
     else if (message === 'args') stdout.write(frame(JSON.stringify(argv.length)));
+    else if (message === 'owner') stdout.write(frame(JSON.stringify(process.env.RERORUV_OWNED)));
     else if (message !== 'silence') { const all = frame(JSON.stringify(message)); stdout.write(all.subarray(0, 5)); setTimeout(() => stdout.write(all.subarray(5)), 5); }
   }
 });`;
@@ -106,6 +108,8 @@ test('an extension talks to its host, and hears why it ended', async () => {
     ['twice', [1, 2]],
     // The program and its file, and nothing of ours.
     ['args', [2]],
+    // By which a later start knows it, should this one crash.
+    ['owner', [INSTANCE_OWNER_ID]],
   ] as const) {
     const before = messages().length;
     messaging.post(port, message);
