@@ -121,7 +121,7 @@ test('with an icon in the panel the app goes on without its window, which comes 
 
   await closeWindow(app.page);
   const question = app.page.getByRole('alertdialog');
-  await question.getByText('Agents go on with their work.').waitFor();
+  await question.getByText('Agents go on with their work').waitFor();
   await confirmClosing(app.page);
   expect(app.process.exitCode).toBeNull();
   expect(existsSync(join(home.configRoot, 'background/notice-shown'))).toBe(true);

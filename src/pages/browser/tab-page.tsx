@@ -9,20 +9,21 @@ import { browserNewsOf } from './browser-news.ts';
 import { FindBar } from './find-bar.tsx';
 import { usePageAction } from './page-controls.tsx';
 import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
+import '../ui/stage.css';
 
 /** What a stage shows of a tab: its page, or why there is none. Give it the tab's id as its key. */
-export function TabPage({ row }: { row: TabRow | undefined }) {
+export function TabPage({ row, name }: { row: TabRow | undefined; name?: string }) {
   return (
     <div className="tab-page">
       {row && <FindBar tabId={row.tabId} />}
       <div className="stage">
-        <PageOrReason row={row} />
+        <PageOrReason row={row} name={name} />
       </div>
     </div>
   );
 }
 
-function PageOrReason({ row }: { row: TabRow | undefined }) {
+function PageOrReason({ row, name }: { row: TabRow | undefined; name?: string }) {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
   const state = useTabState(row?.tabId);
@@ -56,7 +57,7 @@ function PageOrReason({ row }: { row: TabRow | undefined }) {
   };
   return (
     <>
-      {!state?.url && <WorkingLine>Opening {site}</WorkingLine>}
+      {!state?.url && <WorkingLine>Opening {name ?? site}</WorkingLine>}
       <ViewPlace
         label={nameOfTab(row)}
         onPlaced={(bounds, isNew) => void notices.attempt(() => place(bounds, isNew))}

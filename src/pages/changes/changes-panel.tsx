@@ -66,7 +66,7 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
           {hasUnattributed
             ? 'Files changed while this thread worked, but none could be attributed to it.'
             : isElsewhere
-              ? 'What it committed and ran is told here.'
+              ? 'All that it did there:'
               : 'No file changed yet.'}
         </StateLine>
       </div>

@@ -69,7 +69,7 @@ function reason({ park, projects, downloads, localAiDownloads, films, unsaved }:
     ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved`
     : '';
   if (park)
-    return `Agents go on with their work. The browser, previews and terminals of this window end.${text && ` ${text}: that is lost.`}`;
+    return `Agents go on with their work, and so do exports of films. The browser, previews and terminals of this window end.${text && ` ${text}: that is lost.`}`;
   const threads = projects.reduce((sum, project) => sum + project.threadCount, 0);
   const files = downloads.length + localAiDownloads.length;
   const lost = [

@@ -36,7 +36,7 @@ export function FilmView({
   return children(
     row.tabId,
     <div className="film-stage">
-      <TabPage key={row.tabId} row={row} />
+      <TabPage key={row.tabId} row={row} name="the film" />
     </div>,
   );
 }
