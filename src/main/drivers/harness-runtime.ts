@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { findPackageJSON } from 'node:module';
+import { homedir } from 'node:os';
 import { dirname, join, win32 } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { errorText } from '../../lib/error-text.ts';
@@ -160,7 +161,7 @@ export async function bundledPiRuntime(command: string): Promise<HarnessRuntime 
   }
 }
 
-/** Everything needed to start a harness. Its temporary files stay inside the folder it works in. */
+/** Everything needed to start a harness. Its temporary files stay inside the project it works in. */
 export async function prepareHarnessInvocation(
   command: string,
   args: readonly string[],
@@ -168,7 +169,7 @@ export async function prepareHarnessInvocation(
   platform: NodeJS.Platform = process.platform,
 ): Promise<HarnessInvocation> {
   let environment = { ...(env ?? (await buildProcessEnvironmentAsync({ platform }))) };
-  const temporary = cwd && join(cwd, '.tdl', 'tmp');
+  const temporary = cwd && cwd !== homedir() && join(cwd, '.tdl', 'tmp');
   if (temporary && (await succeeds(makeScratchFolder(temporary)))) {
     Object.assign(environment, { TMPDIR: temporary, TEMP: temporary, TMP: temporary });
   }
