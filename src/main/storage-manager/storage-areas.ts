@@ -100,6 +100,7 @@ const BROWSER_CACHES = [
   'Cache',
   'Code Cache',
   'GPUCache',
+  'GPUPersistentCache',
   'DawnGraphiteCache',
   'DawnWebGPUCache',
   'GrShaderCache',
