@@ -21,6 +21,7 @@ import {
   isWriting,
   STAGE_MARKS,
   STAGES,
+  stageInTalk,
   stateOf,
   tabName,
   tabsOf,
@@ -117,6 +118,7 @@ function latest(thread: Thread, planned: Planned, tabs: readonly PlanTab[]): Pla
   const states = tabs.map((tab) => ({ tab, state: stateOfTab(tab, thread, planned) }));
   return (
     states.findLast(({ state }) => state === 'review' || state === 'failed' || state === 'running') ??
+    states.find(({ tab }) => tab === planned.lifecycle?.activeStage) ??
     states.findLast(({ state }) => state !== 'waiting') ??
     states[0]
   )?.tab;
@@ -142,7 +144,7 @@ function NotYet({ tab, thread, planned }: { tab: PlanTab; thread: Thread; planne
   const name = tabName(tab);
   const result = tab === 'audit' ? 'The report' : capital(STAGES[tab].result);
   const about = tab === 'audit' ? 'Another agent goes over the work and reports what it finds' : STAGES[tab].about;
-  const isFirst = tab !== 'audit' && planned.lifecycle?.selectedStages[0] === tab && !isWriting(thread);
+  const isInTalk = stageInTalk(planned) === tab && !isWriting(thread);
   return (
     <Frame
       bar={
@@ -169,7 +171,7 @@ function NotYet({ tab, thread, planned }: { tab: PlanTab; thread: Thread; planne
         action={
           tab === 'audit' && !decision && state === 'waiting' && canBeAudited(thread, planned) ? (
             <Answers answers={[{ label: 'Have the work audited', run: () => work.audit() }]} />
-          ) : state === 'waiting' && isFirst ? (
+          ) : state === 'waiting' && isInTalk ? (
             <Answers
               answers={[{ label: 'Show the conversation', run: () => workspace.navigation.openThread(thread.id) }]}
             />
@@ -180,8 +182,8 @@ function NotYet({ tab, thread, planned }: { tab: PlanTab; thread: Thread; planne
           ? `${result} is being written. It opens here as soon as there is something to read.`
           : state === 'failed'
             ? `${result} could not be written. ${decision?.note ?? ''}`
-            : isFirst
-              ? `${name}: ${about.toLowerCase()}. It begins with your next message.`
+            : isInTalk
+              ? `${name}: ${about.toLowerCase()}. It ${planned.lifecycle?.activeStage ? 'goes on' : 'begins'} with your next message.`
               : `${name}: ${about.toLowerCase()}. It has not begun.`}
       </StateLine>
     </Frame>

@@ -17,6 +17,7 @@ import { Reporting } from './reporting.tsx';
 import {
   auditStateOf,
   isAuditOffered,
+  stageInTalk,
   stagesOf,
   stateOf,
   STAGES,
@@ -113,7 +114,6 @@ function Steps({
   const workspace = useWorkspace();
   const trace = useStore(plannedThreadsOf(workspace).of(thread.id).trace);
   const { lifecycle, assignment } = planned;
-  const next = lifecycle?.activeStage || lifecycle?.humanGate ? undefined : lifecycle?.selectedStages[0];
   const step = (
     id: string,
     name: string,
@@ -149,8 +149,8 @@ function Steps({
         ? `${done} of ${tasks.length} tasks done`
         : stage === 'achievement' && state === 'running'
           ? 'At work on the goal'
-          : state === 'waiting' && stage === next
-            ? 'Begins with your next message'
+          : state === 'waiting' && stage === stageInTalk(planned)
+            ? `${lifecycle?.activeStage ? 'Goes on' : 'Begins'} with your next message`
             : SENTENCES[state];
     return step(stage, STAGES[stage].name, state, stage === 'achievement' ? undefined : stage, sentence);
   });

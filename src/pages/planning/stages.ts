@@ -64,7 +64,8 @@ export function tabsOf(thread: Thread, planned: Planned): PlanTab[] {
 export function stateOf(stage: EngineeringLifecycleStage, thread: Thread, planned: Planned): StageState {
   const { lifecycle } = planned;
   const { activeStage, humanGate, completedStages = [] } = lifecycle ?? {};
-  if (stage === activeStage) return humanGate === 'terminal_failure' ? 'failed' : 'running';
+  if (stage === activeStage && humanGate === 'terminal_failure') return 'failed';
+  if (stage === activeStage) return isTalkedOver(stage, thread, planned) ? 'waiting' : 'running';
   if (stage === 'assignment' && planned.assignment && planned.assignment.status !== 'draft')
     return ASSIGNMENT_STATES[planned.assignment.status];
   if (humanGate && GATES[humanGate] === stage) return isWriting(thread) ? 'running' : 'review';
@@ -75,6 +76,14 @@ export function stateOf(stage: EngineeringLifecycleStage, thread: Thread, planne
   if (status !== 'draft' && status !== 'in_review') return 'done';
   return isWriting(thread) ? 'running' : 'review';
 }
+
+/** An agent may ask or tell something before it writes. */
+const isTalkedOver = (stage: EngineeringLifecycleStage, thread: Thread, planned: Planned): boolean =>
+  stage !== 'achievement' && !planned[stage] && !isWriting(thread);
+
+/** The stage that the next message is about. */
+export const stageInTalk = ({ lifecycle }: Planned): EngineeringLifecycleStage | undefined =>
+  lifecycle?.humanGate ? undefined : (lifecycle?.activeStage ?? lifecycle?.selectedStages[0]);
 
 const ASSIGNMENT_STATES = {
   approved: 'running',
