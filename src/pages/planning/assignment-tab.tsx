@@ -185,10 +185,11 @@ function WorkersBar({ plan, work }: { plan: AssignmentPlan; work: PlanWork }) {
   ]
     .filter(Boolean)
     .join(', ');
+  const isReported = tasks.some(({ status }) => status === 'reported');
   const began = plan.approvedAt ?? plan.createdAt;
   return (
     <UnderWay
-      what={what || 'The Sr. Engineer looks through what was reported'}
+      what={what || `The Sr. Engineer ${isReported ? 'looks through what was reported' : 'hands out the tasks'}`}
       steps={{ done: tasks.filter(({ status }) => status === 'completed').length, of: tasks.length }}
     >
       <span className="fact">since {atTime(began)}</span>
