@@ -69,6 +69,7 @@ export function ReviewCard({ thread }: { thread: Thread }) {
     label: `Read ${tab === 'audit' ? 'the report' : 'it'}`,
     run: () => openPlan(workspace, thread.id, tab),
   };
+  const reading = tab === 'audit' && !planned.audit ? [] : [read];
   const isRead = mark !== 'review' || !summary;
   return (
     <CardFrame
@@ -92,7 +93,7 @@ export function ReviewCard({ thread }: { thread: Thread }) {
       <div className="answers">
         <Answers
           key={question}
-          answers={mark === 'fail' ? answers : isRead ? [...answers, read] : [read, ...answers]}
+          answers={mark === 'fail' ? answers : isRead ? [...answers, ...reading] : [...reading, ...answers]}
         />
       </div>
     </CardFrame>
