@@ -52,23 +52,23 @@ async function expectCleanEnd(home: TestHome, app: RunningApp): Promise<void> {
 test('closing the window quits at once when nothing is at work, and asks when an agent is, or waits for an answer', async () => {
   using home = new TestHome();
   await using app = await startWithProject(home);
-  const question = app.page.getByRole('alertdialog');
-  await choose(app.page, 'Agent', 'Claude Code');
-  model.script({ run: 'rm -r old' }, { text: 'This will take', hang: true });
-  await say(app.page, 'Round the totals');
-  const reject = app.page.getByRole('main').getByRole('button', { name: /^Reject/ });
-  await reject.waitFor();
-  for (const answer of ['Stay', 'Quit']) {
-    await closeWindow(app.page);
+  const { page } = app;
+  const question = page.getByRole('alertdialog');
+  const closing = async (answer: string): Promise<void> => {
+    await closeWindow(page);
     await question.getByText('1 agent is at work in ledger-api. Quitting stops that.').waitFor();
     if (answer === 'Stay') await app.screenshot('close-question');
     await question.getByRole('button', { name: answer }).click();
     await question.waitFor({ state: 'detached' }).catch(() => {});
-    if (answer === 'Quit') continue;
-    expect(app.process.exitCode).toBeNull();
-    await reject.click();
-    await app.page.getByText('This will take').waitFor();
-  }
+  };
+  await keepAgentBusy(page);
+  await closing('Stay');
+  expect(app.process.exitCode).toBeNull();
+  await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).click();
+  model.script({ run: 'rm -r old' });
+  await say(page, 'Remove the old ones');
+  await page.getByRole('button', { name: /^Allow once/ }).waitFor();
+  await closing('Quit');
   await expectCleanEnd(home, app);
 
   await using idle = await RunningApp.start(home);
