@@ -3,6 +3,7 @@ import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
+import { noteCalledFor } from './note-called-for.ts';
 import { stickyNotesOf } from './sticky-notes.ts';
 
 const NotesPanel = later(async () => (await import('./notes-panel.tsx')).NotesPanel);
@@ -14,7 +15,10 @@ export const notes: Feature = {
       title: 'Write a note',
       also: 'notes',
       when: hasThread,
-      run: ({ navigation }) => navigation.openDock('note'),
+      run(workspace) {
+        noteCalledFor(workspace).set(true);
+        workspace.navigation.openDock('note');
+      },
     },
     { title: 'New sticky note', run: (workspace) => void stickyNotesOf(workspace).add() },
   ],

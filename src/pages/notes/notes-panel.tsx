@@ -1,18 +1,35 @@
+import { useEffect } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { KeptText } from '../ui/kept-text.tsx';
-import { WorkingLine } from '../ui/state-line.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { noteCalledFor } from './note-called-for.ts';
 import './notes.css';
 
 /** What the person writes beside a thread, for no agent to read. */
 export function NotesPanel({ thread }: { thread: Thread }) {
-  const { api } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api } = workspace;
   const answer = useAnswer(thread.id, () => api.invoke('note:get', thread.projectId, thread.id));
+  const called = noteCalledFor(workspace);
+  const isCalled = useStore(called);
+  const isRead = answer !== null;
+  useEffect(() => {
+    if (isRead) called.set(false);
+  }, [called, isCalled, isRead]);
   if (!answer)
     return (
       <div className="dock-state">
         <WorkingLine>Reading your notes</WorkingLine>
+      </div>
+    );
+  // An empty field would take the place of the note that can't be read.
+  if (answer.failure !== undefined)
+    return (
+      <div className="dock-state">
+        <StateLine mark="fail">Your note could not be read. {answer.failure}</StateLine>
       </div>
     );
   const save = (text: string): Promise<unknown> =>
@@ -28,6 +45,7 @@ export function NotesPanel({ thread }: { thread: Thread }) {
           placeholder="Only you read what stands here."
           text={answer.value?.body ?? ''}
           save={save}
+          autoFocus={isCalled}
         />
       </section>
     </div>

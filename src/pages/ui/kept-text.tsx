@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 
 const SAVE_MS = 800;
@@ -28,6 +28,10 @@ export function KeptText({
     });
     if (done) setKept(text);
   });
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    if (autoFocus) field.current?.focus();
+  }, [autoFocus]);
   useEffect(() => {
     const timer = setTimeout(() => void keep(), SAVE_MS);
     return () => clearTimeout(timer);
@@ -45,7 +49,7 @@ export function KeptText({
       className="kept-text"
       aria-label={label}
       placeholder={placeholder}
-      autoFocus={autoFocus}
+      ref={field}
       value={text}
       onChange={(event) => setText(event.target.value)}
       onBlur={() => void keep()}
