@@ -76,8 +76,8 @@ function reason({ park, projects, downloads, localAiDownloads, films, unsaved }:
     threads &&
       `${threads} ${threads === 1 ? 'agent is' : 'agents are'} at work in ${projects.map((project) => project.projectName).join(', ')}`,
     text,
-    films && 'work on a film is not finished',
     files && `${files} ${files === 1 ? 'download is' : 'downloads are'} not finished`,
+    films && `${films} ${films === 1 ? 'film is' : 'films are'} being worked on`,
   ]
     .filter(Boolean)
     .join(', and ');
