@@ -15,7 +15,7 @@ import { later } from './ui/later.tsx';
 import { NoticeList } from './ui/notice-list.tsx';
 import { Ready } from './ui/ready.tsx';
 import { Slot } from './ui/slot.tsx';
-import { StateLine, WorkingLine } from './ui/state-line.tsx';
+import { FailedLine, WorkingLine } from './ui/state-line.tsx';
 import { useFolderDrop } from './ui/use-folder-drop.ts';
 import { useShortcuts } from './ui/use-shortcuts.ts';
 import { ColumnEdge } from './window/column-edge.tsx';
@@ -124,16 +124,7 @@ function Content({ sheet }: { sheet: ShownSheet | undefined }) {
   if (loading.state === 'failed') {
     return (
       <main className="first alone">
-        <StateLine
-          mark="fail"
-          action={
-            <button type="button" className="plain" onClick={() => void workspace.load()}>
-              Try again
-            </button>
-          }
-        >
-          {loading.message}
-        </StateLine>
+        <FailedLine onRetry={() => void workspace.load()}>{loading.message}</FailedLine>
       </main>
     );
   }

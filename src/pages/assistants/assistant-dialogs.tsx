@@ -4,7 +4,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { OwnLookDialog } from '../ui/own-look-dialog.tsx';
-import { TextLine } from '../ui/text-line.tsx';
+import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { lookOf } from './assistant-mark.tsx';
 import { assistantsOf } from './assistants.ts';
 
@@ -75,17 +75,15 @@ function NameAndPurpose({
   return (
     <>
       <TextLine label="Name" autoFocus maxLength={120} placeholder="Dependency watch" value={name} onChange={onName} />
-      <label className="line tall">
-        Is for
-        <textarea
-          className="field"
-          rows={3}
-          maxLength={2_000}
-          placeholder="Reads the advisories for our packages and says which upgrades are safe"
-          value={purpose}
-          onChange={(event) => onPurpose(event.target.value)}
-        />
-      </label>
+      <TextBlock
+        label="Is for"
+        tall
+        rows={3}
+        maxLength={2_000}
+        placeholder="Reads the advisories for our packages and says which upgrades are safe"
+        value={purpose}
+        onChange={onPurpose}
+      />
     </>
   );
 }

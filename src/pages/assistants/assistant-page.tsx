@@ -6,7 +6,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame, Page } from '../ui/frame.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs, type Tab } from '../ui/tabs.tsx';
 import { assistantsOf } from './assistants.ts';
 import { ConnectionsTab } from './connections-tab.tsx';
@@ -36,16 +36,7 @@ export function AssistantPage({ subject = '' }: SubjectProps) {
       <Frame>
         {!answer && <WorkingLine>Reading the assistant</WorkingLine>}
         {answer?.failure !== undefined && (
-          <StateLine
-            mark="fail"
-            action={
-              <button type="button" className="plain" onClick={() => void assistants.load()}>
-                Try again
-              </button>
-            }
-          >
-            {answer.failure}
-          </StateLine>
+          <FailedLine onRetry={() => void assistants.load()}>{answer.failure}</FailedLine>
         )}
         {answer?.value && <StateLine mark="stop">This assistant is archived or deleted.</StateLine>}
       </Frame>

@@ -244,19 +244,13 @@ export class Assistants {
       await api.invoke('archive:set', 'assistant', id, true);
       await this.load();
       this.#leave(id);
-      notices.add({
-        kind: 'info',
-        message: `${name} is archived.`,
-        action: {
-          label: 'Bring it back',
-          run: () =>
-            void notices.attempt(async () => {
-              await api.invoke('archive:set', 'assistant', id, false);
-              await this.load();
-              navigation.openPage('assistant', id);
-            }),
-        },
-      });
+      notices.removed(`${name} is archived.`, () =>
+        notices.attempt(async () => {
+          await api.invoke('archive:set', 'assistant', id, false);
+          await this.load();
+          navigation.openPage('assistant', id);
+        }),
+      );
     });
   }
 

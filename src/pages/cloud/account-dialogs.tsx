@@ -114,16 +114,9 @@ function ConnectionDialog({ accountId, baseUrl: known = '', isReady, save, child
   const { refresh } = useCloud();
   const [baseUrl = known, setBaseUrl] = useState<string>();
   const [token, setToken] = useState('');
-  const [refusal, setRefusal] = useState<string>();
   const submit = async () => {
-    try {
-      await save({ baseUrl, token });
-      refresh();
-      return true;
-    } catch (error) {
-      setRefusal(sentenceOf(error));
-      return false;
-    }
+    await save({ baseUrl, token });
+    refresh();
   };
   return (
     <FormDialog {...dialog} ready={isReady({ baseUrl, token })} onSubmit={submit}>
@@ -139,7 +132,6 @@ function ConnectionDialog({ accountId, baseUrl: known = '', isReady, save, child
       />
       <p className="fact">Build logs need an administrator’s token with the right read:sensitive.</p>
       <ConnectionTest key={`${baseUrl} ${token}`} accountId={accountId} baseUrl={baseUrl} token={token} />
-      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
     </FormDialog>
   );
 }

@@ -13,7 +13,7 @@ import type { OpenThread } from '../state/open-thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Ready } from '../ui/ready.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { ForeignRunLine, useForeignRun } from './foreign-run.tsx';
 import { JumpList } from './jump-list.tsx';
@@ -125,16 +125,7 @@ function Open({
         <div className="scroll">
           <div className="lone">
             <div className="col">
-              <StateLine
-                mark="fail"
-                action={
-                  <button type="button" className="plain" onClick={() => void conversation.read()}>
-                    Try again
-                  </button>
-                }
-              >
-                {load.message}
-              </StateLine>
+              <FailedLine onRetry={() => void conversation.read()}>{load.message}</FailedLine>
               <Ready mounted={0} />
             </div>
           </div>

@@ -1,4 +1,3 @@
-import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { DESIGN_CRAFTS } from '../../lib/design/crafts.ts';
 import { isValidMediaModel } from '../../lib/media-models.ts';
@@ -8,14 +7,13 @@ import {
   type DesignAssignment,
   type DesignAssignmentOutput,
 } from '../../lib/types/app-config.ts';
+import { Entries } from '../settings/entries.tsx';
 import { freeHandle } from '../settings/free-handle.ts';
 import { ModelChoice, useCatalogs } from '../settings/model-choice.tsx';
-import { SectionHead, Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { RemoveAndChange } from '../ui/remove-and-change.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { modelOf } from './experts-card.tsx';
 
 const MAX_EXPERTS = 12;
@@ -25,7 +23,6 @@ const CRAFTS = DESIGN_ASSIGNMENT_OUTPUTS.map((value) => ({ value, label: DESIGN_
 export function ExpertSettings({ assignments }: { assignments: readonly DesignAssignment[] }) {
   const { settings, notices } = useWorkspace();
   const catalogs = useCatalogs();
-  const [edited, setEdited] = useState<DesignAssignment | 'new' | null>(null);
   const change = (next: DesignAssignment[]): Promise<boolean> => settings.change({ design: { assignments: next } });
   const remove = async (expert: DesignAssignment) => {
     const place = assignments.indexOf(expert);
@@ -34,11 +31,7 @@ export function ExpertSettings({ assignments }: { assignments: readonly DesignAs
       const now = settings.config.get()?.design.assignments ?? [];
       return change(now.toSpliced(place, 0, expert));
     };
-    notices.add({
-      kind: 'info',
-      message: `The expert “${expert.label}” is removed.`,
-      action: { label: 'Bring it back', run: () => void restore() },
-    });
+    notices.removed(`The expert “${expert.label}” is removed.`, restore);
   };
   const putFirst = (expert: DesignAssignment) =>
     void change([expert, ...assignments.filter((each) => each !== expert)]);
@@ -46,64 +39,38 @@ export function ExpertSettings({ assignments }: { assignments: readonly DesignAs
     assignments.find(({ produces = 'text' }) => produces === (expert.produces ?? 'text')) !== expert;
 
   return (
-    <>
-      <SectionHead title="Experts">
-        <button
-          type="button"
-          className="quiet"
-          disabled={assignments.length >= MAX_EXPERTS}
-          onClick={() => setEdited('new')}
-        >
-          <Plus className="i" />
-          Add an expert
-        </button>
-      </SectionHead>
-      {assignments.length === 0 && (
-        <StateLine mark="todo">
-          An expert is a model that does one craft of a design or video, such as its texts or pictures. Without one, the
-          agent of the thread does the work with its own tools.
-        </StateLine>
-      )}
-      {assignments.map((expert) => (
-        <Setting
-          key={expert.id}
-          name={expert.label}
-          note={`${DESIGN_CRAFTS[expert.produces ?? 'text'].label}, ${modelOf(expert, catalogs)}`}
-        >
-          <span className="do">
-            {isBehind(expert) && (
-              <button
-                type="button"
-                className="quiet"
-                aria-label={`Ask ${expert.label} first`}
-                onClick={() => putFirst(expert)}
-              >
-                Ask first
-              </button>
-            )}
-            <RemoveAndChange
-              name={expert.label}
-              onRemove={() => void remove(expert)}
-              onChange={() => setEdited(expert)}
-            />
-          </span>
-        </Setting>
-      ))}
-      {edited && (
+    <Entries
+      title="Experts"
+      add="Add an expert"
+      isFull={assignments.length >= MAX_EXPERTS}
+      entries={assignments}
+      about="An expert is a model that does one craft of a design or video, such as its texts or pictures. Without one, the agent of the thread does the work with its own tools."
+      nameOf={({ label }) => label}
+      noteOf={(expert) => `${DESIGN_CRAFTS[expert.produces ?? 'text'].label}, ${modelOf(expert, catalogs)}`}
+      controls={(expert) =>
+        isBehind(expert) && (
+          <button
+            type="button"
+            className="quiet"
+            aria-label={`Ask ${expert.label} first`}
+            onClick={() => putFirst(expert)}
+          >
+            Ask first
+          </button>
+        )
+      }
+      onRemove={(expert) => void remove(expert)}
+      dialog={(expert, close) => (
         <ExpertDialog
-          expert={edited === 'new' ? undefined : edited}
+          expert={expert}
           taken={assignments.map(({ id }) => id)}
-          onSave={(expert) =>
-            change(
-              edited === 'new'
-                ? [...assignments, expert]
-                : assignments.map((each) => (each.id === expert.id ? expert : each)),
-            )
+          onSave={(saved) =>
+            change(expert ? assignments.map((each) => (each.id === saved.id ? saved : each)) : [...assignments, saved])
           }
-          onClose={() => setEdited(null)}
+          onClose={close}
         />
       )}
-    </>
+    />
   );
 }
 
@@ -140,17 +107,7 @@ function ExpertDialog({
       onSubmit={submit}
       onClose={onClose}
     >
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          maxLength={60}
-          placeholder="Headlines"
-          value={label}
-          onChange={(event) => setLabel(event.target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus maxLength={60} placeholder="Headlines" value={label} onChange={setLabel} />
       <div className="line">
         Craft
         <Segments label="Craft" choices={CRAFTS} value={produces} onChange={setProduces} />
@@ -162,29 +119,22 @@ function ExpertDialog({
           <ModelChoice label="Model of the expert" none="Choose a model" value={selection} onChange={setSelection} />
         </div>
       ) : (
-        <label className="line">
-          Model
-          <input
-            className="field"
-            spellCheck={false}
-            placeholder="owner/name, or the address of its page"
-            value={mediaModel}
-            onChange={(event) => setMediaModel(event.target.value)}
-          />
-        </label>
+        <TextLine
+          label="Model"
+          placeholder="owner/name, or the address of its page"
+          value={mediaModel}
+          onChange={setMediaModel}
+        />
       )}
       {isText && (
-        <label className="line">
-          Guidance
-          <textarea
-            className="field"
-            rows={3}
-            maxLength={2_000}
-            placeholder="Stands before everything it is asked"
-            value={instructions}
-            onChange={(event) => setInstructions(event.target.value)}
-          />
-        </label>
+        <TextBlock
+          label="Guidance"
+          rows={3}
+          maxLength={2_000}
+          placeholder="Stands before everything it is asked"
+          value={instructions}
+          onChange={setInstructions}
+        />
       )}
     </FormDialog>
   );

@@ -4,6 +4,7 @@ import { cloneRepository, cloneTarget } from './clone.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 
 /** Asks which repository to clone, wherever the question was raised. */
 export function CloneDialog() {
@@ -27,17 +28,7 @@ function Ask({ onClose }: { onClose: () => void }) {
       onSubmit={() => cloneRepository(workspace, url.trim(), folder)}
       onClose={onClose}
     >
-      <label className="line">
-        Address
-        <input
-          className="field"
-          autoFocus
-          spellCheck={false}
-          placeholder="https://… or git@…"
-          value={url}
-          onChange={(event) => setUrl(event.target.value)}
-        />
-      </label>
+      <TextLine label="Address" autoFocus placeholder="https://… or git@…" value={url} onChange={setUrl} />
       <div className="line">
         Folder
         <span className="chosen">

@@ -4,6 +4,7 @@ import { pathBelow } from './clone.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 
 /** Asks for the name and the place of a project that begins with an empty folder. */
 export function NewProjectDialog() {
@@ -29,17 +30,7 @@ function Ask({ onClose }: { onClose: () => void }) {
   };
   return (
     <FormDialog title="New project" confirm="Create" ready={path !== null} onSubmit={create} onClose={onClose}>
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          spellCheck={false}
-          maxLength={120}
-          value={written}
-          onChange={(event) => setWritten(event.target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus maxLength={120} value={written} onChange={setWritten} />
       <div className="line">
         Place
         <span className="chosen">

@@ -1,4 +1,4 @@
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import type { Checkout } from './checkout.ts';
 
 /** As git says it, and as a Vantle does. */
@@ -8,18 +8,7 @@ const NO_REPOSITORY = /not a git repository \(or any|not a Git repository yet/;
 export function NoStatus({ checkout, failure }: { checkout: Checkout; failure: string | undefined }) {
   if (failure === undefined) return <WorkingLine>Reading the repository</WorkingLine>;
   if (!NO_REPOSITORY.test(failure)) {
-    return (
-      <StateLine
-        mark="fail"
-        action={
-          <button type="button" className="plain" onClick={() => void checkout.refresh()}>
-            Try again
-          </button>
-        }
-      >
-        {failure}
-      </StateLine>
-    );
+    return <FailedLine onRetry={() => void checkout.refresh()}>{failure}</FailedLine>;
   }
   const initialize = () =>
     checkout.act('Making the repository', () =>

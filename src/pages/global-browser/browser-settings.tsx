@@ -11,6 +11,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import { askToClearHistory } from './library-sheets.tsx';
 import { askToClearBrowser } from './tab-menus.ts';
 
@@ -95,26 +96,13 @@ function NewSearchEngine({ config, onClose }: { config: AppConfig; onClose: () =
   const ready = name.trim() !== '' && normalizeBrowserSearchUrlTemplate(searchUrlTemplate) !== null;
   return (
     <FormDialog title="Add a search engine" confirm="Add" ready={ready} onSubmit={add} onClose={onClose}>
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          maxLength={48}
-          value={name}
-          onChange={({ target }) => setName(target.value)}
-        />
-      </label>
-      <label className="line">
-        Address
-        <input
-          className="field"
-          placeholder="https://example.com/?q=%s"
-          spellCheck={false}
-          value={searchUrlTemplate}
-          onChange={({ target }) => setTemplate(target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus maxLength={48} value={name} onChange={setName} />
+      <TextLine
+        label="Address"
+        placeholder="https://example.com/?q=%s"
+        value={searchUrlTemplate}
+        onChange={setTemplate}
+      />
       <p className="why">The words that you look for take the place of %s.</p>
     </FormDialog>
   );

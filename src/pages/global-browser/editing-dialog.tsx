@@ -8,6 +8,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { KeptText } from '../ui/kept-text.tsx';
 import { LookFields } from '../ui/look-fields.tsx';
 import { StateLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { editingOf, type Editing } from './editing.ts';
 import { lookOf } from './site-mark.tsx';
@@ -40,26 +41,9 @@ function Naming({ naming, onClose }: { naming: Extract<Editing, { kind: 'naming'
         save({ name: name.trim(), ...appearance, ...(description !== undefined && { description }) })
       }
     >
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          maxLength={maxLength}
-          value={name}
-          onChange={({ target }) => setName(target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus maxLength={maxLength} value={name} onChange={setName} />
       {description !== undefined && (
-        <label className="line">
-          Description
-          <input
-            className="field"
-            maxLength={240}
-            value={description}
-            onChange={({ target }) => setDescription(target.value)}
-          />
-        </label>
+        <TextLine label="Description" maxLength={240} value={description} onChange={setDescription} />
       )}
       {!nameOnly && (
         <LookFields

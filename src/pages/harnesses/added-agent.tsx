@@ -7,6 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
 /** Adds an agent, or changes one. */
@@ -59,43 +60,10 @@ export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; o
           />
         </div>
       )}
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          maxLength={80}
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
-      </label>
-      <label className="line">
-        Command
-        <input
-          className="field code"
-          spellCheck={false}
-          value={command}
-          onChange={(event) => setCommand(event.target.value)}
-        />
-      </label>
-      <label className="line">
-        Arguments
-        <input
-          className="field code"
-          spellCheck={false}
-          value={args}
-          onChange={(event) => setArgs(event.target.value)}
-        />
-      </label>
-      <label className="line">
-        Update with
-        <input
-          className="field code"
-          spellCheck={false}
-          value={updateCommand}
-          onChange={(event) => setUpdateCommand(event.target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus maxLength={80} value={name} onChange={setName} />
+      <TextLine label="Command" className="field code" value={command} onChange={setCommand} />
+      <TextLine label="Arguments" className="field code" value={args} onChange={setArgs} />
+      <TextLine label="Update with" className="field code" value={updateCommand} onChange={setUpdateCommand} />
     </FormDialog>
   );
 }

@@ -26,12 +26,11 @@ export function ConnectProvider({ harnessId, account }: Connection) {
     return <SignIn harnessId={harnessId} account={account} provider={provider} onClose={close} />;
 
   const saveKey = async () => {
-    const isSaved = await notices.attempt(async () => {
-      await api.invoke('providerAccounts:setApiKey', harnessId, providerId, key.trim(), account?.id);
-      return true;
-    });
+    const isSaved = await notices.succeeds(() =>
+      api.invoke('providerAccounts:setApiKey', harnessId, providerId, key.trim(), account?.id),
+    );
     if (isSaved) void harnesses.connected(harnessId);
-    return isSaved === true;
+    return isSaved;
   };
   const takesKey = provider?.apiKey !== false;
   return (

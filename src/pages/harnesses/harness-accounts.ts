@@ -86,13 +86,12 @@ export class HarnessAccounts {
       (each) => each.harnessId === account?.harnessId && each.providerId === account.providerId,
     );
     if (!account || siblings.length < 2) return true;
-    const isSwitched = await this.#notices.attempt(async () => {
+    const isSwitched = await this.#notices.succeeds(async () => {
       await this.#api.invoke('providerAccounts:activate', accountId);
       await this.#api.invoke('agent:restartHarnessRuntime', account.harnessId);
-      return true;
     });
     await this.refresh(account.harnessId, true);
-    return isSwitched === true;
+    return isSwitched;
   }
 
   async makeDefault({ id, harnessId }: HarnessAccount): Promise<void> {

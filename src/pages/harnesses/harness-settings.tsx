@@ -13,6 +13,7 @@ import { isLong, Limit, spanOf, usedShare } from '../ui/limits.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { AddedAgentDialog, AgentSignIn } from './added-agent.tsx';
 import { HarnessAction } from './harness-action.tsx';
@@ -251,16 +252,7 @@ function RenameAccount({ account, onClose }: { account: HarnessAccount; onClose:
       onSubmit={() => harnesses.accounts.rename(account, label.trim())}
       onClose={onClose}
     >
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          maxLength={80}
-          value={label}
-          onChange={(event) => setLabel(event.target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus maxLength={80} value={label} onChange={setLabel} />
     </FormDialog>
   );
 }

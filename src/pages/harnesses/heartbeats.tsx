@@ -1,16 +1,15 @@
-import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { formatDateTimeWithWeekday, formatTimeOfDay } from '../../lib/formats/date-format.ts';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type { Heartbeat } from '../../lib/types/heartbeat.ts';
+import { Entries } from '../settings/entries.tsx';
 import { ModelChoice, useCatalogs } from '../settings/model-choice.tsx';
-import { SectionHead, Setting } from '../settings/setting.tsx';
 import { findModel } from '../state/catalogs.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { RemoveAndChange } from '../ui/remove-and-change.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import { TimeLines } from '../ui/time-lines.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -27,63 +26,39 @@ export function Heartbeats() {
   const now = useNow(REFRESH_MS);
   const [changes, setChanges] = useState(0);
   const list = useAnswer('heartbeats', () => api.invoke('heartbeat:list'), `${changes} ${now}`);
-  const [edited, setEdited] = useState<Heartbeat | 'new' | null>(null);
   const change = async (work: () => Promise<unknown>): Promise<boolean> => {
-    const isDone = await notices.attempt(async () => {
-      await work();
-      return true;
-    });
+    const isDone = await notices.succeeds(work);
     setChanges((count) => count + 1);
-    return isDone === true;
+    return isDone;
   };
   const remove = async ({ id, lastPing: _ping, ...heartbeat }: Heartbeat) => {
     if (!(await change(() => api.invoke('heartbeat:delete', id)))) return;
-    notices.add({
-      kind: 'info',
-      message: `The heartbeat “${heartbeat.name}” is removed.`,
-      action: { label: 'Bring it back', run: () => void change(() => api.invoke('heartbeat:create', heartbeat)) },
-    });
+    notices.removed(`The heartbeat “${heartbeat.name}” is removed.`, () =>
+      change(() => api.invoke('heartbeat:create', heartbeat)),
+    );
   };
 
   return (
     <>
-      <SectionHead title="Heartbeats">
-        <button type="button" className="quiet" onClick={() => setEdited('new')}>
-          <Plus className="i" />
-          Add a heartbeat
-        </button>
-      </SectionHead>
+      <Entries
+        title="Heartbeats"
+        add="Add a heartbeat"
+        entries={list?.value}
+        about="At each of its times, a heartbeat sends one short message to a model. A limit that counts from the first message then starts when you choose."
+        nameOf={({ name }) => name}
+        noteOf={(heartbeat) => <Facts heartbeat={heartbeat} />}
+        controls={({ id, name, enabled }) => (
+          <Segments
+            label={name}
+            choices={SWITCH}
+            value={enabled ? 'on' : 'off'}
+            onChange={(to) => void change(() => api.invoke('heartbeat:toggle', id, to === 'on'))}
+          />
+        )}
+        onRemove={(heartbeat) => void remove(heartbeat)}
+        dialog={(heartbeat, close) => <HeartbeatDialog heartbeat={heartbeat} change={change} onClose={close} />}
+      />
       {list?.failure && <StateLine mark="fail">{list.failure}</StateLine>}
-      {list?.value?.length === 0 && (
-        <StateLine mark="todo">
-          At each of its times, a heartbeat sends one short message to a model. A limit that counts from the first
-          message then starts when you choose.
-        </StateLine>
-      )}
-      {list?.value?.map((heartbeat) => (
-        <Setting key={heartbeat.id} name={heartbeat.name} note={<Facts heartbeat={heartbeat} />}>
-          <span className="do">
-            <Segments
-              label={heartbeat.name}
-              choices={SWITCH}
-              value={heartbeat.enabled ? 'on' : 'off'}
-              onChange={(to) => void change(() => api.invoke('heartbeat:toggle', heartbeat.id, to === 'on'))}
-            />
-            <RemoveAndChange
-              name={heartbeat.name}
-              onRemove={() => void remove(heartbeat)}
-              onChange={() => setEdited(heartbeat)}
-            />
-          </span>
-        </Setting>
-      ))}
-      {edited && (
-        <HeartbeatDialog
-          heartbeat={edited === 'new' ? undefined : edited}
-          change={change}
-          onClose={() => setEdited(null)}
-        />
-      )}
     </>
   );
 }
@@ -141,17 +116,7 @@ function HeartbeatDialog({
       onSubmit={submit}
       onClose={onClose}
     >
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          maxLength={100}
-          placeholder="Morning"
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus maxLength={100} placeholder="Morning" value={name} onChange={setName} />
       <div className="line">
         Model
         <ModelChoice label="Model of the heartbeat" none="Choose a model" value={selection} onChange={setSelection} />

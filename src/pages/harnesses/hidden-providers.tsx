@@ -21,13 +21,12 @@ export function HiddenProvidersDialog({ harnessId, onClose }: { harnessId: strin
   const ids = [...new Set([...offered.map(({ id }) => id), ...(hidden?.value ?? [])])].toSorted();
 
   const save = async () => {
-    const isSaved = await notices.attempt(async () => {
+    const isSaved = await notices.succeeds(async () => {
       for (const [id, hide] of Object.entries(changes))
         await api.invoke('providerAccounts:setProviderHidden', harnessId, id, hide);
-      return true;
     });
     if (isSaved) void harnesses.connected(harnessId);
-    return isSaved === true;
+    return isSaved;
   };
   return (
     <FormDialog

@@ -4,12 +4,13 @@ import { slugOf } from '../../lib/slug.ts';
 import type { IdeLanguageServer } from '../../lib/types/app-config.ts';
 import type { IdeInstallation } from '../../lib/types/ide.ts';
 import type { SubjectProps } from '../feature.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { List, type ListItem } from '../ui/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { TextBlock, TextLine } from '../ui/text-line.tsx';
+import { useFields } from '../ui/use-fields.ts';
 import { ideOf, type Ide } from './ide.ts';
 import { ServerDetail } from './server-detail.tsx';
 import { readLanguages } from './server-fields.ts';
@@ -101,37 +102,24 @@ function AddServerDialog({
   onAdded: (id: string) => void;
   onClose: () => void;
 }) {
-  const [form, setForm] = useState({ name: '', command: '', args: '--stdio', languages: '' });
-  const [refusal, setRefusal] = useState<string>();
-  const field = (key: keyof typeof form) => ({
-    className: 'field',
-    spellCheck: false,
-    value: form[key],
-    onChange: ({ target }: { target: { value: string } }) => setForm((now) => ({ ...now, [key]: target.value })),
-  });
-  const add = async (): Promise<boolean> => {
+  const [form, field] = useFields({ name: '', command: '', args: '--stdio', languages: '' });
+  const add = async (): Promise<void> => {
     const base = slugOf(form.name).slice(0, 70) || 'server';
     let id = base;
     for (let number = 2; taken.some((each) => each.id === id); number += 1) id = `${base}-${number}`;
-    try {
-      await ide.save(id, {
-        id,
-        name: form.name,
-        enabled: true,
-        command: form.command,
-        args: form.args.split(/\s+/).filter(Boolean),
-        languages: readLanguages(form.languages),
-        env: {},
-        rootMarkers: [],
-        initializationOptions: {},
-        settings: {},
-      });
-    } catch (error) {
-      setRefusal(sentenceOf(error));
-      return false;
-    }
+    await ide.save(id, {
+      id,
+      name: form.name,
+      enabled: true,
+      command: form.command,
+      args: form.args.split(/\s+/).filter(Boolean),
+      languages: readLanguages(form.languages),
+      env: {},
+      rootMarkers: [],
+      initializationOptions: {},
+      settings: {},
+    });
     onAdded(id);
-    return true;
   };
   return (
     <FormDialog
@@ -141,23 +129,10 @@ function AddServerDialog({
       onSubmit={add}
       onClose={onClose}
     >
-      <label className="line">
-        Name
-        <input {...field('name')} autoFocus placeholder="Elixir" />
-      </label>
-      <label className="line">
-        Executable
-        <input {...field('command')} placeholder="Its name, or an absolute path" />
-      </label>
-      <label className="line">
-        Arguments
-        <input {...field('args')} />
-      </label>
-      <label className="line">
-        Files
-        <textarea {...field('languages')} rows={2} placeholder=".ex elixir" />
-      </label>
-      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
+      <TextLine label="Name" {...field('name')} autoFocus placeholder="Elixir" />
+      <TextLine label="Executable" {...field('command')} placeholder="Its name, or an absolute path" />
+      <TextLine label="Arguments" {...field('args')} />
+      <TextBlock label="Files" spellCheck={false} {...field('languages')} rows={2} placeholder=".ex elixir" />
     </FormDialog>
   );
 }

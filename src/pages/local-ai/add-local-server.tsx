@@ -2,12 +2,11 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { localAiModelCopy } from '../../lib/local-ai/server-entry.ts';
 import type { LocalAiEngine } from '../../lib/types/local-ai.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import { localItemId } from './local-items.ts';
 import { localServersOf, modelOf } from './local-servers.ts';
 
@@ -38,31 +37,23 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
   const [wanted, setEngine] = useState<LocalAiEngine>();
   const [model, setModel] = useState('');
   const [name, setName] = useState('');
-  const [failure, setFailure] = useState<string>();
   const runtime = wanted ?? 'llama.cpp';
   const copy = localAiModelCopy(runtime);
   const hasMlx = engines.some((engine) => engine.runtime === 'mlx' && engine.platform === 'darwin');
 
-  async function add(): Promise<boolean> {
-    setFailure(undefined);
-    try {
-      const text = model.trim();
-      const source = modelOf(text);
-      const decision = source.modelReference && (await workspace.api.invoke('localAi:inspectRepo', repositoryOf(text)));
-      if (decision && decision.kind === 'unsupported') throw new Error(decision.message);
-      const added = await servers.add({
-        runtime: decision && decision.kind === 'engine' ? decision.engine : runtime,
-        name: name.trim() || nameOf(text),
-        ...source,
-        host: '127.0.0.1',
-        extraFlags: '',
-      });
-      onAdded(localItemId(added.id));
-      return true;
-    } catch (error) {
-      setFailure(sentenceOf(error));
-      return false;
-    }
+  async function add(): Promise<void> {
+    const text = model.trim();
+    const source = modelOf(text);
+    const decision = source.modelReference && (await workspace.api.invoke('localAi:inspectRepo', repositoryOf(text)));
+    if (decision && decision.kind === 'unsupported') throw new Error(decision.message);
+    const added = await servers.add({
+      runtime: decision && decision.kind === 'engine' ? decision.engine : runtime,
+      name: name.trim() || nameOf(text),
+      ...source,
+      host: '127.0.0.1',
+      extraFlags: '',
+    });
+    onAdded(localItemId(added.id));
   }
 
   async function choose(): Promise<void> {
@@ -72,47 +63,26 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
 
   return (
     <FormDialog title="Add a local model" confirm="Add it" ready={model.trim() !== ''} onSubmit={add} onClose={onClose}>
-      <div className="add-provider">
-        {hasMlx && (
-          <div className="line">
-            Engine
-            <Pick
-              label="Engine"
-              choices={(['llama.cpp', 'mlx'] as const).map((value) => ({ value, label: ENGINE_NAMES[value] }))}
-              value={runtime}
-              onChange={setEngine}
-            />
-          </div>
-        )}
-        <label className="line">
-          Model
-          <input
-            className="field"
-            spellCheck={false}
-            autoFocus
-            value={model}
-            placeholder={copy.referencePlaceholder}
-            onChange={({ target }) => setModel(target.value)}
-          />
-        </label>
-        <p className="fact">A repository on Hugging Face, which is downloaded at the first start, or a model here.</p>
+      {hasMlx && (
         <div className="line">
-          On this computer
-          <button type="button" className="plain" onClick={() => void workspace.notices.attempt(choose)}>
-            Choose…
-          </button>
-        </div>
-        <label className="line">
-          Name
-          <input
-            className="field"
-            value={name}
-            placeholder="As the model"
-            onChange={({ target }) => setName(target.value)}
+          Engine
+          <Pick
+            label="Engine"
+            choices={(['llama.cpp', 'mlx'] as const).map((value) => ({ value, label: ENGINE_NAMES[value] }))}
+            value={runtime}
+            onChange={setEngine}
           />
-        </label>
-        {failure && <StateLine mark="fail">{failure}</StateLine>}
+        </div>
+      )}
+      <TextLine label="Model" autoFocus value={model} placeholder={copy.referencePlaceholder} onChange={setModel} />
+      <p className="fact">A repository on Hugging Face, which is downloaded at the first start, or a model here.</p>
+      <div className="line">
+        On this computer
+        <button type="button" className="plain" onClick={() => void workspace.notices.attempt(choose)}>
+          Choose…
+        </button>
       </div>
+      <TextLine label="Name" value={name} placeholder="As the model" onChange={setName} />
     </FormDialog>
   );
 }

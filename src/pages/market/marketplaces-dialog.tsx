@@ -4,6 +4,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import type { Work } from './use-work.ts';
 
 export const PLATFORM_NAMES: Record<PluginPlatform, string> = { codex: 'Codex', claude: 'Claude Code' };
@@ -51,15 +52,7 @@ export function MarketplacesDialog({
           </div>
         ))}
       </div>
-      <label className="line">
-        On GitHub
-        <input
-          className="field"
-          placeholder="owner/repo"
-          value={url}
-          onChange={(event) => setUrl(event.target.value)}
-        />
-      </label>
+      <TextLine label="On GitHub" placeholder="owner/repo" value={url} onChange={setUrl} />
       <div className="line">
         Made for
         <Segments

@@ -7,9 +7,8 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { FailedLine } from './failed-line.tsx';
 import { InstallSkillDialog } from './install-skill-dialog.tsx';
 import type { Work } from './use-work.ts';
 

@@ -7,10 +7,9 @@ import { count } from '../ui/count.ts';
 import { UnderWay } from '../ui/frame.tsx';
 import { List, type ListItem } from '../ui/list.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
-import { FailedLine } from './failed-line.tsx';
 import { marketIdOf, SkillDetail } from './skill-detail.tsx';
 import { useWork } from './use-work.ts';
 

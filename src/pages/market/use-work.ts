@@ -17,10 +17,10 @@ export function useWork(): Work {
   const [version, setVersion] = useState(0);
   const run: Work['run'] = async (words, work) => {
     setDoing(words);
-    const isDone = await notices.attempt(() => work().then(() => true));
+    const isDone = await notices.succeeds(work);
     setDoing(undefined);
     setVersion((before) => before + 1);
-    return isDone === true;
+    return isDone;
   };
   return { doing, version, run };
 }

@@ -56,9 +56,7 @@ export function EntryDetail({ entry }: { entry: MemoryEntry }) {
           rows={3}
           value={content}
           shipped={content}
-          onSave={async (text) =>
-            (await workspace.notices.attempt(() => save({ content: text }).then(() => true))) === true
-          }
+          onSave={(text) => workspace.notices.succeeds(() => save({ content: text }))}
         />
       </div>
       <DetailHeading title="Use" />

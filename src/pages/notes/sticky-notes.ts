@@ -52,13 +52,12 @@ export class StickyNotes {
   async sort(notes: readonly StickyNoteSummary[]): Promise<void> {
     const before = this.list.get();
     this.list.set(notes);
-    const done = await this.#notices.attempt(async () => {
-      await this.#api.invoke(
+    const done = await this.#notices.succeeds(() =>
+      this.#api.invoke(
         'note:reorderSticky',
         notes.map(({ id }) => id),
-      );
-      return true;
-    });
+      ),
+    );
     if (!done) this.list.set(before);
   }
 

@@ -3,6 +3,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { TextBlock } from '../ui/text-line.tsx';
 import { PlanWork } from './plan-work.ts';
 import { sendingBack } from './sending-back.ts';
 
@@ -27,10 +28,7 @@ export function FeedbackDialog() {
         The Sr. Engineer gets the report{notes > 0 && ` with ${count(notes, 'note')} of yours`}, has the findings
         mended, and the work is audited again.
       </p>
-      <label className="line tall">
-        What else it should know
-        <textarea className="field" rows={5} value={text} onChange={(event) => setText(event.target.value)} />
-      </label>
+      <TextBlock label="What else it should know" tall rows={5} value={text} onChange={setText} />
     </FormDialog>
   );
 }

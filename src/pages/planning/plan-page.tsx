@@ -4,7 +4,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame, Page } from '../ui/frame.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { Answers, DecideBar } from './answers.tsx';
 import { AssignmentTab } from './assignment-tab.tsx';
@@ -76,20 +76,7 @@ function Plan({ thread, first }: { thread: Thread; first: string | undefined }) 
       ) : (
         <Frame>
           {answer?.failure ? (
-            <StateLine
-              mark="fail"
-              action={
-                <button
-                  type="button"
-                  className="plain"
-                  onClick={() => void plannedThreadsOf(workspace).read(thread.id)}
-                >
-                  Try again
-                </button>
-              }
-            >
-              {answer.failure}
-            </StateLine>
+            <FailedLine onRetry={() => void plannedThreadsOf(workspace).read(thread.id)}>{answer.failure}</FailedLine>
           ) : planned ? (
             <StateLine
               mark="todo"

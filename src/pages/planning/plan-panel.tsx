@@ -7,7 +7,7 @@ import type { ThreadMap } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
 import { Operation, type OperationStep } from '../ui/operation.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine } from '../ui/state-line.tsx';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 import { canHaveStages } from './stages-pick.tsx';
 import { openPlan } from './open-plan.ts';
@@ -40,20 +40,7 @@ export function PlanPanel({ thread }: { thread: Thread }) {
         <section aria-label="Stages">
           <h2>Stages</h2>
           {answer?.failure ? (
-            <StateLine
-              mark="fail"
-              action={
-                <button
-                  type="button"
-                  className="plain"
-                  onClick={() => void plannedThreadsOf(workspace).read(thread.id)}
-                >
-                  Try again
-                </button>
-              }
-            >
-              {answer.failure}
-            </StateLine>
+            <FailedLine onRetry={() => void plannedThreadsOf(workspace).read(thread.id)}>{answer.failure}</FailedLine>
           ) : planned && (stages.length > 0 || tabsOf(thread, planned).length > 0) ? (
             <Steps thread={thread} planned={planned} stages={stages} />
           ) : (

@@ -49,12 +49,11 @@ export function PlanningSettings() {
             rows={8}
             value={names.join('\n')}
             shipped={names.join('\n')}
-            onSave={async (text) =>
-              (await notices.attempt(async () => {
+            onSave={(text) =>
+              notices.succeeds(async () => {
                 await api.invoke('workerNames:saveCustom', linesOf(text));
                 setSaves(saves + 1);
-                return true;
-              })) === true
+              })
             }
           />
         </>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { AssignmentPlan, AssignmentTask } from '../../lib/types/planning/assignment.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
-import { TextLine } from '../ui/text-line.tsx';
+import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Ticks } from '../ui/ticks.tsx';
 
 const linesOf = (text: string): string[] =>
@@ -29,10 +29,7 @@ export function TaskDialog({
   const [checks, setChecks] = useState(first.auditChecklist.join('\n'));
   const change = (fields: Partial<AssignmentTask>) => setTask({ ...task, ...fields });
   const area = (label: string, value: string, onChange: (value: string) => void) => (
-    <label className="line tall">
-      {label}
-      <textarea className="field" rows={4} value={value} onChange={(event) => onChange(event.target.value)} />
-    </label>
+    <TextBlock label={label} tall rows={4} value={value} onChange={onChange} />
   );
   return (
     <FormDialog

@@ -1,11 +1,12 @@
 import { useState } from 'react';
 import { API_PACKAGES, type ApiStyle, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { WorkingLine } from '../ui/state-line.tsx';
+import { TextBlock, TextLine } from '../ui/text-line.tsx';
+import { useFields } from '../ui/use-fields.ts';
 import { checkedAddress, styleNote, stylesOf } from './api-styles.ts';
 import { parseHeaderLines } from '../settings/header-lines.ts';
 import { providersOf } from './providers.ts';
@@ -23,9 +24,8 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
   const providers = providersOf(useWorkspace());
   const [harnessId, setHarnessId] = useState<string>();
   const [wantedStyle, setStyle] = useState<ApiStyle>();
-  const [form, setForm] = useState({ name: '', address: '', key: '', headers: '', model: '', ...known });
+  const [form, field] = useFields({ name: '', address: '', key: '', headers: '', model: '', ...known });
   const [fetching, setFetching] = useState(false);
-  const [failure, setFailure] = useState<string>();
   const harness =
     harnesses.find(({ id }) => id === harnessId) ??
     harnesses.find(({ status }) => status === 'available') ??
@@ -33,16 +33,9 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
   const styles = stylesOf(harness?.id ?? '');
   const style = (styles.find(({ value }) => value === wantedStyle) ?? styles[0])?.value ?? 'chat';
   const model = form.model.trim();
-  const field = (name: keyof typeof form) => ({
-    className: 'field',
-    spellCheck: false,
-    value: form[name],
-    onChange: ({ target }: { target: { value: string } }) => setForm((now) => ({ ...now, [name]: target.value })),
-  });
 
-  async function add(): Promise<boolean> {
-    if (!harness) return false;
-    setFailure(undefined);
+  async function add(): Promise<void> {
+    if (!harness) return;
     setFetching(true);
     try {
       const endpoint = {
@@ -53,10 +46,6 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
       const found = model ? { models: [{ name: model }] } : await providers.findModels(endpoint);
       const name = form.name.trim() || new URL(endpoint.baseURL).host;
       onAdded(await providers.add({ ...endpoint, ...found, harnessId: harness.id, npm: API_PACKAGES[style], name }));
-      return true;
-    } catch (error) {
-      setFailure(sentenceOf(error));
-      return false;
     } finally {
       setFetching(false);
     }
@@ -70,44 +59,26 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
       onSubmit={add}
       onClose={onClose}
     >
-      <div className="add-provider">
-        <div className="line">
-          For the agent
-          <Pick
-            label="For the agent"
-            choices={harnesses.map(({ id, name }) => ({ value: id, label: name }))}
-            value={harness?.id ?? ''}
-            onChange={setHarnessId}
-          />
-        </div>
-        <div className="line">
-          API style
-          <Pick label="API style" choices={styles} value={style} onChange={setStyle} />
-        </div>
-        {harness && <p className="fact">{styleNote(harness.id, harness.name)}</p>}
-        <label className="line">
-          Name
-          <input {...field('name')} autoFocus maxLength={256} />
-        </label>
-        <label className="line">
-          Address
-          <input {...field('address')} placeholder="https://api.example.com/v1" />
-        </label>
-        <label className="line">
-          Key
-          <input {...field('key')} type="password" autoComplete="off" placeholder="None" />
-        </label>
-        <label className="line">
-          Headers
-          <textarea {...field('headers')} rows={2} placeholder="Name: value" />
-        </label>
-        <label className="line">
-          Model
-          <input {...field('model')} placeholder="Only if it lists none itself" />
-        </label>
-        {fetching && <WorkingLine>Asking the provider for its models</WorkingLine>}
-        {failure && <StateLine mark="fail">{failure}</StateLine>}
+      <div className="line">
+        For the agent
+        <Pick
+          label="For the agent"
+          choices={harnesses.map(({ id, name }) => ({ value: id, label: name }))}
+          value={harness?.id ?? ''}
+          onChange={setHarnessId}
+        />
       </div>
+      <div className="line">
+        API style
+        <Pick label="API style" choices={styles} value={style} onChange={setStyle} />
+      </div>
+      {harness && <p className="fact">{styleNote(harness.id, harness.name)}</p>}
+      <TextLine label="Name" {...field('name')} autoFocus maxLength={256} />
+      <TextLine label="Address" {...field('address')} placeholder="https://api.example.com/v1" />
+      <TextLine label="Key" {...field('key')} type="password" autoComplete="off" placeholder="None" />
+      <TextBlock label="Headers" spellCheck={false} {...field('headers')} rows={2} placeholder="Name: value" />
+      <TextLine label="Model" {...field('model')} placeholder="Only if it lists none itself" />
+      {fetching && <WorkingLine>Asking the provider for its models</WorkingLine>}
     </FormDialog>
   );
 }

@@ -9,7 +9,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { List, type ListItem } from '../ui/list.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { AddProviderDialog } from './add-provider-dialog.tsx';
 import { ProviderDetail } from './provider-detail.tsx';
 import { providerKey, providersOf } from './providers.ts';
@@ -51,16 +51,9 @@ export function ProvidersPage() {
     >
       {!answer && !chosenLocal && <WorkingLine>Reading the providers</WorkingLine>}
       {answer?.failure !== undefined && (
-        <StateLine
-          mark="fail"
-          action={
-            <button type="button" className="plain" onClick={() => void providers.load()}>
-              Try again
-            </button>
-          }
-        >
+        <FailedLine onRetry={() => void providers.load()}>
           The providers could not be read from providers.json, which is left as it is. {answer.failure}
-        </StateLine>
+        </FailedLine>
       )}
       {answer?.value && !chosen && !chosenLocal && (
         <StateLine mark="todo">

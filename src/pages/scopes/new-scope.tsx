@@ -7,6 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 
 type Origin = 'branch' | 'pull-request' | 'existing' | 'folder';
 
@@ -89,18 +90,7 @@ export function NewScope({
       onSubmit={submit}
       onClose={onClose}
     >
-      {!existing && (
-        <label className="line">
-          Name
-          <input
-            className="field"
-            autoFocus
-            maxLength={120}
-            value={name}
-            onChange={(event) => setName(event.target.value)}
-          />
-        </label>
-      )}
+      {!existing && <TextLine label="Name" autoFocus maxLength={120} value={name} onChange={setName} />}
       {hasGit && (
         <Choices
           label="What it works on"
@@ -121,31 +111,17 @@ export function NewScope({
         />
       )}
       {origin === 'branch' && (
-        <label className="line">
-          Start from
-          <input
-            className="field"
-            placeholder={source?.headCommit ? source.currentBranch : ''}
-            value={branch}
-            onChange={(event) => setBranch(event.target.value)}
-          />
-        </label>
+        <TextLine
+          label="Start from"
+          placeholder={source?.headCommit ? source.currentBranch : ''}
+          value={branch}
+          onChange={setBranch}
+        />
       )}
       {origin === 'pull-request' && (
         <>
-          <label className="line">
-            Number
-            <input
-              className="field"
-              inputMode="numeric"
-              value={request}
-              onChange={(event) => setRequest(event.target.value)}
-            />
-          </label>
-          <label className="line">
-            Remote
-            <input className="field" value={remote} onChange={(event) => setRemote(event.target.value)} />
-          </label>
+          <TextLine label="Number" inputMode="numeric" value={request} onChange={setRequest} />
+          <TextLine label="Remote" value={remote} onChange={setRemote} />
         </>
       )}
       {origin === 'existing' && (

@@ -31,15 +31,14 @@ export function RemoveScope({
   const found = looked?.value;
   const holdsWork = action === 'detach' && found ? found.dirtyFiles.length + found.unpushedCommits > 0 : false;
   const remove = async () => {
-    const done = await notices.attempt(async () => {
+    const done = await notices.succeeds(async () => {
       if (!managed) await api.invoke('scope:delete', projectId, scopeBucketId);
       else if (action === 'detach')
         await api.invoke('scope:worktree:confirmDetach', target, found?.confirmationId ?? '', force);
       else await api.invoke('scope:worktree:confirmDeleteScope', target, found?.confirmationId ?? '', withBranch);
-      return true;
     });
     await scopes.load(projectId);
-    return done === true;
+    return done;
   };
 
   return (

@@ -1,11 +1,9 @@
 import { useState } from 'react';
 import { DEFAULT_ENV_FILE_NAME, envFilePath } from '../../lib/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { envPlaceOf, envSecretsOf, envSubject } from './env-secrets.ts';
 
@@ -24,18 +22,11 @@ export function AddEnvFileDialog({
   const secrets = envSecretsOf(workspace);
   const [projectId, setProjectId] = useState(first);
   const [path, setPath] = useState(DEFAULT_ENV_FILE_NAME);
-  const [refusal, setRefusal] = useState<string>();
   const add = async () => {
-    try {
-      const place = envPlaceOf(path);
-      await workspace.api.invoke('project:createEnvFile', projectId, place);
-      secrets.changed();
-      onAdded(envSubject(projectId, envFilePath(place)));
-      return true;
-    } catch (error) {
-      setRefusal(sentenceOf(error));
-      return false;
-    }
+    const place = envPlaceOf(path);
+    await workspace.api.invoke('project:createEnvFile', projectId, place);
+    secrets.changed();
+    onAdded(envSubject(projectId, envFilePath(place)));
   };
   return (
     <FormDialog title="Add an env file" confirm="Add" ready={path.trim() !== ''} onSubmit={add} onClose={onClose}>
@@ -51,7 +42,6 @@ export function AddEnvFileDialog({
       </div>
       <TextLine label="File" placeholder="apps/web/.env.local" value={path} onChange={setPath} />
       <p className="fact">Programs that start in its folder, or below it, get its values. Deeper files win.</p>
-      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
     </FormDialog>
   );
 }

@@ -1,8 +1,6 @@
 import { useState } from 'react';
-import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { envSecretsOf } from './env-secrets.ts';
 
@@ -23,16 +21,9 @@ export function SecretValueDialog({
   const secrets = envSecretsOf(useWorkspace());
   const [name, setName] = useState(known ?? '');
   const [value, setValue] = useState('');
-  const [refusal, setRefusal] = useState<string>();
   const submit = async () => {
-    try {
-      await save(name, value);
-      secrets.changed();
-      return true;
-    } catch (error) {
-      setRefusal(sentenceOf(error));
-      return false;
-    }
+    await save(name, value);
+    secrets.changed();
   };
   return (
     <FormDialog
@@ -52,7 +43,6 @@ export function SecretValueDialog({
         onChange={setValue}
       />
       <p className="fact">{about}</p>
-      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
     </FormDialog>
   );
 }

@@ -2,7 +2,9 @@ import { useState } from 'react';
 import type { ProductAccountStatus } from '../../lib/types/product-account.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { useFields } from '../ui/use-fields.ts';
 import { Setting } from './setting.tsx';
 
 /** The reader's account with the product's own online service. */
@@ -47,17 +49,11 @@ function SignIn({
   onClose: () => void;
 }) {
   const { api, notices } = useWorkspace();
-  const [details, setDetails] = useState({
+  const [details, field] = useFields({
     apiBase: last.apiBase ?? '',
     email: last.email ?? '',
     password: '',
     name: '',
-  });
-  const fieldOf = (name: keyof typeof details) => ({
-    className: 'field',
-    spellCheck: false,
-    value: details[name],
-    onChange: (event: { target: { value: string } }) => setDetails({ ...details, [name]: event.target.value }),
   });
   const submit = async () => {
     const { name, ...others } = details;
@@ -75,22 +71,10 @@ function SignIn({
       onSubmit={submit}
       onClose={onClose}
     >
-      <label className="line">
-        Service
-        <input {...fieldOf('apiBase')} autoFocus={!details.apiBase} placeholder="https://…" />
-      </label>
-      <label className="line">
-        Email
-        <input {...fieldOf('email')} type="email" />
-      </label>
-      <label className="line">
-        Password
-        <input {...fieldOf('password')} type="password" />
-      </label>
-      <label className="line">
-        Name
-        <input {...fieldOf('name')} placeholder="Only for a new account" />
-      </label>
+      <TextLine label="Service" {...field('apiBase')} autoFocus={!details.apiBase} placeholder="https://…" />
+      <TextLine label="Email" {...field('email')} type="email" />
+      <TextLine label="Password" {...field('password')} type="password" />
+      <TextLine label="Name" {...field('name')} placeholder="Only for a new account" />
     </FormDialog>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ArchivedItem } from '../../lib/types/archive.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -83,16 +83,7 @@ export function ArchiveSettings() {
     >
       {!answer && <WorkingLine>Looking</WorkingLine>}
       {answer?.failure !== undefined && (
-        <StateLine
-          mark="fail"
-          action={
-            <button type="button" className="plain" onClick={() => setVersion(version + 1)}>
-              Try again
-            </button>
-          }
-        >
-          {answer.failure}
-        </StateLine>
+        <FailedLine onRetry={() => setVersion(version + 1)}>{answer.failure}</FailedLine>
       )}
       {answer?.value && !answer.value.items.length && <StateLine mark="todo">{NOTHING[tab]}</StateLine>}
       {chosen && (

@@ -1,4 +1,3 @@
-import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { AgentModelSelection, ModelProfile } from '../../lib/types/app-config.ts';
 import { SPEEDS, speedsOf } from '../composer/model-options.tsx';
@@ -6,13 +5,12 @@ import { findModel } from '../state/catalogs.ts';
 import { selectionOf } from '../state/profiles.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { RemoveAndChange } from '../ui/remove-and-change.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+import { Entries } from './entries.tsx';
 import { freeHandle } from './free-handle.ts';
 import { ModelChoice, useCatalogs } from './model-choice.tsx';
-import { SectionHead, Setting } from './setting.tsx';
 
 const MAX_PROFILES = 24;
 const PERMISSIONS: Choice<ModelProfile['permissionLevel']>[] = [
@@ -24,21 +22,11 @@ const PERMISSIONS: Choice<ModelProfile['permissionLevel']>[] = [
 export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[] }) {
   const { settings, notices } = useWorkspace();
   const catalogs = useCatalogs();
-  const [edited, setEdited] = useState<ModelProfile | 'new' | null>(null);
-  const save = async (profile: ModelProfile) =>
-    settings.change({
-      modelProfiles:
-        edited === 'new' ? [...profiles, profile] : profiles.map((each) => (each.id === profile.id ? profile : each)),
-    });
   const remove = async (profile: ModelProfile) => {
     if (!(await settings.change({ modelProfiles: profiles.filter((each) => each !== profile) }))) return;
     const restore = () =>
       settings.change({ modelProfiles: [...(settings.config.get()?.modelProfiles ?? []), profile] });
-    notices.add({
-      kind: 'info',
-      message: `The profile “${profile.name}” is removed.`,
-      action: { label: 'Bring it back', run: () => void restore() },
-    });
+    notices.removed(`The profile “${profile.name}” is removed.`, restore);
   };
   const describe = (profile: ModelProfile): string => {
     const model = findModel(catalogs, selectionOf(profile));
@@ -55,44 +43,30 @@ export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[
   };
 
   return (
-    <>
-      <SectionHead title="Profiles">
-        <button
-          type="button"
-          className="quiet"
-          disabled={profiles.length >= MAX_PROFILES}
-          onClick={() => setEdited('new')}
-        >
-          <Plus className="i" />
-          Add a profile
-        </button>
-      </SectionHead>
-      {profiles.length === 0 && (
-        <StateLine mark="todo">
-          A profile sets model, thinking and permissions of a thread in one step. It then stands among the models below
-          your message.
-        </StateLine>
-      )}
-      {profiles.map((profile) => (
-        <Setting key={profile.id} name={profile.name} note={describe(profile)}>
-          <span className="do">
-            <RemoveAndChange
-              name={profile.name}
-              onRemove={() => void remove(profile)}
-              onChange={() => setEdited(profile)}
-            />
-          </span>
-        </Setting>
-      ))}
-      {edited && (
+    <Entries
+      title="Profiles"
+      add="Add a profile"
+      isFull={profiles.length >= MAX_PROFILES}
+      entries={profiles}
+      about="A profile sets model, thinking and permissions of a thread in one step. It then stands among the models below your message."
+      nameOf={({ name }) => name}
+      noteOf={describe}
+      onRemove={(profile) => void remove(profile)}
+      dialog={(profile, close) => (
         <ProfileDialog
-          profile={edited === 'new' ? undefined : edited}
+          profile={profile}
           taken={profiles.map(({ id }) => id)}
-          onSave={save}
-          onClose={() => setEdited(null)}
+          onSave={(saved) =>
+            settings.change({
+              modelProfiles: profile
+                ? profiles.map((each) => (each.id === saved.id ? saved : each))
+                : [...profiles, saved],
+            })
+          }
+          onClose={close}
         />
       )}
-    </>
+    />
   );
 }
 
@@ -137,17 +111,7 @@ function ProfileDialog({
       onSubmit={submit}
       onClose={onClose}
     >
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          maxLength={48}
-          placeholder="Deep review"
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus maxLength={48} placeholder="Deep review" value={name} onChange={setName} />
       <div className="line">
         Model
         <ModelChoice label="Model of the profile" none="Choose a model" value={selection} onChange={setSelection} />

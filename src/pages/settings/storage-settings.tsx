@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { StorageAreaUsage } from '../../lib/types/storage-area.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
 import { size } from '../../lib/sizes.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { CleanupSettings } from './cleanup-settings.tsx';
@@ -27,19 +27,7 @@ function Areas() {
   const again = () => setVersion(version + 1);
 
   if (!answer) return <WorkingLine>Measuring</WorkingLine>;
-  if (answer.failure !== undefined)
-    return (
-      <StateLine
-        mark="fail"
-        action={
-          <button type="button" className="plain" onClick={again}>
-            Try again
-          </button>
-        }
-      >
-        {answer.failure}
-      </StateLine>
-    );
+  if (answer.failure !== undefined) return <FailedLine onRetry={again}>{answer.failure}</FailedLine>;
   const { areas, totalBytes, clearing } = answer.value;
 
   const free = async (area: StorageAreaUsage) => {

@@ -53,6 +53,22 @@ export class Notices {
     }
   }
 
+  /** The same for work whose answer doesn't matter: whether it was done. */
+  async succeeds(work: () => Promise<unknown>): Promise<boolean> {
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      this.fail(error);
+      return false;
+    }
+  }
+
+  /** Tells what is gone, with the way back. */
+  removed(message: string, restore: () => Promise<unknown>): void {
+    this.add({ kind: 'info', message, action: { label: 'Bring it back', run: () => void restore() } });
+  }
+
   fail(error: unknown): void {
     this.add({
       kind: 'error',

@@ -99,15 +99,12 @@ export class Projects {
     look: Pick<UpdateProjectInput, 'color' | 'iconType' | 'customSvg'>,
     picture?: Uint8Array | null,
   ): Promise<boolean> {
-    return (
-      (await this.#notices.attempt(async () => {
-        let project = await this.#api.invoke('project:update', id, look);
-        if (picture) project = await this.#api.invoke('project:setIcon', id, { data: picture });
-        else if (picture === null && project.icon) project = await this.#api.invoke('project:clearIcon', id);
-        this.#put(project);
-        return true;
-      })) ?? false
-    );
+    return this.#notices.succeeds(async () => {
+      let project = await this.#api.invoke('project:update', id, look);
+      if (picture) project = await this.#api.invoke('project:setIcon', id, { data: picture });
+      else if (picture === null && project.icon) project = await this.#api.invoke('project:clearIcon', id);
+      this.#put(project);
+    });
   }
 
   async loadPicture({ id, icon }: Project): Promise<void> {
@@ -128,14 +125,11 @@ export class Projects {
 
   /** `worktrees` confirms that the project's work trees may go; without them nothing does. */
   async delete(id: string, withFolder: boolean, worktrees: string | undefined): Promise<boolean> {
-    return (
-      (await this.#notices.attempt(async () => {
-        if (worktrees) await this.#api.invoke('scope:worktree:confirmDeleteProject', id, worktrees);
-        await this.#api.invoke('project:delete', id, withFolder);
-        this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
-        return true;
-      })) ?? false
-    );
+    return this.#notices.succeeds(async () => {
+      if (worktrees) await this.#api.invoke('scope:worktree:confirmDeleteProject', id, worktrees);
+      await this.#api.invoke('project:delete', id, withFolder);
+      this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
+    });
   }
 
   async archive(id: string): Promise<void> {
@@ -143,12 +137,9 @@ export class Projects {
       const name = this.get(id)?.name ?? 'The project';
       await this.#api.invoke('archive:set', 'project', id, true);
       this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
-      const restore = () => this.#notices.attempt(() => this.#api.invoke('archive:set', 'project', id, false));
-      this.#notices.add({
-        kind: 'info',
-        message: `“${name}” is archived with its threads.`,
-        action: { label: 'Bring it back', run: () => void restore() },
-      });
+      this.#notices.removed(`“${name}” is archived with its threads.`, () =>
+        this.#notices.attempt(() => this.#api.invoke('archive:set', 'project', id, false)),
+      );
     });
   }
 

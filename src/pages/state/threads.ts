@@ -298,11 +298,7 @@ export class Threads {
     await this.#notices.attempt(async () => {
       await this.#api.invoke('archive:set', 'thread', thread.id, true);
       this.#forget(thread.id);
-      this.#notices.add({
-        kind: 'info',
-        message: `“${thread.title}” is archived.`,
-        action: { label: 'Bring it back', run: () => void this.restore(thread) },
-      });
+      this.#notices.removed(`“${thread.title}” is archived.`, () => this.restore(thread));
     });
   }
 

@@ -126,10 +126,7 @@ export class Waiting {
   }
 
   async #settle(thread: Thread, requestId: string, work: () => Promise<void>): Promise<void> {
-    const done = await this.#notices.attempt(async () => {
-      await work();
-      return true;
-    });
+    const done = await this.#notices.succeeds(work);
     if (done) this.#drop(requestId);
     else await this.#read(thread);
   }

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { ProjectAction } from '../../lib/types/project-action.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 
 /** Writes a command that the project keeps. */
 export function EditCommand({
@@ -33,16 +34,7 @@ export function EditCommand({
       onSubmit={save}
       onClose={onClose}
     >
-      <label className="line">
-        Name
-        <input
-          className="field"
-          autoFocus
-          placeholder={script.trim().split('\n', 1)[0]}
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
-      </label>
+      <TextLine label="Name" autoFocus placeholder={script.trim().split('\n', 1)[0]} value={name} onChange={setName} />
       <textarea
         className="field"
         rows={5}

@@ -1,7 +1,9 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useRef, useState, type ReactNode } from 'react';
+import { sentenceOf } from '../state/notices.ts';
+import { StateLine } from './state-line.tsx';
 
-/** A few fields in front of the page. It closes when `onSubmit` is done, or stays when that answers false. */
+/** A few fields in front of the page. It closes when `onSubmit` is done. It stays when that answers false, or fails: then it says why. */
 export function FormDialog({
   title,
   confirm,
@@ -16,19 +18,24 @@ export function FormDialog({
   /** Enter goes nowhere then: whoever wants it presses its button. */
   harmful?: boolean;
   ready?: boolean;
-  onSubmit: () => Promise<boolean | void>;
+  onSubmit: () => Promise<unknown>;
   onClose: () => void;
   children: ReactNode;
 }) {
   const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string>();
   const safe = useRef<HTMLButtonElement>(null);
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);
+    setFailure(undefined);
     void onSubmit()
-      .then((done) => {
-        if (done !== false) onClose();
-      })
+      .then(
+        (done) => {
+          if (done !== false) onClose();
+        },
+        (error: unknown) => setFailure(sentenceOf(error)),
+      )
       .finally(() => setBusy(false));
   };
   return (
@@ -52,6 +59,7 @@ export function FormDialog({
             }}
           >
             {children}
+            {failure !== undefined && <StateLine mark="fail">{failure}</StateLine>}
             <div className="answers">
               {harmful && (
                 <Dialog.Close ref={safe} className="primary">

@@ -22,11 +22,7 @@ export function KeptText({
   const [kept, setKept] = useState(first);
   const keep = useEffectEvent(async () => {
     if (text === kept) return;
-    const done = await notices.attempt(async () => {
-      await save(text);
-      return true;
-    });
-    if (done) setKept(text);
+    if (await notices.succeeds(() => save(text))) setKept(text);
   });
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {

@@ -12,6 +12,20 @@ export function StateLine({ mark, children, action }: { mark: MarkName; children
   );
 }
 
+/** Something could not be read or done, and may be tried again. */
+export function FailedLine({ children, onRetry }: { children: ReactNode; onRetry: () => void }) {
+  const action = (
+    <button type="button" className="plain" onClick={onRetry}>
+      Try again
+    </button>
+  );
+  return (
+    <StateLine mark="fail" action={action}>
+      {children}
+    </StateLine>
+  );
+}
+
 const PATIENCE_MS = 300;
 
 /** Most work is done before anybody would have read that it is under way. */

@@ -5,7 +5,7 @@ import type { UsageRange } from '../../lib/types/providers/usage-report.ts';
 import { SectionHead } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Segments, type Choice } from '../ui/segments.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { UsageReport } from './usage-report.tsx';
 
@@ -45,16 +45,7 @@ export function UsageSettings() {
       </SectionHead>
       {!answer && <WorkingLine>Adding up</WorkingLine>}
       {answer?.failure !== undefined && (
-        <StateLine
-          mark="fail"
-          action={
-            <button type="button" className="plain" onClick={() => setVersion(version + 1)}>
-              Try again
-            </button>
-          }
-        >
-          {answer.failure}
-        </StateLine>
+        <FailedLine onRetry={() => setVersion(version + 1)}>{answer.failure}</FailedLine>
       )}
       {usage &&
         (usage.totals.events + usage.utilities.length > 0 ? (

@@ -8,6 +8,7 @@ import type { MarkName } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
+import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { credentialFor } from './credentials.tsx';
 import { testServer } from './server-tools.tsx';
 import { utilitiesOf } from './utilities.ts';
@@ -45,10 +46,8 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
   const told = outcome?.of === form ? outcome : undefined;
   const set = (fields: Partial<UtilityForm>) => setForm((now) => ({ ...now, ...fields }));
   const field = (key: TextField) => ({
-    className: 'field',
-    spellCheck: false,
     value: form[key],
-    onChange: ({ target }: { target: { value: string } }) => set({ [key]: target.value }),
+    onChange: (value: string) => set({ [key]: value }),
   });
   const { kind } = form;
   const name = form.name.trim() || defaultName(form);
@@ -94,14 +93,8 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
             onChange={(next) => set({ kind: next, provider: 'exa' })}
           />
         </div>
-        <label className="line">
-          Name
-          <input {...field('name')} autoFocus maxLength={120} placeholder={defaultName(form)} />
-        </label>
-        <label className="line">
-          Description
-          <input {...field('description')} maxLength={2000} placeholder="What agents find it by" />
-        </label>
+        <TextLine label="Name" {...field('name')} autoFocus maxLength={120} placeholder={defaultName(form)} />
+        <TextLine label="Description" {...field('description')} maxLength={2000} placeholder="What agents find it by" />
         {kind === 'mcp' && (
           <div className="line">
             Reached by
@@ -126,46 +119,41 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
         )}
         {kind === 'mcp' && !hasAddress(form) && (
           <>
-            <label className="line">
-              Command
-              <input {...field('command')} placeholder="npx -y some-mcp-server" />
-            </label>
-            <label className="line">
-              Variables
-              <textarea {...field('variables')} rows={2} placeholder="NAME=value" />
-            </label>
+            <TextLine label="Command" {...field('command')} placeholder="npx -y some-mcp-server" />
+            <TextBlock label="Variables" spellCheck={false} {...field('variables')} rows={2} placeholder="NAME=value" />
           </>
         )}
         {hasAddress(form) && (
           <>
-            <label className="line">
-              Address
-              <input {...field('address')} placeholder={kind === 'mcp' ? 'https://example.com/mcp' : 'https://'} />
-            </label>
-            <label className="line">
-              Headers
-              <textarea {...field('headers')} rows={2} placeholder="Name: value" />
-            </label>
+            <TextLine
+              label="Address"
+              {...field('address')}
+              placeholder={kind === 'mcp' ? 'https://example.com/mcp' : 'https://'}
+            />
+            <TextBlock label="Headers" spellCheck={false} {...field('headers')} rows={2} placeholder="Name: value" />
           </>
         )}
         {kind === 'skill' ? (
           <textarea
-            {...field('instructions')}
+            className="field"
+            spellCheck={false}
             aria-label="Instructions"
             rows={10}
             placeholder="Its instructions, in Markdown"
+            value={form.instructions}
+            onChange={({ target }) => set({ instructions: target.value })}
           />
         ) : (
-          <label className="line">
-            Key or token
-            <input {...field('secret')} type="password" autoComplete="off" placeholder="Kept in the vault" />
-          </label>
+          <TextLine
+            label="Key or token"
+            {...field('secret')}
+            type="password"
+            autoComplete="off"
+            placeholder="Kept in the vault"
+          />
         )}
         {hasSecret && (kind === 'mcp' || hasAddress(form)) && (
-          <label className="line">
-            Its variable
-            <input {...field('variable')} placeholder={DEFAULT_VARIABLE} />
-          </label>
+          <TextLine label="Its variable" {...field('variable')} placeholder={DEFAULT_VARIABLE} />
         )}
         <div className="line">
           Offered in

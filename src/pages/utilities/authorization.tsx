@@ -6,6 +6,8 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+import { useFields } from '../ui/use-fields.ts';
 import { utilitiesOf } from './utilities.ts';
 
 /** The sign-in of a remote server. */
@@ -92,14 +94,7 @@ function OwnClientDialog({
   onAuthorize: (request: McpOAuthAuthorizeRequest) => void;
   onClose: () => void;
 }) {
-  const [form, setForm] = useState({ clientId: '', clientSecret: '', scope: '' });
-  const field = (key: keyof typeof form) => ({
-    className: 'field',
-    spellCheck: false,
-    autoComplete: 'off',
-    value: form[key],
-    onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [key]: target.value }),
-  });
+  const [form, field] = useFields({ clientId: '', clientSecret: '', scope: '' });
   const filled = Object.fromEntries(Object.entries(form).filter(([, text]) => text.trim() !== ''));
   return (
     <FormDialog
@@ -113,18 +108,15 @@ function OwnClientDialog({
           For a server that registers no clients by itself. Register one with it that redirects to{' '}
           <code>{redirectUrlFor(CALLBACK_PORTS[0])}</code>
         </p>
-        <label className="line">
-          Client ID
-          <input {...field('clientId')} autoFocus />
-        </label>
-        <label className="line">
-          Client secret
-          <input {...field('clientSecret')} type="password" placeholder="None" />
-        </label>
-        <label className="line">
-          Scope
-          <input {...field('scope')} placeholder="What the server asks for" />
-        </label>
+        <TextLine label="Client ID" {...field('clientId')} autoComplete="off" autoFocus />
+        <TextLine
+          label="Client secret"
+          {...field('clientSecret')}
+          autoComplete="off"
+          type="password"
+          placeholder="None"
+        />
+        <TextLine label="Scope" {...field('scope')} autoComplete="off" placeholder="What the server asks for" />
       </div>
     </FormDialog>
   );

@@ -1,11 +1,10 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { Utility, UtilityCredential, UtilityCredentialInput } from '../../lib/types/utility.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Mark } from '../ui/mark.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
 import { utilitiesOf } from './utilities.ts';
 
 export function credentialFor(variable: string, value: string): UtilityCredentialInput {
@@ -81,17 +80,10 @@ function CredentialDialog({
   const utilities = utilitiesOf(useWorkspace());
   const [variable, setVariable] = useState(suggested);
   const [value, setValue] = useState('');
-  const [failure, setFailure] = useState<string>();
-  async function save(): Promise<boolean> {
+  const save = () => {
     const known = replaced ?? utility.credentials.find((each) => each.environmentVariable === variable.trim());
-    try {
-      await utilities.setCredential(utility.id, known ? { ...known, value } : credentialFor(variable, value));
-      return true;
-    } catch (error) {
-      setFailure(sentenceOf(error));
-      return false;
-    }
-  }
+    return utilities.setCredential(utility.id, known ? { ...known, value } : credentialFor(variable, value));
+  };
   const isRemoteServer = utility.kind === 'mcp' && utility.config.transport !== 'stdio';
   return (
     <FormDialog
@@ -101,34 +93,24 @@ function CredentialDialog({
       onSubmit={save}
       onClose={onClose}
     >
-      <div className="utility-form">
-        {!replaced && (
-          <label className="line">
-            Variable
-            <input
-              className="field"
-              spellCheck={false}
-              autoFocus={!suggested}
-              placeholder="API_KEY"
-              value={variable}
-              onChange={(event) => setVariable(event.target.value)}
-            />
-          </label>
-        )}
-        <label className="line">
-          Value
-          <input
-            className="field"
-            type="password"
-            autoComplete="off"
-            autoFocus={replaced !== undefined || suggested !== ''}
-            value={value}
-            onChange={(event) => setValue(event.target.value)}
-          />
-        </label>
-        {isRemoteServer && <p className="fact">The first one that no header names is sent as the bearer token.</p>}
-        {failure && <StateLine mark="fail">{failure}</StateLine>}
-      </div>
+      {!replaced && (
+        <TextLine
+          label="Variable"
+          autoFocus={!suggested}
+          placeholder="API_KEY"
+          value={variable}
+          onChange={setVariable}
+        />
+      )}
+      <TextLine
+        label="Value"
+        type="password"
+        autoComplete="off"
+        autoFocus={replaced !== undefined || suggested !== ''}
+        value={value}
+        onChange={setValue}
+      />
+      {isRemoteServer && <p className="fact">The first one that no header names is sent as the bearer token.</p>}
     </FormDialog>
   );
 }

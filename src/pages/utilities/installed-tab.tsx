@@ -7,7 +7,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { List, type ListGroup, type ListItem } from '../ui/list.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
 import { APP_NAME } from '../../lib/brand.ts';
 import { AddUtilityDialog } from './add-utility-dialog.tsx';
 import { utilitiesOf } from './utilities.ts';
@@ -63,16 +63,9 @@ export function InstalledTab({ subject }: SubjectProps) {
     >
       {!answer && <WorkingLine>Reading the utilities</WorkingLine>}
       {answer?.failure !== undefined && (
-        <StateLine
-          mark="fail"
-          action={
-            <button type="button" className="plain" onClick={() => void utilities.load()}>
-              Try again
-            </button>
-          }
-        >
+        <FailedLine onRetry={() => void utilities.load()}>
           The utilities could not be read from utilities/registry.json, which is left as it is. {answer.failure}
-        </StateLine>
+        </FailedLine>
       )}
       {chosen !== undefined && parts.map((part) => part.detailOf(chosen)).find(Boolean)}
       {adding && (

@@ -108,12 +108,8 @@ function KindSections({ utility }: { utility: Utility }) {
 function SkillSections({ utility }: { utility: Extract<Utility, { kind: 'skill' }> }) {
   const workspace = useWorkspace();
   const { instructions } = utility.config;
-  const save = async (text: string) =>
-    (await workspace.notices.attempt(() =>
-      utilitiesOf(workspace)
-        .configure(utility, { instructions: text })
-        .then(() => true),
-    )) === true;
+  const save = (text: string) =>
+    workspace.notices.succeeds(() => utilitiesOf(workspace).configure(utility, { instructions: text }));
   return (
     <>
       <DetailHeading title="Instructions" fact="What an agent reads when it takes this up" />

@@ -1,27 +1,18 @@
 import { useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { dockTabsOf } from '../browser/dock-tabs.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 
 /** Shows what a development server on the machine serves, in the browser beside the thread. */
 export function PortDialog({ vantleId, thread, onClose }: { vantleId: string; thread: Thread; onClose: () => void }) {
   const workspace = useWorkspace();
   const [port, setPort] = useState('');
-  const [refusal, setRefusal] = useState<string>();
   const open = async () => {
-    try {
-      const url = await workspace.api.invoke('vantle:openPort', vantleId, Number(port));
-      dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id }, url);
-      workspace.navigation.openDock('browser');
-      return true;
-    } catch (error) {
-      setRefusal(sentenceOf(error));
-      return false;
-    }
+    const url = await workspace.api.invoke('vantle:openPort', vantleId, Number(port));
+    dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id }, url);
+    workspace.navigation.openDock('browser');
   };
   return (
     <FormDialog
@@ -33,7 +24,6 @@ export function PortDialog({ vantleId, thread, onClose }: { vantleId: string; th
     >
       <TextLine label="Port" inputMode="numeric" autoFocus placeholder="3000" value={port} onChange={setPort} />
       <p className="fact">The server stays on the machine; only this computer can open the preview.</p>
-      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
     </FormDialog>
   );
 }

@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import type { VantleAgentScriptRequest } from '../../lib/types/vantle.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
-import { TextLine } from '../ui/text-line.tsx';
+import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { ConnectionTest } from './connection-test.tsx';
@@ -35,20 +34,13 @@ export function RegisterAgentDialog({
   const [code, setCode] = useState('');
   const [host, setHost] = useState<string>();
   const [name, setName] = useState<string>();
-  const [refusal, setRefusal] = useState<string>();
   const preview = useAnswer(code, async () => (code.trim() ? api.invoke('vantle:agent:preview', code) : null));
   const found = preview?.value;
   const registration = { code, ...(host !== undefined && { host }), ...(name !== undefined && { name }) };
   const save = async () => {
-    try {
-      const { vantle } = await api.invoke('vantle:agent:register', registration);
-      await vantles.load();
-      onRegistered(vantle.id);
-      return true;
-    } catch (error) {
-      setRefusal(sentenceOf(error));
-      return false;
-    }
+    const { vantle } = await api.invoke('vantle:agent:register', registration);
+    await vantles.load();
+    onRegistered(vantle.id);
   };
   const download = async () => {
     const script = await vantles.attempt(() => api.invoke('vantle:agent:script', request));
@@ -81,16 +73,7 @@ export function RegisterAgentDialog({
           Save the installer
         </button>
       </div>
-      <label className="line">
-        Registration code
-        <textarea
-          className="field"
-          rows={3}
-          spellCheck={false}
-          value={code}
-          onChange={({ target }) => setCode(target.value)}
-        />
-      </label>
+      <TextBlock label="Registration code" rows={3} spellCheck={false} value={code} onChange={setCode} />
       {preview?.failure && <StateLine mark="fail">{preview.failure}</StateLine>}
       {found && (
         <>
@@ -119,7 +102,6 @@ export function RegisterAgentDialog({
           />
         </>
       )}
-      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
     </FormDialog>
   );
 }

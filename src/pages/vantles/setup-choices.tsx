@@ -5,6 +5,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { DetailHeading } from '../ui/frame.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { TextBlock } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { vantlesOf } from './vantles.ts';
 
@@ -105,17 +106,14 @@ export function SetupChoices({
         A key of its own for GitHub
       </Tick>
       {hasGitKey && (
-        <label className="line">
-          Private key
-          <textarea
-            className="field"
-            rows={4}
-            spellCheck={false}
-            placeholder={previous?.git.privateKeyRef ? 'Stays as it is' : '-----BEGIN OPENSSH PRIVATE KEY-----'}
-            value={gitKey}
-            onChange={({ target }) => setGitKey(target.value)}
-          />
-        </label>
+        <TextBlock
+          label="Private key"
+          rows={4}
+          spellCheck={false}
+          placeholder={previous?.git.privateKeyRef ? 'Stays as it is' : '-----BEGIN OPENSSH PRIVATE KEY-----'}
+          value={gitKey}
+          onChange={setGitKey}
+        />
       )}
       <div className="line">
         <button

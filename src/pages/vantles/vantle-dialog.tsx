@@ -1,12 +1,10 @@
 import { useState } from 'react';
 import type { PresentedVantleEntry, VantleAuthentication, VantleSettingsInput } from '../../lib/types/vantle.ts';
 import { PROJECT_COLORS } from '../../lib/workspace/project-colors.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine } from '../ui/state-line.tsx';
-import { TextLine } from '../ui/text-line.tsx';
+import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { ConnectionTest } from './connection-test.tsx';
 import { vantlesOf } from './vantles.ts';
@@ -44,23 +42,15 @@ export function VantleDialog({
 }) {
   const vantles = vantlesOf(useWorkspace());
   const [fields, setFields] = useState(() => fieldsOf(vantle));
-  const [refusal, setRefusal] = useState<string>();
   const change = (patch: Partial<Fields>) => setFields((now) => ({ ...now, ...patch }));
   const { name, host, user, port, authentication, allowsClassical } = fields;
   const settings = settingsOf(fields, vantle);
   const stored = (has: boolean | undefined) => (has ? 'Stays as it is' : '');
   const isReady = host.trim() !== '' && Number(port) > 0;
   const save = async () => {
-    const { api } = vantles;
-    try {
-      const saved = await api.invoke('vantle:save', settings);
-      await vantles.load();
-      onSaved?.(saved.id);
-      return true;
-    } catch (error) {
-      setRefusal(sentenceOf(error));
-      return false;
-    }
+    const saved = await vantles.api.invoke('vantle:save', settings);
+    await vantles.load();
+    onSaved?.(saved.id);
   };
   return (
     <FormDialog
@@ -98,17 +88,14 @@ export function VantleDialog({
         />
       )}
       {authentication === 'vault' && (
-        <label className="line">
-          Private key
-          <textarea
-            className="field"
-            rows={4}
-            spellCheck={false}
-            placeholder={stored(vantle?.hasPrivateKey) || '-----BEGIN OPENSSH PRIVATE KEY-----'}
-            value={fields.privateKey ?? ''}
-            onChange={({ target }) => change({ privateKey: target.value })}
-          />
-        </label>
+        <TextBlock
+          label="Private key"
+          rows={4}
+          spellCheck={false}
+          placeholder={stored(vantle?.hasPrivateKey) || '-----BEGIN OPENSSH PRIVATE KEY-----'}
+          value={fields.privateKey ?? ''}
+          onChange={(value) => change({ privateKey: value })}
+        />
       )}
       {(authentication === 'identity' || authentication === 'vault') && (
         <TextLine
@@ -142,7 +129,6 @@ export function VantleDialog({
         isReady={isReady}
         test={(requestId) => vantles.api.invoke('vantle:testConnection', requestId, settings)}
       />
-      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
     </FormDialog>
   );
 }

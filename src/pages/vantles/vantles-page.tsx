@@ -6,7 +6,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { List, type ListItem } from '../ui/list.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
 import { LocalDetail } from './local-detail.tsx';
 import { RegisterAgentDialog } from './register-agent-dialog.tsx';
 import { SetupBar } from './setup-view.tsx';
@@ -55,18 +55,7 @@ export function VantlesPage({ subject }: SubjectProps) {
       }
       bar={chosen?.kind === 'ssh' && <SetupBar vantleId={chosen.id} />}
     >
-      {failure && (
-        <StateLine
-          mark="fail"
-          action={
-            <button type="button" className="plain" onClick={() => void vantles.load()}>
-              Try again
-            </button>
-          }
-        >
-          {failure}
-        </StateLine>
-      )}
+      {failure && <FailedLine onRetry={() => void vantles.load()}>{failure}</FailedLine>}
       {!registry && !failure && <WorkingLine>Looking for your machines</WorkingLine>}
       {chosen?.kind === 'local' && <LocalDetail onAdd={() => setDialog('add')} />}
       {chosen?.kind === 'ssh' && <VantleDetail key={chosen.id} vantle={chosen} />}

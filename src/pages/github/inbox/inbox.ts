@@ -33,9 +33,9 @@ export class Inbox {
 
   /** Answers whether it was done, and tells the reader why not. */
   async change(work: () => Promise<unknown>): Promise<boolean> {
-    const isDone = await this.workspace.notices.attempt(() => work().then(() => true));
+    const isDone = await this.workspace.notices.succeeds(work);
     this.refresh();
-    return isDone === true;
+    return isDone;
   }
 }
 
