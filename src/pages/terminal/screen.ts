@@ -53,11 +53,23 @@ export class XtermScreen implements TerminalScreen {
       }),
       () => theme.disconnect(),
     ];
-    terminal.onData((data) => api.send('pty:write', id, data));
+    let hasFailed = false;
+    // A machine that can't be reached now may be there in a moment.
+    const begin = (): void => {
+      hasFailed = false;
+      start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) => {
+        hasFailed = true;
+        terminal.write(`${errorText(error)}\r\n\x1b[2mPress Enter to try again.\x1b[0m\r\n`);
+      });
+    };
+    terminal.onData((data) => {
+      if (!hasFailed) api.send('pty:write', id, data);
+      else if (data === '\r') begin();
+    });
     terminal.onResize(({ cols, rows }) => api.send('pty:resize', id, cols, rows));
     requestAnimationFrame(() => {
       this.fit();
-      start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) => terminal.write(errorText(error)));
+      begin();
     });
   }
 
