@@ -109,36 +109,10 @@ export async function requestUserApproval(
       'This action needs the user to confirm it, but no confirmation surface is available in this session. Ask the user to do it from the scope board.',
     );
   }
-  const expiresAt = Date.now() + (options.confirmationTimeoutMs ?? DEFAULT_CONFIRMATION_TIMEOUT_MS);
-  const {
-    action,
-    summary,
-    consequences,
-    projectId,
-    projectName,
-    scopeBucketId,
-    scopeName,
-    threadId,
-    threadTitle,
-    dirtyFiles,
-    unpushedCommits,
-    hasActiveProcesses,
-  } = input;
   return options.requestConfirmation({
+    ...input,
     requestId: randomUUID(),
-    action,
-    summary,
-    consequences,
-    projectId,
-    projectName,
-    scopeBucketId,
-    scopeName,
-    threadId,
-    threadTitle,
-    dirtyFiles,
-    unpushedCommits,
-    hasActiveProcesses,
-    expiresAt,
+    expiresAt: Date.now() + (options.confirmationTimeoutMs ?? DEFAULT_CONFIRMATION_TIMEOUT_MS),
   });
 }
 

@@ -1,5 +1,5 @@
-import { mkdir, realpath } from 'node:fs/promises';
-import { dirname, isAbsolute } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import type { ScopeTarget, WorktreeRegistration, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type {
@@ -7,23 +7,20 @@ import type {
   ScopeWorktreeAdoptInput,
   WorktreeProgress,
 } from '../../../lib/types/scope-worktree.ts';
-import { getScopeRootPath } from '../../base/config-root.ts';
 import { withNote } from './interrupted-work.ts';
 import {
   asCommit,
   branchNameOf,
   listWorktrees,
-  LONG_GIT_TIMEOUT_MS,
   readCurrentCheckout,
   refOf,
   resolveRepositoryRoot,
   runGit,
-  runGitChecked,
 } from './worktree-git.ts';
 import { managedWorktrees, requireFreeScope, requireGitProject } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { deriveDirectoryNameForBranch } from './worktree-names.ts';
-import { propagateEnvironment, runEnvironmentAndSetup } from './worktree-setup.ts';
+import { placeWorktree } from './worktree-placement.ts';
 
 export async function normalizeAdoptSourcePath(sourcePath: string): Promise<string> {
   const path = sourcePath.trim();
@@ -74,7 +71,7 @@ export async function adoptWorktree(
   input: ScopeWorktreeAdoptInput,
   progress?: WorktreeProgress,
 ): Promise<WorktreeScopeRoot> {
-  const { projectId, scopeBucketId } = target;
+  const { projectId } = target;
   progress?.({ stage: 'discovering-repository' });
   const project = await requireGitProject(host, projectId);
   requireFreeScope(host, target);
@@ -86,39 +83,25 @@ export async function adoptWorktree(
 
   progress?.({ stage: 'naming' });
   const directoryName = await deriveDirectoryNameForBranch(host, projectId, project.path, branch);
-  const path = getScopeRootPath(projectId, directoryName);
   const { setupCommands, environmentMode } = host.scopes.getBoard(projectId).worktreeDefaults;
-  const runsSetup = input.runSetup && setupCommands.length > 0;
-  return withNote(
-    host,
-    project,
-    { kind: 'adopt', directoryName, sourcePath, ...(runsSetup && { setupCommands }) },
-    async () => {
-      progress?.({ stage: 'creating-worktree', detail: branch });
-      await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-      await runGitChecked(['worktree', 'move', sourcePath, path], {
-        cwd: project.path,
-        timeoutMs: LONG_GIT_TIMEOUT_MS,
-      });
-
-      const base = await readAdoptionBase(project.path, branch).catch(() => ({ baseBranch: '', baseCommit: '' }));
-      const descriptor: WorktreeScopeRoot = {
-        kind: 'worktree',
+  const setup = input.runSetup && setupCommands.length > 0 ? { setupCommands } : {};
+  return withNote(host, project, { kind: 'adopt', directoryName, sourcePath, ...setup }, async () => {
+    const base = await readAdoptionBase(project.path, branch).catch(() => ({ baseBranch: '', baseCommit: '' }));
+    return placeWorktree(
+      host,
+      {
+        target,
+        projectPath: project.path,
         directoryName,
         branch,
         ...base,
-        createdAt: Date.now(),
         environmentMode,
-        setup: { state: 'not_run', commands: [] },
-      };
-      progress?.({ stage: 'persisting-association' });
-      host.scopes.attachManagedRoot(projectId, scopeBucketId, descriptor);
-      if (runsSetup) await runEnvironmentAndSetup(host, projectId, path, descriptor, setupCommands, progress);
-      else await propagateEnvironment(host.projects, projectId, path, environmentMode, progress);
-      progress?.({ stage: 'done' });
-      return descriptor;
-    },
-  );
+        ...setup,
+        command: (path) => ['worktree', 'move', sourcePath, path],
+      },
+      progress,
+    );
+  });
 }
 
 /** Where the branch left the project's own, or its first commit when they have nothing in common. */

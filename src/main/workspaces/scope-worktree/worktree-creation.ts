@@ -1,6 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import type { ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { withNote } from './interrupted-work.ts';
@@ -17,7 +15,7 @@ import {
 import { requireFreeScope, requireGitProject } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { deriveNames } from './worktree-names.ts';
-import { propagateEnvironment, runEnvironmentAndSetup } from './worktree-setup.ts';
+import { placeWorktree } from './worktree-placement.ts';
 
 interface WorktreeBase {
   branch: string;
@@ -31,7 +29,7 @@ export async function createManagedWorktree(
   input: ScopeWorktreeCreateInput,
   progress?: WorktreeProgress,
 ): Promise<WorktreeScopeRoot> {
-  const { projectId, scopeBucketId } = target;
+  const { projectId } = target;
   progress?.({ stage: 'discovering-repository' });
   const project = await requireGitProject(host, projectId);
   requireFreeScope(host, target);
@@ -41,7 +39,7 @@ export async function createManagedWorktree(
   }
   const { pullRequest, environmentMode } = input;
   const base = await chooseBase(host, project, input);
-  const { directoryName, branch, path } = pullRequest
+  const { directoryName, branch } = pullRequest
     ? await deriveNames(host, projectId, project.path, `tdl-pr-review-${pullRequest.number}`, progress, '')
     : await deriveNames(host, projectId, project.path, input.title, progress);
 
@@ -56,31 +54,23 @@ export async function createManagedWorktree(
     ...(isBranchNew && { commit: base.commit }),
     ...(setupCommands && { setupCommands }),
   } as const;
-  return withNote(host, project, step, async () => {
-    progress?.({ stage: 'creating-worktree', detail: branch });
-    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-    await runGitChecked(['worktree', 'add', '-b', branch, path, base.commit], {
-      cwd: project.path,
-      timeoutMs: LONG_GIT_TIMEOUT_MS,
-    });
-
-    const descriptor: WorktreeScopeRoot = {
-      kind: 'worktree',
-      directoryName,
-      branch,
-      baseBranch: base.branch,
-      baseCommit: base.commit,
-      createdAt: Date.now(),
-      environmentMode,
-      setup: { state: 'not_run', commands: [] },
-    };
-    progress?.({ stage: 'persisting-association' });
-    host.scopes.attachManagedRoot(projectId, scopeBucketId, descriptor);
-    if (setupCommands) await runEnvironmentAndSetup(host, projectId, path, descriptor, setupCommands, progress);
-    else await propagateEnvironment(host.projects, projectId, path, environmentMode, progress);
-    progress?.({ stage: 'done' });
-    return descriptor;
-  });
+  return withNote(host, project, step, () =>
+    placeWorktree(
+      host,
+      {
+        target,
+        projectPath: project.path,
+        directoryName,
+        branch,
+        baseBranch: base.branch,
+        baseCommit: base.commit,
+        environmentMode,
+        setupCommands,
+        command: (path) => ['worktree', 'add', '-b', branch, path, base.commit],
+      },
+      progress,
+    ),
+  );
 }
 
 async function chooseBase(
