@@ -4,6 +4,7 @@ import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-prov
 import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { baseUrlModels } from '../base-url-models.ts';
 import type { HarnessProcess } from '../harness-process.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
 import { askClaudeProcess } from './claude-control.ts';
@@ -101,25 +102,9 @@ export function fallbackCatalog(): ProviderCatalog {
   };
 }
 
-export function customProviderCatalog({ id, name, models }: BaseUrlProvider): ProviderCatalog {
-  return {
-    id,
-    name,
-    harnessId: CLAUDE_HARNESS_ID,
-    models: models.map((model) =>
-      withoutAbsent({
-        id: model.id,
-        providerId: id,
-        name: model.name || model.id,
-        reasoning: model.reasoning === true,
-        thinkingPresets: model.reasoning === true ? (model.thinkingPresets ?? [...THINKING_PRESETS]) : undefined,
-        defaultThinkingLevel: model.defaultThinkingLevel,
-        attachment: model.vision !== false,
-        toolcall: true,
-        contextWindow: model.contextWindow,
-      }),
-    ),
-  };
+export function customProviderCatalog(provider: BaseUrlProvider): ProviderCatalog {
+  const { id, name } = provider;
+  return { id, name, harnessId: CLAUDE_HARNESS_ID, models: baseUrlModels(provider, THINKING_PRESETS) };
 }
 
 function fallbackClaudeModel(): CatalogModel {

@@ -12,6 +12,7 @@ import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { fetchBounded } from '../../base/fetch-bounded.ts';
 import { readJson } from '../../base/stored-files.ts';
+import { baseUrlModels } from '../base-url-models.ts';
 import { CLINE_HARNESS_ID } from './cline-records.ts';
 
 export const CLINE_PROVIDER = 'cline';
@@ -68,7 +69,14 @@ export class ClineCatalog {
       { id: CLINE_PROVIDER, name: 'Cline', models: distinct([...recommended, ...free]) },
       { id: CLINE_PASS_PROVIDER, name: 'ClinePass', models: distinct(passModels) },
     ].filter(({ models }) => models.length > 0);
-    return [...own, ...custom.map(customCatalog)].map((catalog) => ({
+    return [
+      ...own,
+      ...custom.map((provider) => ({
+        id: provider.id,
+        name: provider.name,
+        models: baseUrlModels(provider, CLINE_THINKING_PRESETS),
+      })),
+    ].map((catalog) => ({
       ...catalog,
       harnessId: CLINE_HARNESS_ID,
       models: catalog.models.map((model) =>
@@ -162,24 +170,6 @@ function mapRemoteClineModel(entry: unknown, providerId: string): CatalogModel |
     ...(reasoning && { thinkingPresets: CLINE_THINKING_PRESETS }),
     attachment: seesImages !== false,
     toolcall: true,
-  };
-}
-
-function customCatalog({ id, name, models }: BaseUrlProvider): Omit<ProviderCatalog, 'harnessId'> {
-  return {
-    id,
-    name,
-    models: models.map((model) => ({
-      id: model.id,
-      providerId: id,
-      name: model.name || model.id,
-      reasoning: model.reasoning,
-      thinkingPresets: model.reasoning ? (model.thinkingPresets ?? CLINE_THINKING_PRESETS) : undefined,
-      defaultThinkingLevel: model.defaultThinkingLevel,
-      attachment: model.vision !== false,
-      toolcall: true,
-      contextWindow: model.contextWindow,
-    })),
   };
 }
 

@@ -3,6 +3,7 @@ import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { baseUrlModels } from '../base-url-models.ts';
 import {
   type CodexWindowCatalog,
   emptyCodexWindowCatalog,
@@ -117,23 +118,9 @@ export class CodexDriverCatalog {
   }
 }
 
-function customCatalog({ id, name, models }: BaseUrlProvider, harnessId: string): ProviderCatalog {
-  return {
-    id,
-    name,
-    harnessId,
-    models: models.map((model) =>
-      withoutAbsent({
-        id: `${id}/${model.id}`,
-        providerId: id,
-        name: model.name || model.id,
-        reasoning: model.reasoning === true,
-        thinkingPresets: model.reasoning === true ? (model.thinkingPresets ?? [...THINKING_PRESETS]) : undefined,
-        defaultThinkingLevel: model.defaultThinkingLevel,
-        attachment: model.vision !== false,
-        toolcall: true,
-        contextWindow: model.contextWindow || undefined,
-      }),
-    ),
-  };
+/** Codex knows these models by their provider, too. */
+function customCatalog(provider: BaseUrlProvider, harnessId: string): ProviderCatalog {
+  const { id, name } = provider;
+  const models = baseUrlModels(provider, THINKING_PRESETS).map((model) => ({ ...model, id: `${id}/${model.id}` }));
+  return { id, name, harnessId, models };
 }

@@ -42,6 +42,14 @@ export interface CodexParseHooks {
   refreshRateLimits(projectPath: string, session: CliSessionRecord, messageId: string): Promise<void>;
 }
 
+/** What Codex says of an item of its turn, and the message that becomes of it. */
+interface TurnItem {
+  item: UnknownRecord;
+  messageId: string;
+  completed: boolean;
+  sessionId: string;
+}
+
 export interface CodexItemResult {
   messages: AgentMessage[];
   events: AgentEvent[];
@@ -93,45 +101,38 @@ export function parseCodexJsonLine(
 export function parseItem(item: UnknownRecord, completed: boolean, sessionId: string): CodexItemResult | undefined {
   const [type, id] = [textOf(item, 'type'), textOf(item, 'id')];
   if (!type || !id) return undefined;
-  const messageId = `${sessionId}:${id}`;
+  const given = { item, messageId: `${sessionId}:${id}`, completed, sessionId };
   switch (type) {
     case 'agent_message':
-      return parseAgentMessage(item, messageId, completed, sessionId);
+      return parseAgentMessage(given);
     case 'user_message':
-      return parseUserMessage(item, messageId, completed, sessionId);
+      return parseUserMessage(given);
     case 'reasoning':
-      return parseReasoning(item, messageId, completed, sessionId);
+      return parseReasoning(given);
     case 'command_execution':
-      return parseCommand(item, messageId, completed, sessionId);
+      return parseCommand(given);
     case 'contextCompaction':
-      return parseCompaction(item, messageId, completed, sessionId);
+      return parseCompaction(given);
     case 'collab_tool_call':
-      return parseCollaboration(item, messageId, completed, sessionId);
+      return parseCollaboration(given);
     case 'file_change':
     case 'plan_update':
     case 'todo_list':
     case 'plan':
-      return parseTool(item, messageId, completed, sessionId, type);
+      return parseTool(given, type);
     case 'mcp_tool_call':
-      return parseTool(item, messageId, completed, sessionId, textOf(item, 'tool', 'name') ?? type);
+      return parseTool(given, textOf(item, 'tool', 'name') ?? type);
     case 'function_call':
     case 'custom_tool_call': {
       const name = textOf(item, 'tool', 'name') ?? 'function_call';
-      return COLLABORATION_LABELS[name] === undefined
-        ? parseTool(item, messageId, completed, sessionId, name)
-        : parseCollaboration(item, messageId, completed, sessionId);
+      return COLLABORATION_LABELS[name] === undefined ? parseTool(given, name) : parseCollaboration(given);
     }
     default:
       return undefined;
   }
 }
 
-export function parseAgentMessage(
-  item: UnknownRecord,
-  messageId: string,
-  completed: boolean,
-  sessionId: string,
-): CodexItemResult {
+function parseAgentMessage({ item, messageId, completed, sessionId }: TurnItem): CodexItemResult {
   const part: TextPart = {
     id: `${messageId}:text`,
     messageID: messageId,
@@ -142,12 +143,7 @@ export function parseAgentMessage(
   return onePartMessage(sessionId, part, { isOver: completed, reportsEnd: completed });
 }
 
-export function parseUserMessage(
-  item: UnknownRecord,
-  messageId: string,
-  completed: boolean,
-  sessionId: string,
-): CodexItemResult {
+function parseUserMessage({ item, messageId, completed, sessionId }: TurnItem): CodexItemResult {
   const part: TextPart = {
     id: `${messageId}:text`,
     messageID: messageId,
@@ -161,12 +157,7 @@ export function parseUserMessage(
   });
 }
 
-export function parseReasoning(
-  item: UnknownRecord,
-  messageId: string,
-  completed: boolean,
-  sessionId: string,
-): CodexItemResult {
+function parseReasoning({ item, messageId, completed, sessionId }: TurnItem): CodexItemResult {
   const summary = joinedText(item['summary']);
   const text = joinedText(item['content']) || (textOf(item, 'text') ?? '');
   if (completed && text === '' && summary === '')
@@ -184,28 +175,13 @@ export function parseReasoning(
   );
 }
 
-export function parseCommand(
-  item: UnknownRecord,
-  messageId: string,
-  completed: boolean,
-  sessionId: string,
-): CodexItemResult {
-  const command = textOf(item, 'command');
-  return parseTool(
-    item,
-    messageId,
-    completed,
-    sessionId,
-    'command_execution',
-    command === undefined ? undefined : plainCommand(command),
-  );
+function parseCommand(given: TurnItem): CodexItemResult {
+  const command = textOf(given.item, 'command');
+  return parseTool(given, 'command_execution', command === undefined ? undefined : plainCommand(command));
 }
 
-export function parseTool(
-  item: UnknownRecord,
-  messageId: string,
-  completed: boolean,
-  sessionId: string,
+function parseTool(
+  { item, messageId, completed, sessionId }: TurnItem,
   tool: string,
   command?: string,
 ): CodexItemResult {
@@ -307,12 +283,7 @@ const COLLABORATION_LABELS: Readonly<Record<string, string>> = {
   listAgents: 'List the agents',
 };
 
-export function parseCollaboration(
-  item: UnknownRecord,
-  messageId: string,
-  completed: boolean,
-  sessionId: string,
-): CodexItemResult {
+function parseCollaboration({ item, messageId, completed, sessionId }: TurnItem): CodexItemResult {
   const status = textOf(item, 'status') ?? '';
   const isFailed = status === 'failed' || status === 'error' || status === 'declined';
   const tool = textOf(item, 'tool', 'name') ?? 'collaboration';
@@ -348,12 +319,7 @@ export function parseCollaboration(
   });
 }
 
-export function parseCompaction(
-  item: UnknownRecord,
-  messageId: string,
-  completed: boolean,
-  sessionId: string,
-): CodexItemResult {
+function parseCompaction({ item, messageId, completed, sessionId }: TurnItem): CodexItemResult {
   const summary = textOf(item, 'summary', 'text');
   const part: AgentPart = {
     id: `${messageId}:compaction`,
