@@ -49,12 +49,15 @@ try {
     }
     console.log(`\n${files} files in a ${inRepository ? 'repository' : 'plain folder'}`);
     const id = inRepository ? 'r' : 'f';
+    const place = { projectId: id, threadId: 't', projectPath: project };
     const turn = async (name: string) => {
-      const running = await measure(`${name}: begin`, () => manager.beginTurn(id, 't', project, 'Bench', true));
+      const running = await measure(`${name}: begin`, () =>
+        manager.beginTurn({ ...place, label: 'Bench', includeGitMetadata: true }),
+      );
       writeFileSync(join(project, 'area-0/part-0/file-0.ts'), `${name}\n`);
       writeFileSync(join(project, `${name.replaceAll(' ', '-')}.ts`), 'new\n');
       return measure(`${name}: end`, () =>
-        manager.completeTurn(id, 't', running.id, project, 'completed', undefined, {}),
+        manager.completeTurn({ ...place, turnId: running.id, status: 'completed', options: {} }),
       );
     };
     await turn('first turn');

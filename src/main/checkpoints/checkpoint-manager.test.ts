@@ -58,9 +58,17 @@ const remove = (path: string) => rmSync(join(project, path), { recursive: true }
 const git = (...args: string[]) => execFileSync('git', args, { cwd: project, stdio: 'ignore' });
 const changesOf = ({ changes }: TurnCheckpoint) => changes.map(({ kind, path }) => `${kind} ${path}`);
 
-const begin = (thread = 't', prompt?: string) => manager.beginTurn('p', thread, project, 'Do it', true, prompt);
-const end = (turn: TurnCheckpoint, options: CompleteTurnOptions = {}) =>
-  manager.completeTurn('p', turn.threadId, turn.id, project, 'completed', undefined, options);
+const begin = (threadId = 't', sourceMessageId?: string, projectId = 'p') =>
+  manager.beginTurn({
+    projectId,
+    threadId,
+    projectPath: project,
+    label: 'Do it',
+    includeGitMetadata: true,
+    sourceMessageId,
+  });
+const end = ({ id: turnId, projectId, threadId }: TurnCheckpoint, options: CompleteTurnOptions = {}) =>
+  manager.completeTurn({ projectId, threadId, turnId, projectPath: project, status: 'completed', options });
 
 async function turn(work: () => void): Promise<TurnCheckpoint> {
   const running = await begin();
@@ -395,9 +403,7 @@ test('a turn ends even when its folder is gone, and nobody ends a newer one for 
     null,
     null,
   ]);
-  await expect(manager.beginTurn('../p', 't', project, '', false)).rejects.toThrow(
-    'Unsafe checkpoint identifier: ../p',
-  );
+  await expect(begin('t', undefined, '../p')).rejects.toThrow('Unsafe checkpoint identifier: ../p');
 });
 
 test('turns that nothing can end are closed once they are old', async () => {

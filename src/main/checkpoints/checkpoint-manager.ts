@@ -2,14 +2,19 @@ import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type {
   CheckpointFileDiff,
   CheckpointSnapshot,
-  CheckpointStopReason,
   ToolSource,
   TurnCheckpoint,
   TurnCheckpointSummary,
 } from '../../lib/types/checkpoint.ts';
 import type { StatementExecutor } from '../../lib/types/database.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
-import type { CompleteTurnOptions, LiveForeignClaims, TurnCheckpoints } from './turn-checkpoints.ts';
+import type {
+  CompleteTurnOptions,
+  LiveForeignClaims,
+  TurnCheckpoints,
+  TurnEnd,
+  TurnStart,
+} from './turn-checkpoints.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
@@ -60,44 +65,12 @@ export class CheckpointManager implements TurnCheckpoints {
 
   // The life of a turn. The records hold the files of their changes, not of the whole project.
 
-  beginTurn(
-    projectId: string,
-    threadId: string,
-    projectPath: string,
-    label: string,
-    includeGitMetadata: boolean,
-    sourceMessageId?: string,
-  ): Promise<TurnCheckpoint> {
-    return this.#run('beginTurn', {
-      projectId,
-      threadId,
-      projectPath,
-      label,
-      includeGitMetadata,
-      ...(sourceMessageId !== undefined && { sourceMessageId }),
-    });
+  beginTurn(turn: TurnStart): Promise<TurnCheckpoint> {
+    return this.#run('beginTurn', turn);
   }
 
-  completeTurn(
-    projectId: string,
-    threadId: string,
-    turnId: string,
-    projectPath: string,
-    status: 'completed' | 'failed' | 'interrupted',
-    failure?: string,
-    options?: CompleteTurnOptions,
-    stopReason?: CheckpointStopReason,
-  ): Promise<TurnCheckpoint> {
-    return this.#run('completeTurn', {
-      projectId,
-      threadId,
-      turnId,
-      projectPath,
-      status,
-      failure,
-      options,
-      stopReason,
-    });
+  completeTurn(turn: TurnEnd): Promise<TurnCheckpoint> {
+    return this.#run('completeTurn', turn);
   }
 
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {

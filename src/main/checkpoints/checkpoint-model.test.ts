@@ -53,6 +53,7 @@ test.each([
   if (inRepository) execFileSync('git', ['init', '-q'], { cwd: project });
   using database = await testDatabase();
   const manager = new CheckpointManager(database, SILENT);
+  const place = { projectId: 'p', threadId: 't', projectPath: project };
   const next = numbers(seed);
   const pick = <T>(items: readonly T[]) => items[next(items.length)] as T;
   const files: Files = new Map();
@@ -78,10 +79,10 @@ test.each([
     );
 
   const runTurn = async () => {
-    const running = await manager.beginTurn('p', 't', project, 'Turn', true);
+    const running = await manager.beginTurn({ ...place, label: 'Turn', includeGitMetadata: true });
     const before = new Map(files);
     for (let edits = next(5); edits > 0; edits -= 1) edit();
-    const done = await manager.completeTurn('p', 't', running.id, project, 'completed');
+    const done = await manager.completeTurn({ ...place, turnId: running.id, status: 'completed' });
     const changed = [...new Set([...before.keys(), ...files.keys()])]
       .filter((path) => before.get(path) !== files.get(path))
       .toSorted();

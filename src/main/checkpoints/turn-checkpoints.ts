@@ -35,26 +35,30 @@ export interface CompleteTurnOptions {
   excludedPaths?: ReadonlySet<string>;
 }
 
+export interface TurnStart {
+  projectId: string;
+  threadId: string;
+  projectPath: string;
+  label: string;
+  includeGitMetadata: boolean;
+  sourceMessageId?: string | undefined;
+}
+
+export interface TurnEnd {
+  projectId: string;
+  threadId: string;
+  turnId: string;
+  projectPath: string;
+  status: 'completed' | 'failed' | 'interrupted';
+  failure?: string | undefined;
+  options?: CompleteTurnOptions | undefined;
+  stopReason?: CheckpointStopReason | undefined;
+}
+
 /** The file state around each turn. A checkpoint's id is its turn's. */
 export interface TurnCheckpoints {
-  beginTurn(
-    projectId: string,
-    threadId: string,
-    projectPath: string,
-    label: string,
-    includeGitMetadata: boolean,
-    sourceMessageId?: string,
-  ): Promise<TurnCheckpoint>;
-  completeTurn(
-    projectId: string,
-    threadId: string,
-    turnId: string,
-    projectPath: string,
-    status: 'completed' | 'failed' | 'interrupted',
-    failure?: string,
-    options?: CompleteTurnOptions,
-    stopReason?: CheckpointStopReason,
-  ): Promise<TurnCheckpoint>;
+  beginTurn(turn: TurnStart): Promise<TurnCheckpoint>;
+  completeTurn(turn: TurnEnd): Promise<TurnCheckpoint>;
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;
   markActiveUserStopped(
     projectId: string,

@@ -5,13 +5,12 @@ import type {
   ChangeSourceRef,
   CheckpointChange,
   CheckpointSnapshot,
-  CheckpointStopReason,
   ToolSource,
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import type { CompleteTurnOptions, LiveForeignClaims } from './turn-checkpoints.ts';
+import type { CompleteTurnOptions, LiveForeignClaims, TurnEnd } from './turn-checkpoints.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
@@ -39,17 +38,6 @@ const LONGEST_TURN_MS = 7 * 86_400_000;
 const LAST_WORK_MS = 30_000;
 const MAX_TRANSCRIPT_ROWS = 240;
 
-export interface CompleteTurnRequest {
-  projectId: string;
-  threadId: string;
-  turnId: string;
-  projectPath: string;
-  status: 'completed' | 'failed' | 'interrupted';
-  failure: string | undefined;
-  options: CompleteTurnOptions | undefined;
-  stopReason: CheckpointStopReason | undefined;
-}
-
 /** What other threads hold in the project during a turn. Each path with its time. */
 export interface ForeignClaims {
   /** Proven to be theirs. */
@@ -60,7 +48,7 @@ export interface ForeignClaims {
   borrowed: Map<string, number>;
 }
 
-export function completeTurn(store: CheckpointStore, request: CompleteTurnRequest): Promise<TurnCheckpoint> {
+export function completeTurn(store: CheckpointStore, request: TurnEnd): Promise<TurnCheckpoint> {
   const { projectId, threadId, turnId } = request;
   assertId(projectId);
   assertId(threadId);
@@ -87,11 +75,7 @@ export function completeTurn(store: CheckpointStore, request: CompleteTurnReques
   return ended;
 }
 
-async function finish(
-  store: CheckpointStore,
-  running: TurnCheckpoint,
-  request: CompleteTurnRequest,
-): Promise<TurnCheckpoint> {
+async function finish(store: CheckpointStore, running: TurnCheckpoint, request: TurnEnd): Promise<TurnCheckpoint> {
   const { projectId, projectPath, status, failure, stopReason } = request;
   const tracker = store.tracker(projectId);
   const { git, filesKeptApart: isLost } = running.before;
@@ -285,7 +269,7 @@ async function provenChanges(
   before: CheckpointSnapshot,
   difference: readonly CheckpointChange[],
   evidence: TurnEvidence,
-  { projectId, projectPath }: CompleteTurnRequest,
+  { projectId, projectPath }: TurnEnd,
 ): Promise<CheckpointChange[]> {
   const compared = new Set(difference.map(({ path }) => path));
   const existed = uncoveredTest(before);

@@ -12,7 +12,7 @@ import {
 import type { Row } from '../../lib/types/database.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import type { CompleteTurnOptions } from './turn-checkpoints.ts';
+import type { CompleteTurnOptions, TurnStart } from './turn-checkpoints.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT, usablePid } from './checkpoint-store.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import {
@@ -35,17 +35,8 @@ const USER_STOPPED_TURN_MESSAGE = 'You stopped this turn.';
 const ABANDONED_CHECKPOINT_MESSAGE = 'This turn never finished, because the Reroruv that ran it is gone.';
 const ORPHANED_CHECKPOINT_MESSAGE = 'Reroruv stopped following this turn before it finished.';
 
-export interface BeginTurnRequest {
-  projectId: string;
-  threadId: string;
-  projectPath: string;
-  label: string;
-  includeGitMetadata: boolean;
-  sourceMessageId?: string;
-}
-
 /** A prompt that is sent again goes on with the record of its stopped attempt. */
-export async function beginTurn(store: CheckpointStore, request: BeginTurnRequest): Promise<TurnCheckpoint> {
+export async function beginTurn(store: CheckpointStore, request: TurnStart): Promise<TurnCheckpoint> {
   const { projectId, threadId, projectPath, label, includeGitMetadata, sourceMessageId } = request;
   assertId(projectId);
   assertId(threadId);

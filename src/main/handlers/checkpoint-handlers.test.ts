@@ -31,9 +31,15 @@ test('a page lists the changes of turns, looks at them, undoes and redoes them',
     const file = join(root, 'project/a.txt');
     mkdirSync(join(root, 'project'));
     writeFileSync(file, 'one\n');
-    const { id } = await checkpointManager.beginTurn('p', 't', join(root, 'project'), 'Change it', false, 'prompt');
+    const turn = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+    const { id } = await checkpointManager.beginTurn({
+      ...turn,
+      label: 'Change it',
+      includeGitMetadata: false,
+      sourceMessageId: 'prompt',
+    });
     writeFileSync(file, 'two\n');
-    await checkpointManager.completeTurn('p', 't', id, join(root, 'project'), 'completed');
+    await checkpointManager.completeTurn({ ...turn, turnId: id, status: 'completed' });
 
     const [summary] = (await ask('list', 'all')) as TurnCheckpointSummary[];
     expect(summary).toMatchObject({

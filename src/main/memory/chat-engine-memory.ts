@@ -22,7 +22,7 @@ import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../chat/chat-engine/engine-unit.ts';
 import { composeMemoryUserInput } from '../chat/chat-engine/pure/document-repair.ts';
-import { resolveAuxiliaryRoute } from '../chat/chat-engine/providers/auxiliary-route.ts';
+import { resolveAuxiliaryRoute } from '../chat/chat-engine/providers/assigned-route.ts';
 import type { AppToasts } from '../system/app-toasts.ts';
 import type { AuxiliaryUsage } from './auxiliary-usage.ts';
 import { decisionPlaces, narrowMemoryDecisionScope } from './decision-scopes.ts';

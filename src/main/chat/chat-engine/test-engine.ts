@@ -14,7 +14,7 @@ import type { Log } from '../../base/logger.ts';
 import { turnStreamPath } from '../../engines/turn-stream-log.ts';
 import { ChatEngine } from './chat-engine.ts';
 import type { EngineServices } from './engine-services.ts';
-import type { LiveForeignClaims, TurnCheckpoints } from '../../checkpoints/turn-checkpoints.ts';
+import type { LiveForeignClaims, TurnCheckpoints, TurnEnd, TurnStart } from '../../checkpoints/turn-checkpoints.ts';
 
 export const TEST_PROJECT = 'project';
 
@@ -121,14 +121,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   /** Turn ids in the order they were closed; one that is closed twice is there twice. */
   readonly closed: string[] = [];
 
-  async beginTurn(
-    projectId: string,
-    threadId: string,
-    projectPath: string,
-    label: string,
-    _git: boolean,
-    sourceMessageId?: string,
-  ): Promise<TurnCheckpoint> {
+  async beginTurn({ projectId, threadId, projectPath, label, sourceMessageId }: TurnStart): Promise<TurnCheckpoint> {
     const id = `turn-${this.all.length + 1}`;
     const before = { id, projectRoot: projectPath, createdAt: Date.now(), files: {} };
     const checkpoint: TurnCheckpoint = {
@@ -146,27 +139,24 @@ export class MemoryCheckpoints implements TurnCheckpoints {
     return checkpoint;
   }
 
-  async completeTurn(
-    _projectId: string,
-    _threadId: string,
-    turnId: string,
-    _path: string,
-    status: 'completed' | 'failed' | 'interrupted',
-    failure?: string,
-  ): Promise<TurnCheckpoint> {
+  async completeTurn({
+    turnId,
+    status,
+    failure,
+  }: Pick<TurnEnd, 'turnId' | 'status' | 'failure'>): Promise<TurnCheckpoint> {
     const checkpoint = this.all.find(({ id }) => id === turnId);
     if (!checkpoint) throw new Error(`No checkpoint ${turnId}`);
     this.closed.push(turnId);
     return Object.assign(checkpoint, { status, failure, completedAt: Date.now() });
   }
 
-  markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {
-    return this.completeTurn(projectId, threadId, turnId, '', 'failed', failure);
+  markFailed(_projectId: string, _threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint> {
+    return this.completeTurn({ turnId, status: 'failed', failure });
   }
 
   async markActiveUserStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
     const active = await this.getActive(projectId, threadId);
-    return active && this.completeTurn(projectId, threadId, active.id, '', 'interrupted');
+    return active && this.completeTurn({ turnId: active.id, status: 'interrupted' });
   }
 
   markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {

@@ -29,19 +29,6 @@ export class OrchestrationDispatchRepo {
 
   /** The latest dispatch of a thread is the one that counts. */
   async record(dispatch: OrchestrationDispatch): Promise<void> {
-    const {
-      childProjectId,
-      childThreadId,
-      initiatorProjectId,
-      initiatorThreadId,
-      title,
-      vantleId,
-      vantleName,
-      harnessId,
-      providerId,
-      modelId,
-      thinkingLevel = null,
-    } = dispatch;
     await this.#database.executeViaWorker(
       `INSERT INTO orchestration_dispatches (child_project_id, child_thread_id, initiator_project_id, initiator_thread_id, title, vantle_id,
           vantle_name, harness_id, provider_id, model_id, thinking_level, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
@@ -50,17 +37,17 @@ export class OrchestrationDispatchRepo {
           vantle_name = excluded.vantle_name, harness_id = excluded.harness_id, provider_id = excluded.provider_id,
           model_id = excluded.model_id, thinking_level = excluded.thinking_level, created_at = excluded.created_at`,
       [
-        childProjectId,
-        childThreadId,
-        initiatorProjectId,
-        initiatorThreadId,
-        title,
-        vantleId,
-        vantleName,
-        harnessId,
-        providerId,
-        modelId,
-        thinkingLevel,
+        dispatch.childProjectId,
+        dispatch.childThreadId,
+        dispatch.initiatorProjectId,
+        dispatch.initiatorThreadId,
+        dispatch.title,
+        dispatch.vantleId,
+        dispatch.vantleName,
+        dispatch.harnessId,
+        dispatch.providerId,
+        dispatch.modelId,
+        dispatch.thinkingLevel ?? null,
         Date.now(),
       ],
     );

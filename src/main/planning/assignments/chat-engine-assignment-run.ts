@@ -9,6 +9,7 @@ import { validateEntityId } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import { resolveAssignedRoute } from '../../chat/chat-engine/providers/assigned-route.ts';
 import { permittedRoute } from './api/assignment-api-access.ts';
 import type { AssignmentRoute } from './api/assignment-api-access.ts';
 import { assignmentApiInstructions, assignmentApiReconnectInstructions } from './api/assignment-api-instructions.ts';
@@ -177,27 +178,13 @@ export class ChatEngineAssignmentRun extends EngineUnit {
   /** One answer of the model that the user assigned to a piece of design work. */
   async runDesignAssignment(request: DesignAssignmentRequest): Promise<DesignAssignmentResult> {
     const { selection, label, prompt, projectId, threadId } = request;
-    const { harnessId, providerId, modelId, inferenceMode, contextWindow, thinkingLevel = 'minimal' } = selection;
-    const { host } = this;
-    const account = await host.state.accountRegistry?.resolveForProvider(harnessId, providerId, selection.accountId);
-    const accountId = account?.id ?? selection.accountId;
-    const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
+    const route = await resolveAssignedRoute(this.host, selection, { projectId, threadId });
+    const { driver, projectPath, harnessId, providerId, modelId, settings, candidates } = route;
     const { text, attempts } = await driver.provideCheapModel(projectPath, {
-      settings: {
-        harnessId,
-        accountId,
-        providerId,
-        modelId,
-        inferenceMode,
-        contextWindow,
-        thinkingLevel,
-        permissionLevel: 'auto_review',
-        assignmentMode: false,
-        loopMode: false,
-      },
+      settings,
       purpose: `Design assignment: ${label}`,
       prompt,
-      candidates: [{ providerId, modelId }],
+      candidates,
     });
     const answer = text?.trim();
     if (answer) return { text: answer, harnessId, providerId, modelId };

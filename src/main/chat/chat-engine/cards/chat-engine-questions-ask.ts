@@ -207,10 +207,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (!card) return undefined;
     const { request } = card;
     const index = validateQuestionIndex(questionIndex, request);
-    const next =
-      nextQuestionIndex === undefined || nextQuestionIndex === null
-        ? undefined
-        : validateQuestionIndex(nextQuestionIndex, request);
+    const next = nextIndex(nextQuestionIndex, request);
     if (!Array.isArray(answers)) throw new TypeError('Question answers must be an array');
     const label = `Question answer ${index + 1}`;
     const valid = answers.map((answer: unknown) => validateBoundedString(answer, label, 1, MAX_ANSWER_LENGTH));
@@ -236,10 +233,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (!card) return undefined;
     const { request } = card;
     const index = validateQuestionIndex(questionIndex, request);
-    const next =
-      nextQuestionIndex === undefined || nextQuestionIndex === null
-        ? index
-        : validateQuestionIndex(nextQuestionIndex, request);
+    const next = nextIndex(nextQuestionIndex, request) ?? index;
     if (!isSecretCard(card)) throw new TypeError('This request is not a secret request');
     const draft = validateSecretDraft(value, index + 1);
     if (card.resolving) return structuredClone(request);
@@ -497,4 +491,8 @@ function validateRequestId(requestId: string): string {
 
 function unavailable({ driverId }: PendingQuestion): Error {
   return new Error(`Harness driver is unavailable: ${driverId}`);
+}
+
+function nextIndex(value: unknown, request: PendingQuestionRequest): number | undefined {
+  return value === undefined || value === null ? undefined : validateQuestionIndex(value, request);
 }

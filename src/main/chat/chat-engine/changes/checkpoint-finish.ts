@@ -30,7 +30,7 @@ export async function finishCheckpoint(
     if (!options) return;
 
     const { projectId, threadId, projectPath } = record;
-    const checkpoint = await checkpointManager.completeTurn(
+    const checkpoint = await checkpointManager.completeTurn({
       projectId,
       threadId,
       turnId,
@@ -38,7 +38,7 @@ export async function finishCheckpoint(
       status,
       failure,
       options,
-    );
+    });
     forgetTurn(host, sessionId, record, turnId);
     announceClosedTurn(host, record, checkpoint.id);
   } catch (error) {

@@ -19,8 +19,10 @@ test("a running turn shows what it has changed so far, and nobody else's work", 
   const { engine, checkpoints } = fixture;
   const summary = () => engine.units['threads-title'].activeTurnChangeSummary(TEST_PROJECT, 't');
   expect(await summary()).toBeNull();
-  const turn = await checkpoints.beginTurn(TEST_PROJECT, 't', root, 'Tidy up', false);
-  const other = await checkpoints.beginTurn(TEST_PROJECT, 'u', root, 'Other', false);
+  const begin = (threadId: string, label: string) =>
+    checkpoints.beginTurn({ projectId: TEST_PROJECT, threadId, projectPath: root, label, includeGitMetadata: false });
+  const turn = await begin('t', 'Tidy up');
+  const other = await begin('u', 'Other');
   const same = ['edited.ts', 'gone.ts', 'same.ts', 'user.ts', 'foreign.ts', 'both.ts', 'link'];
   turn.before.files = Object.fromEntries(same.map((path) => [path, fileOf(path, 'old')]));
   for (const [path, text] of [

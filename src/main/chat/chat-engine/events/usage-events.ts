@@ -13,6 +13,7 @@ import type {
   UsageEvent,
   UsageEventFeature,
 } from '../../../../lib/types/usage.ts';
+import { reportedTotals } from '../../../pricing/usage-cost.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** Every model attempt leaves one event in the ledger. Writing it never fails the work it tells of. */
@@ -277,19 +278,6 @@ export function recordAuxiliaryUsageEvent({ state }: ChatEngine, call: Auxiliary
 
 function categoriesOf({ uncachedInput, cachedInput, cacheWrite, output, reasoning }: UsageCategories): UsageCategories {
   return { uncachedInput, cachedInput, cacheWrite, output, reasoning };
-}
-
-/** The input that prices are reckoned from counts cached tokens too. */
-function reportedTotals({ uncachedInput, cachedInput, cacheWrite, output, reasoning }: UsageCategories): MessageTokens {
-  const [fresh, cacheRead, written, answered] = [uncachedInput ?? 0, cachedInput ?? 0, cacheWrite ?? 0, output ?? 0];
-  return {
-    input: fresh + cacheRead,
-    cacheRead,
-    cacheWrite: written,
-    output: answered,
-    reasoning: reasoning ?? 0,
-    total: fresh + cacheRead + written + answered,
-  };
 }
 
 function estimatedTotals({ uncachedInput, output }: UsageCategories): MessageTokens | undefined {

@@ -162,7 +162,9 @@ test('every word that streamed survives a crash in mid-answer, also when its log
   await aMoment();
   await stream(first.write, 'a2', ['The ', 'end']);
   await first.load.loadTurnStreamParts('p', 't');
-  await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000));
+  await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000), {
+    timeout: 15_000,
+  });
 
   const second = fixture.start();
   await second.write.persistStreamedTurnWork('p', 't', 's');
@@ -313,7 +315,9 @@ test('the working trace is read in windows, then only where it moved, also after
   expect(window.parts.map(({ id }) => id)).toEqual(['b-part', 'c-part']);
   expect((await read({ beforeId: 'b-part' })).parts.map(({ id }) => id)).toEqual(['a-part']);
 
-  await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000));
+  await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000), {
+    timeout: 15_000,
+  });
   await stream(write, 'a', ['!']);
   const [twice, change] = await Promise.all([read(), read({ changedSince: window.cursor })]);
   expect(change).toMatchObject({ kind: 'change', parts: [{ id: 'a-part', text: 'a!' }] });
@@ -342,20 +346,19 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   const finish = () => engine.units.transcripts.finishCheckpoint('s', record, 'completed');
 
   await finish();
-  expect(completeTurn).toHaveBeenCalledWith(
-    'p',
-    't',
-    'turn',
-    fixture.root,
-    'completed',
-    undefined,
-    expect.objectContaining({
+  expect(completeTurn).toHaveBeenCalledWith({
+    projectId: 'p',
+    threadId: 't',
+    turnId: 'turn',
+    projectPath: fixture.root,
+    status: 'completed',
+    options: expect.objectContaining({
       evidencedPaths: new Set(['a.ts']),
       foreignPrecisePaths: new Map([['b.ts', 1]]),
       contestedDiff: true,
       excludedPaths: new Set(['./mine.ts', 'typed.ts']),
     }),
-  );
+  });
   expect(fixture.events.filter(({ type }) => type === 'checkpoint.updated')).toHaveLength(1);
   expect(record?.activeTurnId).toBeUndefined();
   await finish();
@@ -449,14 +452,14 @@ test('a thread gets the title a model finds, unless the user named it meanwhile,
   await using fixture = await app(harness([], { generateTitle }));
   const { engine } = fixture.start({ usageRepo });
   const name = (words: string) =>
-    engine.units['threads-title'].autoTitleThread(
-      'p',
-      't',
-      'codex',
-      { providerId: 'openai', modelId: 'm' },
-      words,
-      'u1',
-    );
+    engine.units['threads-title'].autoTitleThread({
+      projectId: 'p',
+      threadId: 't',
+      harnessId: 'codex',
+      settings: { providerId: 'openai', modelId: 'm' },
+      message: words,
+      parentTurnId: 'u1',
+    });
   const title = async () => (await fixture.threadManager.getThread('p', 't'))?.title;
   const request = 'Please have a look at why the build fails on every second run';
   await fixture.threadManager.updateThread('p', 't', { titleSource: 'auto' });

@@ -1,7 +1,7 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import type { CheapModelRequest, ModelCandidate } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
-import { resolveAuxiliaryRoute } from '../providers/auxiliary-route.ts';
+import { resolveAuxiliaryRoute } from '../providers/assigned-route.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 const TIMEOUT_MS = 45_000;

@@ -20,8 +20,9 @@ test('a session keeps what its turn changed until another turn begins', async ()
 test('files that a sub-agent names late reopen the checkpoint of its turn, once', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, checkpoints } = running;
-  const { id } = await checkpoints.beginTurn(TEST_PROJECT, 't', '/work', 'Do it', false, 'm1');
-  await checkpoints.completeTurn(TEST_PROJECT, 't', id, '/work', 'completed');
+  const turn = { projectId: TEST_PROJECT, threadId: 't', projectPath: '/work', includeGitMetadata: false };
+  const { id } = await checkpoints.beginTurn({ ...turn, label: 'Do it', sourceMessageId: 'm1' });
+  await checkpoints.completeTurn({ turnId: id, status: 'completed' });
   engine.registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi');
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');

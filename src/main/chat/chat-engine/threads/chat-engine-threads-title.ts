@@ -16,8 +16,8 @@ import type {
 import type { UsageEvent } from '../../../../lib/types/usage.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { shouldRequestModelTitle } from './auto-title.ts';
-import { resolveAuxiliaryRoute } from '../providers/auxiliary-route.ts';
-import type { AuxiliaryRoute } from '../providers/auxiliary-route.ts';
+import { resolveAuxiliaryRoute } from '../providers/assigned-route.ts';
+import type { AssignedRoute } from '../providers/assigned-route.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
 import { activeTurnChangeSummary } from '../changes/live-changes.ts';
@@ -29,6 +29,18 @@ import {
   resolveTransferTarget,
 } from './thread-release.ts';
 import { NO_COST } from '../events/usage-events.ts';
+
+export interface TitleRequest {
+  projectId: string;
+  threadId: string;
+  /** What the thread runs on. */
+  harnessId: string;
+  settings: ThreadSettings;
+  /** The thread's first. */
+  message: string;
+  parentTurnId: string;
+  parentSessionId?: string;
+}
 
 /** One title run as the ledger tells of it. */
 export interface TitleRun {
@@ -49,16 +61,8 @@ export interface TitleRun {
 /** The titles threads get by themselves, and their way from one instance to another. */
 export class ChatEngineThreadsTitle extends EngineUnit {
   /** Runs beside the thread's first turn. What the user named a thread stays; never fails for a title that could not be made. */
-  async autoTitleThread(
-    projectId: string,
-    threadId: string,
-    harnessId: string,
-    settings: ThreadSettings,
-    message: string,
-    parentTurnId: string,
-    parentSessionId?: string,
-    workingDirectory?: string,
-  ): Promise<void> {
+  async autoTitleThread(request: TitleRequest): Promise<void> {
+    const { projectId, threadId, harnessId, message } = request;
     const { log, threadManager } = this.host;
     const ids = { projectId, threadId, harnessId };
     try {
@@ -68,16 +72,7 @@ export class ChatEngineThreadsTitle extends EngineUnit {
         return;
       }
       log.dev('Thread auto-title generation started', ids);
-      const title = await this.generateTitleWithModel(
-        projectId,
-        threadId,
-        harnessId,
-        settings,
-        message,
-        parentTurnId,
-        parentSessionId,
-        workingDirectory,
-      );
+      const title = await this.#generateTitle(request);
       if (!title) {
         log.dev('Thread auto-title generation returned no usable title', ids);
         return;
@@ -91,25 +86,17 @@ export class ChatEngineThreadsTitle extends EngineUnit {
   }
 
   /** The model assigned to such work goes first, the thread's own harness after it. */
-  async generateTitleWithModel(
-    projectId: string,
-    threadId: string,
-    harnessId: string,
-    settings: ThreadSettings,
-    message: string,
-    parentTurnId: string,
-    parentSessionId?: string,
-    workingDirectory?: string,
-  ): Promise<string | null> {
-    const route = await resolveAuxiliaryRoute(this.host, { harnessId, projectId, threadId, workingDirectory });
-    const auxiliaryTitle = route && (await this.generateTitleOnAuxiliaryRoute(route, message, threadId, parentTurnId));
+  async #generateTitle(request: TitleRequest): Promise<string | null> {
+    const { projectId, threadId, harnessId, settings, message, parentTurnId, parentSessionId } = request;
+    const route = await resolveAuxiliaryRoute(this.host, { harnessId, projectId, threadId });
+    const auxiliaryTitle = route && (await this.#titleOnAuxiliaryRoute(route, request));
     if (auxiliaryTitle) return auxiliaryTitle;
-    const { driver, projectPath } = workingDirectory
-      ? {
-          driver: await this.host.units['providers-accounts'].driverForAccount(harnessId, settings.accountId),
-          projectPath: workingDirectory,
-        }
-      : await this.host.units.turns.resolve(projectId, harnessId, threadId, settings.accountId);
+    const { driver, projectPath } = await this.host.units.turns.resolve(
+      projectId,
+      harnessId,
+      threadId,
+      settings.accountId,
+    );
     const { providerId, modelId } = settings;
     return this.#runTitle(
       driver,
@@ -124,11 +111,9 @@ export class ChatEngineThreadsTitle extends EngineUnit {
     );
   }
 
-  async generateTitleOnAuxiliaryRoute(
-    route: AuxiliaryRoute,
-    message: string,
-    threadId: string,
-    parentTurnId: string,
+  async #titleOnAuxiliaryRoute(
+    route: AssignedRoute,
+    { message, threadId, parentTurnId }: TitleRequest,
   ): Promise<string | null> {
     const { driver, projectPath, settings, candidates, harnessId, providerId, modelId } = route;
     try {

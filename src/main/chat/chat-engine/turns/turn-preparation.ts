@@ -262,7 +262,15 @@ export async function titleByFirstMessage(
   if (settings.titleMode === 'deterministic') return undefined;
   return (sessionId) =>
     void host.units['threads-title']
-      .autoTitleThread(projectId, threadId, settings.harnessId ?? 'pi', settings, text, userMessageId, sessionId)
+      .autoTitleThread({
+        projectId,
+        threadId,
+        harnessId: settings.harnessId ?? 'pi',
+        settings,
+        message: text,
+        parentTurnId: userMessageId,
+        parentSessionId: sessionId,
+      })
       .catch((error: unknown) => host.log.dev('Automatic title failed:', { threadId }, error));
 }
 
@@ -409,14 +417,14 @@ async function openCheckpoint(
   // The engine's own prompts belong to what the user asked last.
   const last = message.visibility === 'hidden' ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
   const label = last?.label ?? request.text.trim().slice(0, LABEL_LENGTH);
-  const checkpoint = await checkpoints.beginTurn(
+  const checkpoint = await checkpoints.beginTurn({
     projectId,
     threadId,
     projectPath,
     label,
-    !isChat(projectId),
-    last?.sourceMessageId ?? message.id,
-  );
+    includeGitMetadata: !isChat(projectId),
+    sourceMessageId: last?.sourceMessageId ?? message.id,
+  });
   const head = checkpoint.before.git?.head;
   if (head && !thread.runBase) {
     const scope = resolveThreadBoundScope(thread) ?? { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };

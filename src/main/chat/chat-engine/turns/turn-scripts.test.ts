@@ -510,15 +510,14 @@ describe('what the user does meanwhile', () => {
     await rest(running, 'thread', 'completed');
     const completeTurn = vi.spyOn(checkpoints, 'completeTurn');
     await pass(20_000);
-    expect(completeTurn).toHaveBeenCalledExactlyOnceWith(
-      TEST_PROJECT,
-      'thread',
-      'turn-1',
-      expect.anything(),
-      'completed',
-      undefined,
-      expect.objectContaining({ precisePaths: new Set(['late.ts']) }),
-    );
+    expect(completeTurn).toHaveBeenCalledExactlyOnceWith({
+      projectId: TEST_PROJECT,
+      threadId: 'thread',
+      turnId: 'turn-1',
+      projectPath: expect.anything(),
+      status: 'completed',
+      options: expect.objectContaining({ precisePaths: new Set(['late.ts']) }),
+    });
     expect([checkpoints.all.map(({ status }) => status), errors]).toEqual([['completed'], []]);
   });
 
