@@ -111,6 +111,10 @@ test('a server that dies says why, and which credentials it lacked', async () =>
   await expect(connect(dying, { credentials: [credential('A'), credential('B')] })).rejects.toThrow(
     /^Utility `Tracker` could not start: MCP server `.*` exited with exit code 3: a{800}\n…\na{794}no key\. Set its credential variables `A`, `B` in Utilities$/,
   );
+  const telling = script("console.error('bad key ' + process.env.API_KEY); process.exit(3)");
+  await expect(connect({ ...telling, environment: { API_KEY: 'sesame-4711' } })).rejects.toThrow(
+    /: bad key \[REDACTED\]$/,
+  );
   await expect(connect({ transport: 'stdio', command: 'no-such-server' })).rejects.toThrow(
     'could not start: The program `no-such-server` was not found',
   );

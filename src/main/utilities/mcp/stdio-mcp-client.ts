@@ -4,6 +4,7 @@ import { errorCode } from '../../../lib/error-code.ts';
 import { JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { holdsCredential } from '../../../lib/project-env.ts';
 import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
@@ -37,6 +38,7 @@ export function startupBudgetFor(command: string, args: readonly string[]): numb
 export class StdioMcpClient extends BaseMcpClient {
   readonly #child: ChildProcessWithoutNullStreams;
   readonly #command: string;
+  readonly #keys: readonly string[];
   readonly #peer: JsonRpcPeer;
   readonly #lines = new LineReader({ maxBytes: MAX_LINE_BYTES });
   #stderrTail = '';
@@ -55,7 +57,8 @@ export class StdioMcpClient extends BaseMcpClient {
     // In a group of its own: behind a package runner, the server is a grandchild.
     const detached = process.platform !== 'win32';
     const child = spawn(invocation.command, invocation.args, { cwd, env, detached, windowsHide: true });
-    const client = new StdioMcpClient(child, command);
+    const keys = Object.entries(environment).flatMap(([name, value]) => (holdsCredential(name, value) ? [value] : []));
+    const client = new StdioMcpClient(child, command, keys);
     const giveUp = (): void => void client.close();
     signal?.addEventListener('abort', giveUp);
     if (signal?.aborted) giveUp();
@@ -67,8 +70,9 @@ export class StdioMcpClient extends BaseMcpClient {
     return client;
   }
 
-  private constructor(child: ChildProcessWithoutNullStreams, command: string) {
+  private constructor(child: ChildProcessWithoutNullStreams, command: string, keys: readonly string[]) {
     super();
+    this.#keys = keys;
     this.#child = child;
     this.#command = command;
     this.#peer = new JsonRpcPeer({
@@ -138,7 +142,8 @@ export class StdioMcpClient extends BaseMcpClient {
   #exitError(): Error {
     const { exitCode, signalCode } = this.#child;
     const how = signalCode ? `signal ${signalCode}` : `exit code ${exitCode ?? 'unknown'}`;
-    const tail = this.#stderrTail.trim();
+    // Agents read the report, and a server that refuses a key often repeats it.
+    const tail = this.#keys.reduce((text, key) => text.replaceAll(key, '[REDACTED]'), this.#stderrTail).trim();
     const half = STDERR_REPORT_LIMIT / 2;
     const report = tail.length > STDERR_REPORT_LIMIT ? `${cutText(tail, half)}\n…\n${lastText(tail, half)}` : tail;
     return new Error(`MCP server \`${this.#command}\` exited with ${how}${report && `: ${report}`}`);
