@@ -59,7 +59,7 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
           mark="todo"
           action={
             <button type="button" className="plain" onClick={() => changes.whole.set(true)}>
-              Commits and commands
+              The whole thread
             </button>
           }
         >

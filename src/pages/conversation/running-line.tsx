@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
-import { isUsageResetWaitIssue, type ProviderIssue } from '../../lib/provider-issue.ts';
+import { classifyProviderIssue, isUsageResetWaitIssue, type ProviderIssue } from '../../lib/provider-issue.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
 import { useStageFailed } from '../planning/planned.ts';
@@ -112,7 +113,7 @@ function Standstill({
   conversation: Conversation;
   turn: Turn | undefined;
 }) {
-  const { api, notices } = useWorkspace();
+  const { api, notices, harnesses, terminals } = useWorkspace();
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const paused = thread.status === 'working-paused';
@@ -126,6 +127,8 @@ function Standstill({
     (told ? undefined : (refusal ?? thread.lastError)) ??
     (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
   const again = issue?.autoResumeAt ?? issue?.retryAt;
+  const { harnessId, accountId, vantleId } = thread.settings ?? {};
+  const isSignedOut = (issue?.kind ?? classifyProviderIssue(told ?? reason)) === 'authentication';
   const dismiss = () =>
     void notices.attempt(async () => {
       await api.invoke('agent:dismissSessionError', thread.projectId, thread.id);
@@ -145,6 +148,17 @@ function Standstill({
       {status?.state === 'error' && (
         <button type="button" className="quiet" onClick={dismiss}>
           Dismiss
+        </button>
+      )}
+      {isSignedOut && harnessId && !isRemoteVantleId(vantleId) && (
+        <button
+          type="button"
+          className="plain"
+          onClick={() =>
+            void harnesses.signIn(harnessId, terminals.run.bind(terminals), accountId ? { accountId } : undefined)
+          }
+        >
+          Sign in again
         </button>
       )}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
