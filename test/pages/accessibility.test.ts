@@ -280,12 +280,18 @@ test.for(states)(
     const page = await host.open({ scenario });
     await steps?.(page);
     await page.evaluate(checker);
-    for (const colorScheme of ['dark', 'light'] as const) {
+    for (const [colorScheme, rules] of [
+      ['dark', ''],
+      // Only its colours tell one from the other.
+      ['light', ', runOnly: ["color-contrast", "link-in-text-block"]'],
+    ] as const) {
       await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
       await expect
         .poll(() => page.evaluate(() => document.documentElement.classList.contains('dark')))
         .toBe(colorScheme === 'dark');
-      const { violations } = await page.evaluate<AxeResults>('axe.run(document, { resultTypes: ["violations"] })');
+      const { violations } = await page.evaluate<AxeResults>(
+        `axe.run(document, { resultTypes: ["violations"]${rules} })`,
+      );
       const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
       expect(
         serious.map(
@@ -293,6 +299,5 @@ test.for(states)(
         ),
       ).toEqual([]);
     }
-    await page.context().close();
   },
 );

@@ -28,10 +28,13 @@ export interface OpenOptions {
 /** The built pages in a headless browser, with a stand-in for the main process behind them. */
 export class PageHost implements AsyncDisposable {
   readonly #browser: Browser;
+  readonly #page: Page;
   readonly #standIn: string;
+  #lastScript: { dispose(): Promise<void> } | undefined;
 
-  private constructor(browser: Browser, standIn: string) {
+  private constructor(browser: Browser, page: Page, standIn: string) {
     this.#browser = browser;
+    this.#page = page;
     this.#standIn = standIn;
   }
 
@@ -47,15 +50,8 @@ export class PageHost implements AsyncDisposable {
       }),
       chromium.launch({ executablePath: browserPath(), args: [NO_ADDRESS_BAR] }),
     ]);
-    return new PageHost(browser, standIn.outputFiles[0]?.text ?? '');
-  }
-
-  /** Opens the pages afresh. Those opened before are closed, so that they take no time from these. */
-  async open({ scenario, theme = 'dark', width = 1440, height = 900 }: OpenOptions): Promise<Page> {
-    await Promise.all(this.#browser.contexts().map((before) => before.close()));
-    const context = await this.#browser.newContext({ viewport: { width, height }, colorScheme: theme });
-    await context.addInitScript({ content: `globalThis.scenario = ${JSON.stringify(scenario)};\n${this.#standIn}` });
-    await context.route(`${ORIGIN}/**`, (route) => {
+    const page = await browser.newPage();
+    await page.route(`${ORIGIN}/**`, (route) => {
       const path = new URL(route.request().url()).pathname;
       const file = join(BUILT_PAGES, path === '/' ? 'index.html' : path);
       if (!existsSync(file)) return route.fulfill({ status: 404 });
@@ -65,7 +61,22 @@ export class PageHost implements AsyncDisposable {
         headers: { 'content-security-policy': POLICY },
       });
     });
-    const page = await context.newPage();
+    return new PageHost(browser, page, standIn.outputFiles[0]?.text ?? '');
+  }
+
+  /** Opens the pages afresh. They stay in one tab, as another would load all code anew. */
+  async open({ scenario, theme = 'dark', width = 1440, height = 900 }: OpenOptions): Promise<Page> {
+    const page = this.#page;
+    await page.goto('about:blank');
+    await this.#lastScript?.dispose();
+    this.#lastScript = await page.addInitScript({
+      content: `globalThis.scenario = ${JSON.stringify(scenario)};\n${this.#standIn}`,
+    });
+    const session = await page.context().newCDPSession(page);
+    await session.send('Storage.clearDataForOrigin', { origin: ORIGIN, storageTypes: 'all' });
+    await session.detach();
+    await page.setViewportSize({ width, height });
+    await page.emulateMedia({ colorScheme: theme, reducedMotion: null });
     await page.goto(ORIGIN);
     await page.waitForFunction(() => standIn.calls.some((call) => call.channel === 'app:conversationReady'));
     return page;

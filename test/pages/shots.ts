@@ -499,6 +499,6 @@ for (const { name, steps, ...options } of shots) {
   await steps?.(page).catch((error: unknown) => console.log(`${name}: ${String(error).slice(0, 600)}`));
   await page.waitForTimeout(700);
   await page.screenshot({ path: join(folder, `${name}.png`) });
-  await page.context().close();
+  page.removeAllListeners();
 }
 console.log(`Pictures are in ${folder}`);
