@@ -90,7 +90,7 @@ test.each([
   await page.getByRole('main').getByText('Build it').first().waitFor();
   await page.evaluate(() => {
     const { now } = Date;
-    Date.now = () => now() + 120_000;
+    Date.now = () => now() + 130_000;
   });
   await page
     .locator('.strip .usage')
