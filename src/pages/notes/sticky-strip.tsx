@@ -1,6 +1,6 @@
 import { Popover } from '@base-ui/react/popover';
 import { Palette, Trash2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { StickyNoteSummary } from '../../lib/types/note.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { stickyNotesOf, UNNAMED } from './sticky-notes.ts';
@@ -86,11 +86,15 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
   const { api, asked } = workspace;
   const stickyNotes = stickyNotesOf(workspace);
   const [looking, setLooking] = useState(false);
-  const [isNew] = useState(note.title === UNNAMED);
+  const [isNamed, setNamed] = useState(note.title !== UNNAMED);
+  const [title, setTitle] = useState(note.title);
   const answer = useAnswer(note.id, () => api.invoke('note:getSticky', note.id));
-  const rename = (title: string) => {
-    if (title && title !== note.title) void stickyNotes.change(note, { title });
-  };
+  const rename = useEffectEvent(() => {
+    const name = title.trim();
+    if (name && name !== note.title) void stickyNotes.change(note, { title: name });
+  });
+  // A field that goes with its note says nothing of losing the keyboard.
+  useEffect(() => () => rename(), []);
   const remove = () =>
     asked.set({
       title: 'Delete this note?',
@@ -106,12 +110,13 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           className="field"
           aria-label="Title"
           maxLength={120}
-          defaultValue={note.title}
-          autoFocus={isNew}
+          value={title}
+          autoFocus={!isNamed}
           onFocus={(event) => event.currentTarget.select()}
-          onBlur={(event) => rename(event.currentTarget.value.trim())}
+          onChange={(event) => setTitle(event.target.value)}
+          onBlur={() => rename()}
           onKeyDown={(event) => {
-            if (event.key === 'Enter') event.currentTarget.blur();
+            if (event.key === 'Enter') setNamed(true);
           }}
         />
         <button
@@ -142,7 +147,7 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           placeholder="Write something to remember"
           text={answer.value?.body ?? ''}
           save={(text) => api.invoke('note:saveStickyBody', note.id, text)}
-          autoFocus={!isNew}
+          autoFocus={isNamed}
         />
       )}
     </>
