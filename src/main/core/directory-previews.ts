@@ -12,6 +12,8 @@ export interface PreviewRegistration {
 export interface DirectoryPreviews {
   /** Something in the folder behind the origin was written: pages that show it are out of date. */
   readonly changed: Pick<Hook<[origin: string]>, 'add'>;
+  /** At which port a folder was served before the app was started anew: pages that showed it find it there again. */
+  formerPort: (root: string) => number | undefined;
   /** The folder's running server, or a new one, which takes the port if it is free. */
   open(directory: string, options?: { port?: number | null }): Promise<PreviewRegistration>;
   /** Of a folder that is served already, by its canonical path. */

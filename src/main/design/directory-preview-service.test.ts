@@ -69,7 +69,8 @@ test('a moved folder keeps its address, and a taken port is no failure', async (
   taken.close();
   await previews.dispose();
   expect(services.list()).toEqual([]);
-  expect((await previews.open(join(home, 'other'), { port: first.port })).port).toBe(first.port);
+  previews.formerPort = (root) => (root === join(home, 'other') ? first.port : undefined);
+  expect((await previews.open(join(home, 'other'))).port).toBe(first.port);
 });
 
 test('the app answers its own paths, whatever lies in the folder', async () => {

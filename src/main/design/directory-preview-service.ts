@@ -16,6 +16,7 @@ interface Served {
 /** One server for each folder that is shown, until the app quits. */
 export class DirectoryPreviewService implements DirectoryPreviews {
   readonly changed = new Hook<[origin: string]>('served folder changed');
+  formerPort: DirectoryPreviews['formerPort'] = () => undefined;
   readonly #services: Pick<AppServiceRegistry, 'register' | 'unregister'>;
   /** By canonical folder. */
   readonly #served = new Map<string, Served>();
@@ -26,7 +27,7 @@ export class DirectoryPreviewService implements DirectoryPreviews {
 
   async open(directory: string, { port }: { port?: number | null } = {}): Promise<PreviewRegistration> {
     const root = await realpath(directory);
-    const served = this.#served.get(root) ?? this.#add(root, port);
+    const served = this.#served.get(root) ?? this.#add(root, port ?? this.formerPort(root));
     const endpoint = await served.server.start();
     if (!served.endpoint) {
       served.endpoint = endpoint;

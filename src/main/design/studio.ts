@@ -15,6 +15,7 @@ import { DesignRepo } from './records/design-repo.ts';
 import { WorkFolderRegistry } from './roots/work-folder-registry.ts';
 import { WorkPlaces } from './roots/work-places.ts';
 import type { WorkRootStore } from './roots/work-roots.ts';
+import { PreviewTargetRegistry } from './service/preview-target-registry.ts';
 import { startWork, type Work } from './service/start-work.ts';
 import { type Sessions, startSessions } from './sessions/start-sessions.ts';
 
@@ -29,6 +30,8 @@ export interface Studio {
   readonly web: () => Promise<Web>;
   /** Where a project saves its work: `workRoots.currentWorkRoot(kind, projectId)`. */
   readonly workRoots: WorkRootStore;
+  /** Where folders were shown, so that tabs find them again after a restart. */
+  readonly targets: PreviewTargetRegistry;
   /** Finds a folder or file by any name for it: `places.find({ projectId, threadId }, kind, directory)`. */
   readonly places: WorkPlaces;
   readonly registry: WorkFolderRegistry;
@@ -81,7 +84,9 @@ export async function startStudio({
   workRoots,
 }: StudioParts): Promise<StartedStudio> {
   const { configRoot, database, scopeManager, scopeRoots, storage, threadManager, directoryPreviews: previews } = core;
-  await workRoots.load();
+  const targets = new PreviewTargetRegistry(storage);
+  await Promise.all([workRoots.load(), targets.load()]);
+  previews.formerPort = (root) => targets.portOf(root);
   const web = async (): Promise<Web> => {
     if (!browser) throw new Error('The browser is not available');
     return (await browser.get()).web;
@@ -92,6 +97,7 @@ export async function startStudio({
     browser: async () => (core.mainWindow() ? ((await browser?.get()) ?? null) : null),
     web,
     workRoots,
+    targets,
     places: new WorkPlaces({
       configRoot,
       database,
@@ -114,6 +120,6 @@ export async function startStudio({
     compositions: {},
   };
   studio.experts.registerIpc(core.ipc);
-  const work = await startWork(studio);
+  const work = startWork(studio);
   return { ...studio, work, sessions: startSessions(studio, work, planning) };
 }

@@ -17,10 +17,10 @@ export interface VideoNeighbours {
 
 /** Films, which agents write as compositions and the user cuts. Loaded when one is first needed. */
 export function installVideo(core: Core, neighbours: VideoNeighbours): FirstUse<StartedVideo> {
-  void neighbours.design.studio.whenLoaded.then(({ browser, compositions }) => {
+  void neighbours.design.studio.whenLoaded.then(({ browser, compositions, targets }) => {
     compositions.open = async (request) => {
       const { openVideoPreview } = await import('./preview/video-preview.ts');
-      return openVideoPreview({ previews: core.directoryPreviews, browser }, request);
+      return openVideoPreview({ previews: core.directoryPreviews, targets, browser }, request);
     };
   });
   const video = core.atFirstUse('video studio', ['video:'], async () =>

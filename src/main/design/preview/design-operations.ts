@@ -88,7 +88,7 @@ export const DESIGN_OPERATION_TOOLS: readonly OperationDescriptor[] = [
 export function designOperations(studio: Studio, hooks: DesignOperationHooks): DesignOperations {
   const { core, places, workRoots, designs } = studio;
   const { database, directoryPreviews: previews, storage, threadManager } = core;
-  const preview = { previews, browser: studio.browser };
+  const preview = { previews, browser: studio.browser, targets: studio.targets };
   const references = new DesignReferences(studio.web);
   const motion = new DesignMotionService({
     ...preview,

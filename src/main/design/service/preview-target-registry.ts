@@ -51,9 +51,15 @@ export class PreviewTargetRegistry implements PreviewTargets {
     return known && exists(known.tabId) ? known.tabId : null;
   }
 
-  /** The folders behind the origins of tabs that are still there after a restart. */
-  serverAt(port: number): ServerRecord | undefined {
-    return this.#store.current.servers.find((record) => record.port === port);
+  portOf(root: string): number | undefined {
+    return this.#store.current.servers.find((record) => record.root === root)?.port;
+  }
+
+  /** The folder behind the origin of a thread's tab that is still there after a restart. */
+  folderAt(port: number, { projectId, threadId }: Pick<PreviewFolder, 'projectId' | 'threadId'>): string | undefined {
+    return this.#store.current.servers.find(
+      (record) => record.port === port && record.projectId === projectId && record.threadId === threadId,
+    )?.root;
   }
 
   rememberServer(

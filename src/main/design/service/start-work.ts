@@ -4,7 +4,6 @@ import { ScreenBoardService } from '../board/screen-board-service.ts';
 import type { Studio } from '../studio.ts';
 import { serveBoards } from './board-handlers.ts';
 import { HistoryOperations } from './history-operations.ts';
-import { PreviewTargetRegistry } from './preview-target-registry.ts';
 import { serveWork } from './work-handlers.ts';
 import { WorkMoves } from './work-moves.ts';
 import { WorkSessions } from './work-sessions.ts';
@@ -18,10 +17,8 @@ export interface Work {
   forgetProject(projectId: string): Promise<void>;
 }
 
-export async function startWork(studio: Studio): Promise<Work> {
-  const { core, workRoots, designs, workGroups, history } = studio;
-  const targets = new PreviewTargetRegistry(core.storage);
-  await targets.load();
+export function startWork(studio: Studio): Work {
+  const { core, workRoots, designs, workGroups, history, targets } = studio;
   const photographer = new PagePhotographer(studio.web);
   const sessions = new WorkSessions(studio, targets);
   const boards = new ScreenBoardService(core.storage, (...change) =>

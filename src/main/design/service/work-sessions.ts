@@ -141,9 +141,9 @@ export class WorkSessions {
     const { directoryPreviews } = this.#studio.core;
     const served = directoryPreviews.rootForOrigin(origin);
     if (served !== undefined) return served;
-    const known = this.#targets.serverAt(Number(new URL(origin).port));
-    if (known?.projectId !== projectId || known.threadId !== threadId) return undefined;
-    const server = await directoryPreviews.open(known.root, { port: known.port }).catch(() => undefined);
+    const port = Number(new URL(origin).port);
+    const folder = this.#targets.folderAt(port, { projectId, threadId });
+    const server = folder && (await directoryPreviews.open(folder, { port }).catch(() => undefined));
     return server && webOrigin(server.url) === origin ? server.root : undefined;
   }
 

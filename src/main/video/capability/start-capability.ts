@@ -53,8 +53,8 @@ const TOOLS: readonly OperationDescriptor[] = [
 ];
 
 export function startCapability({ core, studio }: Video, { operations, execute }: StudioService): VideoCapability {
-  const { places, workRoots, designs, work, sessions } = studio;
-  const deps = { previews: core.directoryPreviews, browser: studio.browser };
+  const { places, workRoots, designs, work, sessions, targets } = studio;
+  const deps = { previews: core.directoryPreviews, targets, browser: studio.browser };
 
   sessions.reviewFilmsAs({
     rubric: VIDEO_REVIEW_RUBRIC,

@@ -8,10 +8,12 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { BrowserService } from '../../browser/browser-service.ts';
 import type { TabOpenResult } from '../../browser/design/design-surfaces.ts';
 import type { DirectoryPreviews } from '../../core/directory-previews.ts';
+import type { PreviewTargets } from '../../design/preview/design-preview.ts';
 import { resolveServedEntry, resolveServedFolder, servedFileUrl } from '../../design/roots/served-folder.ts';
 
 export interface VideoPreviewDependencies {
   previews: Pick<DirectoryPreviews, 'open'>;
+  targets: Pick<PreviewTargets, 'rememberServer'>;
   /** Null without a window. */
   browser(): Promise<BrowserService | null>;
 }
@@ -50,7 +52,7 @@ export interface VideoPreview {
 
 /** Serves a composition and shows it. A tab that shows it already is left alone, and what plays there goes on. */
 export async function openVideoPreview(
-  { previews, browser: findBrowser }: VideoPreviewDependencies,
+  { previews, targets, browser: findBrowser }: VideoPreviewDependencies,
   request: VideoPreviewRequest,
 ): Promise<VideoPreview> {
   const { display: directory, captureSeconds } = request;
@@ -61,6 +63,7 @@ export async function openVideoPreview(
       { cause: error },
     );
   });
+  targets.rememberServer({ projectId: request.projectId, threadId: request.threadId, directory }, server);
   const page = resolveServedEntry(folder.absolute, request.entry ?? (await ownPage(folder.absolute)));
   const playUrl = servedFileUrl(server.url, page);
   const url = captureSeconds === undefined ? playUrl : videoCaptureUrl(playUrl, captureSeconds);
