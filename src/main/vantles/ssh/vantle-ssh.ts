@@ -303,7 +303,7 @@ export class VantleSsh {
     { withCredentials }: { withCredentials: boolean },
   ): Promise<SshLaunch> {
     const { host, port, user, allowClassicalKeyExchange = false } = vantle.connection;
-    const env = await buildProcessEnvironmentAsync({ markOwned: false });
+    const env = await buildProcessEnvironmentAsync();
     const executable = await resolveExecutablePathAsync('ssh', env);
     if (executable === undefined)
       throw new Error('This computer has no SSH client. Install OpenSSH, then restart Reroruv.');
