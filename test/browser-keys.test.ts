@@ -91,7 +91,7 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await keyboard.press('Control+Tab');
   await browser.shows('Start');
   await inPage(page);
-  await keyboard.press('Control+Shift+Tab');
+  await keyboard.press('Control+Tab');
   await browser.shows('Fruit');
   await inPage(page);
   await keyboard.press('Control+l');

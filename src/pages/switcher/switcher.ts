@@ -37,6 +37,7 @@ export class Switcher {
   readonly #workspace: Workspace;
   /** Ids of stops, the latest first. */
   #visited: readonly string[] = [];
+  #lastThreadId = '';
   /** Keys come faster than the stops are gathered. */
   #last: Promise<void> = Promise.resolve();
 
@@ -72,6 +73,7 @@ export class Switcher {
     if (this.choice.get()) return;
     this.#next(async () => {
       const id = await this.#stopAtHand();
+      this.#lastThreadId = this.#workspace.openThread()?.id ?? '';
       if (id && id !== this.#visited[0])
         this.#visited = [id, ...this.#visited.filter((each) => each !== id)].slice(0, MOST * 2);
     });
@@ -88,7 +90,11 @@ export class Switcher {
     const { sheet, dock } = navigation.place.get();
     const tabId = sheet?.kind === 'page' ? sheet.page : dock;
     if (!thread || (sheet && tabId !== 'files')) return undefined;
-    const isInTab = sheet || document.activeElement?.closest('#dock, .view-layer');
+    const focused = document.activeElement;
+    const isInTab = sheet || focused?.closest('#dock, .view-layer');
+    // Menus and the palette take the reader nowhere, nor does what loses the keyboard by closing.
+    const isAnywhere = isInTab || focused?.closest('#root :not(.over, .over *)');
+    if (!isAnywhere && thread.id === this.#lastThreadId) return this.#visited[0];
     const tab = isInTab ? features.dockTabs.find(({ id }) => id === tabId) : undefined;
     const parts = tab ? await tab.parts?.(this.#workspace, thread) : undefined;
     return parts?.find(({ isShown }) => isShown)?.id ?? thread.id;
