@@ -1,4 +1,5 @@
 import { APP_ARTIFACT_UTILITY_ID, APP_VIDEO_UTILITY_ID } from '../app-utility-ids.ts';
+import { previewExtensionsForKind } from '../preview-types.ts';
 
 export const ARTIFACT_CAPABILITY_NAME = 'tdl-artifact';
 
@@ -9,6 +10,7 @@ export function artifactCapabilityDocs(designTokenCatalog: string): string {
 
 Write the file with your own tools, then call \`tdl_util_use\` with \`utility_id\` "${APP_ARTIFACT_UTILITY_ID}", \`operation\` "render" and \`input\` {"path": "<the file>"}. The path is absolute or relative to the workspace. The app checks the path and the format, and chooses the image, audio, video or themed HTML or SVG preview.
 
+- Pictures can be ${previewExtensionsForKind('image')}; sound ${previewExtensionsForKind('audio')}; video ${previewExtensionsForKind('video')}.
 - Render what the user asked to see or hear. An ordinary answer, code and a list of changes are no artifacts.
 - One call shows one file; call in the order in which you would present them.
 - Say that something is shown only after \`render\` accepted it, and do not repeat its path or contents in your answer.

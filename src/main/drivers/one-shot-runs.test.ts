@@ -8,7 +8,7 @@ import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';
 import { AuxiliaryVerdictStore } from './auxiliary-verdict-store.ts';
 import type { AuxiliaryVerdict } from './auxiliary-verdict-store.ts';
-import { auxiliaryBlockUntil, candidateKey, runOneShotWithCandidates } from './one-shot-runs.ts';
+import { candidateKey, runOneShotWithCandidates } from './one-shot-runs.ts';
 import type { OneShotHost } from './one-shot-runs.ts';
 import { sanitizeGeneratedTitle } from './prompt-text.ts';
 import { TitleTurnRegistry } from './title-turn-registry.ts';
@@ -115,12 +115,6 @@ test("a rejected account retires its provider, a limit its model, but never the 
   expect([...blocks.keys()]).toEqual([foreign, cheap, cheaper].map(candidateKey));
   expect(blocks.get(candidateKey(foreign))?.resetAt).toBeLessThan(Date.now() + 24 * HOUR);
 
-  const now = Date.now();
-  expect(auxiliaryBlockUntil([cheap, foreign], blocks, now)).toBe(blocks.get(candidateKey(cheap))?.resetAt);
-  expect([auxiliaryBlockUntil([cheap, settings], blocks, now), auxiliaryBlockUntil([{}], blocks, now)]).toEqual([
-    null,
-    null,
-  ]);
   await run(cheap);
   expect(asked).toHaveLength(4);
 });

@@ -19,7 +19,7 @@ import type {
 } from '../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { type Log, Logger } from '../base/logger.ts';
-import type { AuxiliaryVerdict, AuxiliaryVerdicts } from './auxiliary-verdict-store.ts';
+import type { AuxiliaryVerdicts } from './auxiliary-verdict-store.ts';
 import type { CliSessionRecord } from './cli-session.ts';
 import { sanitizeAuxiliaryText } from './prompt-text.ts';
 import {
@@ -294,21 +294,6 @@ export function rememberQuotaBlock(
     reportedAt,
     until: new Date(resetAt).toISOString(),
   });
-}
-
-/** When a route opens again whose every model is blocked; null while one of them may be asked. */
-export function auxiliaryBlockUntil(
-  candidates: readonly Partial<ModelCandidate>[],
-  blocks: Pick<ReadonlyMap<string, AuxiliaryVerdict>, 'get'>,
-  nowMs: number,
-): number | null {
-  let earliest: number | null = null;
-  for (const candidate of candidates.filter(isComplete)) {
-    const verdict = blocks.get(candidateKey(candidate));
-    if (!verdict || verdict.resetAt <= nowMs) return null;
-    earliest = Math.min(earliest ?? Infinity, verdict.resetAt);
-  }
-  return earliest;
 }
 
 /** Names a model in the verdicts, on disk too. */

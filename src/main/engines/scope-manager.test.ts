@@ -44,12 +44,9 @@ test('scopes are made, placed, dressed and deleted', () => {
   const { bucket } = scopes.createBucket('p', { name: ' Search ', color: '#112233' });
   expect(bucket).toMatchObject({ name: 'Search', sortOrder: 1, color: '#112233' });
   expect(bucket.id).toMatch(/^scope-[0-9a-z]+-[0-9a-z]{1,6}$/);
-  scopes.ensureBucket('p', { id: 'b', name: ' ' });
-  const before = stored();
-  expect(scopes.ensureBucket('p', { id: 'b', name: 'Other' }).bucket.name).toBe('Scope');
-  expect(stored()).toBe(before);
+  const other = scopes.createBucket('p', { name: 'Other' }).bucket.id;
 
-  expect(scopes.updateLayout('p', ['b', bucket.id, 'default']).buckets.map((entry) => entry.sortOrder)).toEqual([
+  expect(scopes.updateLayout('p', [other, bucket.id, 'default']).buckets.map((entry) => entry.sortOrder)).toEqual([
     0, 1, 2,
   ]);
   expect(scopes.updateAppearance('p', bucket.id, { color: null, iconType: 'star' }).buckets[1]).toEqual({
@@ -64,12 +61,12 @@ test('scopes are made, placed, dressed and deleted', () => {
   scopes.setArchive('p', bucket.id, true);
   expect(scopes.getBoard('p').buckets[1]?.archivedAt).toBeGreaterThan(0);
   scopes.deleteBucket('p', bucket.id);
-  expect(ids()).toEqual(['b', 'default']);
+  expect(ids()).toEqual([other, 'default']);
   expect(scopes.getBoard('p').buckets[1]?.sortOrder).toBe(1);
 
   for (const [attempt, message] of [
-    [() => scopes.updateLayout('p', ['b']), 'Layout update must include every scope exactly once'],
-    [() => scopes.updateLayout('p', ['b', 'b']), 'Layout update contains an unknown or duplicate scope ID'],
+    [() => scopes.updateLayout('p', [other]), 'Layout update must include every scope exactly once'],
+    [() => scopes.updateLayout('p', [other, other]), 'Layout update contains an unknown or duplicate scope ID'],
     [() => scopes.createBucket('p', { name: ' ' }), 'Scope name must not be empty'],
     [() => scopes.setPinned('p', 'x', true), 'Unknown scope bucket: x'],
     [() => scopes.deleteBucket('p', 'default'), 'The Default scope cannot be deleted'],
@@ -157,10 +154,10 @@ test.each(['getBoard', 'getBoardViaWorker'] as const)(
 );
 
 test('pinned and work tree scopes of every project have a capacity of their own', async () => {
-  for (const id of ['pin', 'tree', 'plain']) scopes.ensureBucket('p', { id, name: id });
-  scopes.ensureBucket('q', { id: 'other', name: 'Other' });
-  scopes.setPinned('p', 'pin', true);
-  scopes.setPinned('q', 'other', true);
-  scopes.attachManagedRoot('p', 'tree', ROOT);
-  expect(await scopes.scopedBucketIds()).toEqual(new Set(['pin', 'tree', 'other']));
+  const [pin = '', tree = ''] = ['Pin', 'Tree', 'Plain'].map((name) => scopes.createBucket('p', { name }).bucket.id);
+  const other = scopes.createBucket('q', { name: 'Other' }).bucket.id;
+  scopes.setPinned('p', pin, true);
+  scopes.setPinned('q', other, true);
+  scopes.attachManagedRoot('p', tree, ROOT);
+  expect(await scopes.scopedBucketIds()).toEqual(new Set([pin, tree, other]));
 });

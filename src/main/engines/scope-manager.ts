@@ -134,18 +134,15 @@ export class ScopeManager {
     }));
   }
 
-  createBucket(projectId: string, input: ScopeCreateInput): ScopeCreation {
+  createBucket(projectId: string, { name, color, iconType }: ScopeCreateInput): ScopeCreation {
     const random = Math.random().toString(36).slice(2, 8);
-    return this.#append(projectId, { ...input, id: `scope-${Date.now().toString(36)}-${random}` }, () => {
-      if (input.name.trim() === '') throw new ScopeManagerError('Scope name must not be empty');
+    const id = `scope-${Date.now().toString(36)}-${random}`;
+    const bucket = { ...projectBucket(id, name.trim()), ...(color && { color }), ...(iconType && { iconType }) };
+    const board = this.#change(projectId, (current) => {
+      if (bucket.name === '') throw new ScopeManagerError('Scope name must not be empty');
+      return { ...current, buckets: [...current.buckets, bucket] };
     });
-  }
-
-  /** For callers that derive the id: an existing scope stays as it is. */
-  ensureBucket(projectId: string, input: ScopeCreateInput & { id: string }): ScopeCreation {
-    const board = this.getBoard(projectId);
-    const bucket = board.buckets.find((candidate) => candidate.id === input.id);
-    return bucket ? { board, bucket } : this.#append(projectId, { ...input, name: input.name.trim() || 'Scope' });
+    return { board, bucket: requireBucket(board, id) };
   }
 
   setArchive(projectId: string, bucketId: string, archived: boolean): ScopeBoard {
@@ -185,19 +182,6 @@ export class ScopeManager {
 
   setWorktreeDefaults(projectId: string, defaults: ScopeWorktreeDefaults): ScopeBoard {
     return this.#change(projectId, (board) => ({ ...board, worktreeDefaults: copyWorktreeDefaults(defaults) }));
-  }
-
-  #append(
-    projectId: string,
-    { id, name, color, iconType }: ScopeCreateInput & { id: string },
-    check?: () => void,
-  ): ScopeCreation {
-    const bucket = { ...projectBucket(id, name.trim()), ...(color && { color }), ...(iconType && { iconType }) };
-    const board = this.#change(projectId, (current) => {
-      check?.();
-      return { ...current, buckets: [...current.buckets, bucket] };
-    });
-    return { board, bucket: requireBucket(board, id) };
   }
 
   #changeBucket(projectId: string, bucketId: string, change: (bucket: ScopeBucket) => ScopeBucket): ScopeBoard {

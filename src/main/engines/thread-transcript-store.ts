@@ -9,23 +9,16 @@ import {
   buildLoadMessageSql,
   buildLoadPageSql,
   buildLoadSessionPageSql,
-  buildLoadThreadSubagentUsageSql,
   buildLoadUserMessagesPageSql,
   buildSaveMessagesStatements,
   buildSaveSubagentStatements,
   buildWriteMessagesStatements,
-  decodeUsageBearingRow,
 } from '../database/repositories/agent-message-statements.ts';
-import type {
-  MessagePosition,
-  PageStatement,
-  UsageBearingMessage,
-} from '../database/repositories/agent-message-statements.ts';
+import type { MessagePosition, PageStatement } from '../database/repositories/agent-message-statements.ts';
 import { maskMessages } from '../base/secret-masks.ts';
 
 const TRANSCRIPT_PAGE_SIZE = 1_000;
 const MAX_TRANSCRIPT_PAGES = 100_000;
-const SUBAGENT_USAGE_MAX_ROWS = 20_000;
 const SAVE_BATCH_SIZE = 16;
 
 interface DecodedRows<Message> {
@@ -169,13 +162,6 @@ export class ThreadTranscriptStore {
   async loadSubagentMessages(threadId: string, sessionId: string): Promise<AgentMessage[]> {
     const read = await this.pagedAgentMessages((after) => buildLoadSessionPageSql(threadId, sessionId, after));
     return read.ok ? read.messages : this.#repo.loadBySession(threadId, sessionId);
-  }
-
-  /** Every turn of a child agent that reported usage. */
-  async listSubagentUsageMessages(threadId: string): Promise<UsageBearingMessage[]> {
-    const { sql, params } = buildLoadThreadSubagentUsageSql(threadId);
-    const read = await this.#database.queryViaWorker(sql, params, SUBAGENT_USAGE_MAX_ROWS);
-    return read.ok ? read.rows.map(decodeUsageBearingRow) : [];
   }
 
   /** The user's own messages, for the jump menu; kept in memory once read. */

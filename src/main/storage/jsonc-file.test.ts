@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { editJsonc, type KeyPath, sanitizeJsoncCommas } from '../../lib/formats/jsonc.ts';
 import { Logger } from '../base/logger.ts';
-import { readJsoncObject, tryReadJsoncObject, updateJsonc, writeJsonc } from './jsonc-file.ts';
+import { changeJsonc, readJsoncObject, tryReadJsoncObject, updateJsonc } from './jsonc-file.ts';
 
 async function newFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'jsonc-'));
@@ -35,7 +35,7 @@ test('edits at the same time all reach a new file, which only its owner reads', 
   await Promise.all(['a', 'b'].map((id) => updateJsonc(path, ['providers', id], id)));
   expect(await readJsoncObject(path)).toEqual({ providers: { a: 'a', b: 'b' } });
   expect((await stat(path)).mode & 0o777).toBe(0o600);
-  await expect(writeJsonc(path, '{')).rejects.toThrow(`Refusing to write invalid JSONC to: ${path}`);
+  await expect(changeJsonc(path, () => '{')).rejects.toThrow(`Refusing to write invalid JSONC to: ${path}`);
   expect(await readFile(path, 'utf8')).toMatch(/"b"\n {2}}\n}\n$/);
 });
 

@@ -49,10 +49,6 @@ export function changeJsonc(
   });
 }
 
-export function writeJsonc(path: string, text: string): Promise<void> {
-  return FILE_TURNS.run(path, () => write(path, text));
-}
-
 async function write(path: string, text: string): Promise<void> {
   const valid = validatedJsoncText(text);
   if (valid === undefined) throw new Error(`Refusing to write invalid JSONC to: ${path}`);

@@ -9,7 +9,6 @@ import {
   type MotionScriptInput,
 } from '../../../lib/design/motion.ts';
 import { isPreviewOriginUrl } from '../../../lib/local-development-url.ts';
-import type { WorkPicture } from '../../../lib/types/design.ts';
 import type { View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
@@ -126,20 +125,6 @@ export class DesignSurfaces {
       await settled(tab.view);
     };
     await withTimeout(loaded(), timeoutMs, '').catch(() => undefined);
-  }
-
-  /** Fits the picture into a square, and never enlarges it. Null when the tab or its picture is missing. */
-  async captureThumbnail(tabId: string, maxWidth: number): Promise<(WorkPicture & { dataUrl: string }) | null> {
-    const view = this.#browser.tabs.get(tabId)?.view;
-    if (!view || view.isDestroyed()) return null;
-    const picture = await view.capture();
-    if (picture.length === 0) return null;
-    const { default: sharp } = await import('sharp');
-    const { data, info } = await sharp(picture, { limitInputPixels: false })
-      .resize(maxWidth, maxWidth, { fit: 'inside', withoutEnlargement: true })
-      .png()
-      .toBuffer({ resolveWithObject: true });
-    return { dataUrl: `data:image/png;base64,${data.toString('base64')}`, width: info.width, height: info.height };
   }
 
   /** Loads every page of a preview server anew, and answers how many they were. */

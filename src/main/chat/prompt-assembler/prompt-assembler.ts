@@ -103,10 +103,6 @@ export class PromptAssembler {
     return { prompt: sent.join('\n\n'), layers };
   }
 
-  async getAssembledPrompt(input: PromptInput): Promise<string> {
-    return (await this.getAssembledPromptWithLayers(input)).prompt;
-  }
-
   buildAppLayerContent(mode: PromptMode, constants: SystemPromptConstants = {}): string {
     const stage =
       mode === 'implement'

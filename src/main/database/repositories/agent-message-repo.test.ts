@@ -5,13 +5,7 @@ import type { Database } from '../database.ts';
 import { readProviderCursor } from '../provider-delta-sync.ts';
 import { testDatabase } from '../test-database.ts';
 import { AgentMessageRepo } from './agent-message-repo.ts';
-import {
-  buildLoadByThreadPageSql,
-  buildLoadPageSql,
-  buildLoadThreadSubagentUsageSql,
-  buildSaveMessagesStatements,
-  decodeUsageBearingRow,
-} from './agent-message-statements.ts';
+import { buildLoadByThreadPageSql, buildLoadPageSql, buildSaveMessagesStatements } from './agent-message-statements.ts';
 
 function message(
   id: string,
@@ -188,18 +182,5 @@ test('assistants are previewed by their newest line', async () => {
   expect(await repo.latestAssistantPreviewsViaWorker('p')).toEqual([
     { assistantId: 'assistant-two', role: 'user', text: 'text of d', at: 5 },
     { assistantId: 'assistant-one', role: 'assistant', text: 'text of a', at: 1 },
-  ]);
-});
-
-test('the usage of child agents is read apart from their messages', async () => {
-  using opened = await open();
-  const { database, repo } = opened;
-  const tokens = { input: 1, output: 1, reasoning: 0, cacheRead: 0, cacheWrite: 0, total: 2 };
-  repo.upsert(message('paid', 1, 'assistant', { tokens, cost: 1, harnessId: 'pi' }), 't', 'child');
-  repo.upsert(message('silent', 2), 't', 'child');
-  database.run(`UPDATE agent_messages SET normalized_usage_json = '{' WHERE id = 'paid'`);
-  const { sql, params } = buildLoadThreadSubagentUsageSql('t');
-  expect(database.all(sql, ...params).map(decodeUsageBearingRow)).toEqual([
-    { id: 'paid', role: 'assistant', createdAt: 1, cost: 1, tokens, harnessId: 'pi' },
   ]);
 });

@@ -1,7 +1,5 @@
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type { Row, SqlValue, Statement } from '../../../lib/types/database.ts';
-import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
-import { withoutAbsent } from '../../../lib/without-absent.ts';
+import type { SqlValue, Statement } from '../../../lib/types/database.ts';
 import {
   MESSAGE_COLUMNS_SQL,
   attachmentGrantStatements,
@@ -19,23 +17,6 @@ export interface MessagePosition {
 export interface PageStatement {
   sql: string;
   params: SqlValue[];
-}
-
-/** A child agent's turn that reported usage. */
-export interface UsageBearingMessage {
-  id: string;
-  role: 'user' | 'assistant';
-  createdAt: number;
-  completedAt?: number;
-  cost?: number;
-  tokens?: MessageTokens;
-  normalizedUsage?: NormalizedUsage;
-  error?: string;
-  harnessId?: string;
-  providerId?: string;
-  modelId?: string;
-  accountId?: string;
-  thinkingLevel?: string;
 }
 
 const OWN_CONVERSATION = `session_id IS NULL AND visibility IN ('conversation', 'working_trace')`;
@@ -117,53 +98,6 @@ export function buildLoadMessageSql(threadId: string, messageId: string): PageSt
     sql: `SELECT ${MESSAGE_COLUMNS_SQL} FROM agent_messages WHERE thread_id = ? AND id = ?`,
     params: [threadId, messageId],
   };
-}
-
-export function buildLoadThreadSubagentUsageSql(threadId: string): PageStatement {
-  return page(
-    'id, role, harness_id, provider_id, model_id, thinking_level, account_id, cost, tokens_json, normalized_usage_json, created_at, completed_at, error',
-    `session_id IS NOT NULL AND role = 'assistant' AND tokens_total > 0`,
-    [threadId],
-    OLDEST_FIRST,
-    undefined,
-  );
-}
-
-/** Reads what is sound: a damaged field counts as absent. */
-export function decodeUsageBearingRow(row: Row): UsageBearingMessage {
-  const text = (column: string) => {
-    const value = row[column];
-    return typeof value === 'string' && value !== '' ? value : undefined;
-  };
-  const number = (column: string) => {
-    const value = row[column];
-    return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
-  };
-  const json = <T>(column: string): T | undefined => {
-    try {
-      return JSON.parse(text(column) ?? '');
-    } catch {
-      return undefined;
-    }
-  };
-  const optional = {
-    completedAt: number('completed_at'),
-    cost: number('cost'),
-    tokens: json<MessageTokens>('tokens_json'),
-    normalizedUsage: json<NormalizedUsage>('normalized_usage_json'),
-    error: text('error'),
-    harnessId: text('harness_id'),
-    providerId: text('provider_id'),
-    modelId: text('model_id'),
-    accountId: text('account_id'),
-    thinkingLevel: text('thinking_level'),
-  };
-  return withoutAbsent<UsageBearingMessage>({
-    id: text('id') ?? '',
-    role: row['role'] === 'assistant' ? 'assistant' : 'user',
-    createdAt: number('created_at') ?? 0,
-    ...optional,
-  });
 }
 
 interface PositionFilter {

@@ -24,12 +24,6 @@ export type CodexSandboxPolicy =
       excludeSlashTmp: false;
     };
 
-export interface CodexConfigEdit {
-  keyPath: string;
-  value: unknown;
-  mergeStrategy: 'upsert';
-}
-
 /** Tells Codex that its requests are worth making. */
 export const CODEX_AUTO_REVIEW_APPROVAL_INSTRUCTION =
   "Reroruv reviews each approval request in the user's place. When a command needs more than the " +
@@ -162,19 +156,6 @@ export function plainCommand(command: string): string {
   const isShell = rest.length === 1 && /^(?:.*\/)?(?:ba|z|da)?sh$/.test(program) && /^-l?c$/.test(flag);
   const isTyped = rest.length === 2 && program === 'write_stdin' && flag === '--session-id';
   return (isShell || isTyped ? rest.at(-1)?.trim() : undefined) || command;
-}
-
-// Settings typed as a command
-
-export function parseCodexConfigEdits(args: string, commandName: string): CodexConfigEdit[] {
-  const assignments = args.trim().split(/\s+/).filter(Boolean);
-  if (assignments.length === 0) throw new Error(`/${commandName} requires one or more key=value arguments in Codex`);
-  return assignments.map((assignment) => {
-    const [, keyPath, text] = /^([A-Za-z0-9_/-]+(?:\.[A-Za-z0-9_/-]+)*)=(.+)$/s.exec(assignment) ?? [];
-    if (keyPath === undefined || text === undefined) throw new Error(`Invalid Codex config assignment: ${assignment}`);
-    const value = parseJson(text);
-    return { keyPath, value: value === undefined ? text : value, mergeStrategy: 'upsert' };
-  });
 }
 
 // Small jobs

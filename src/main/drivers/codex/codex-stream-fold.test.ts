@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { latestAgentTodo } from '../../../lib/conversation/agent-task-list.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { codexEffort, parseCodexWindowCatalog } from './codex-models.ts';
-import { normalizeAppServerItem, outputText, parseCodexConfigEdits, plainCommand, toolInput } from './codex-prompts.ts';
+import { normalizeAppServerItem, outputText, plainCommand, toolInput } from './codex-prompts.ts';
 import { namespacedMessage, parseCodexJsonLine, parseItem } from './codex-stream-fold.ts';
 
 const partOf = (item: object, completed = true) =>
@@ -164,14 +164,4 @@ test('helpers read what Codex writes', () => {
       'bash -c "a" && b',
     ].map(plainCommand),
   ).toEqual(["echo \"it's \"'$HOME'", 'mkfs /dev/sda', 'bash script.sh', 'bash -c "a" && b']);
-  expect(parseCodexConfigEdits('model=gpt x=1 y=null', 'config')).toEqual([
-    { keyPath: 'model', value: 'gpt', mergeStrategy: 'upsert' },
-    { keyPath: 'x', value: 1, mergeStrategy: 'upsert' },
-    { keyPath: 'y', value: null, mergeStrategy: 'upsert' },
-  ]);
-  for (const edit of ['a..b=1', '=1', 'a='])
-    expect(() => parseCodexConfigEdits(edit, 'config')).toThrow(`Invalid Codex config assignment: ${edit}`);
-  expect(() => parseCodexConfigEdits(' ', 'config')).toThrow(
-    '/config requires one or more key=value arguments in Codex',
-  );
 });

@@ -81,8 +81,8 @@ it('finds each installation once, its own before others', async () => {
     { path: join(folder, 'home/.local/bin/llama-server'), realPath: own, source: 'canonical' },
   ]);
   expect((await runtime.download(signal)).installations.map(({ source }) => source)).toEqual(['managed', 'canonical']);
-  await runtime.removeManaged();
-  expect(await runtime.status()).toMatchObject({ selectedPath: own });
+  await rm(runtime.managedDirectory(), { recursive: true });
+  expect(await runtime.status(true)).toMatchObject({ selectedPath: own });
 });
 
 it('ends exactly the servers that a crash left behind', async () => {

@@ -116,12 +116,6 @@ export class LlamaRuntimeService {
     });
   }
 
-  /** Leaves what the user installed. */
-  async removeManaged(): Promise<void> {
-    await rm(this.managedDirectory(), { recursive: true, force: true }).catch(() => undefined);
-    this.#status = undefined;
-  }
-
   registerServerProcess(pid: number, command: string, cwd: string): void {
     this.#journal.register(pid, command, cwd);
   }

@@ -1,9 +1,6 @@
-import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { AuditReportValidationError, parseAuditReportContent } from '../../../lib/planning/audit-report.ts';
 import type { ToolPart } from '../../../lib/types/agent-message.ts';
 import type { AuditReportContent, AuditVerificationCheck } from '../../../lib/types/planning/audit-report.ts';
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { AuditRepairManifest } from '../../chat/chat-engine/pure/audit-evidence.ts';
@@ -90,15 +87,6 @@ export class ChatEngineAuditReport extends EngineUnit {
     ]);
   }
 
-  /** Undefined when there is none that can be read. */
-  async readAssignmentAuditRepairManifest(
-    projectId: string,
-    threadId: string,
-  ): Promise<AssignmentAuditRepairManifest | undefined> {
-    const stored = parseJson((await this.#files.read(projectId, threadId, LATEST_REPAIR)) ?? '');
-    return isRecord(stored) ? readManifest(stored) : undefined;
-  }
-
   /** Keeps the output of every check that ran, and has the report point at it. */
   async persistAssignmentAuditCheckEvidence(input: CheckEvidence): Promise<AuditReportContent> {
     const { projectId, threadId, runId, content, checkInvocations, requireInvocations = true } = input;
@@ -146,43 +134,4 @@ function evidenceText({ id, kind, status, exitCode, files, command }: AuditVerif
     ...(error ? ['', 'Tool error:', error.trimEnd()] : []),
     '',
   ].join('\n');
-}
-
-function readManifest(stored: UnknownRecord): AssignmentAuditRepairManifest | undefined {
-  const { schemaVersion, status, projectId, threadId, assignmentId, specId, specVersion, runId, attempt } = stored;
-  const { attemptPath, errors, previousErrors, updatedAt } = stored;
-  const isValid =
-    schemaVersion === 1 &&
-    (status === 'invalid' || status === 'valid') &&
-    typeof projectId === 'string' &&
-    typeof threadId === 'string' &&
-    typeof assignmentId === 'string' &&
-    typeof specId === 'string' &&
-    typeof specVersion === 'number' &&
-    typeof runId === 'string' &&
-    typeof attempt === 'number' &&
-    typeof attemptPath === 'string' &&
-    isTexts(errors) &&
-    (previousErrors === undefined || isTexts(previousErrors)) &&
-    typeof updatedAt === 'number';
-  if (!isValid) return undefined;
-  return withoutAbsent({
-    schemaVersion,
-    status,
-    projectId,
-    threadId,
-    assignmentId,
-    specId,
-    specVersion,
-    runId,
-    attempt,
-    attemptPath,
-    errors,
-    previousErrors,
-    updatedAt,
-  });
-}
-
-function isTexts(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((entry) => typeof entry === 'string');
 }

@@ -106,8 +106,6 @@ test('a release is installed only as it is pinned', async () => {
     ).rejects.toThrow('The MLX engine download failed its Metal library checksum.');
     const runtime = runtimeWith({}, { unzip, release: pinned });
     expect(await runtime.ensure()).toMatchObject({ prepared: true, source: 'managed', downloadRequired: false });
-    await runtime.removeManaged();
-    expect(await runtime.status(true)).toMatchObject({ prepared: false, downloadRequired: true });
   } finally {
     server.close();
   }

@@ -151,14 +151,6 @@ export class MlxMetalRuntime {
     });
   }
 
-  /** Leaves the libraries of others. */
-  async removeManaged(): Promise<void> {
-    for (const path of [this.metallibPath(), join(this.#root, STATE_FILE_NAME)])
-      await rm(path, { force: true }).catch(() => undefined);
-    this.#prepared = undefined;
-    this.#status = undefined;
-  }
-
   #candidate(state: MlxMetalRuntimeState | undefined): Promise<MetalLibrary | undefined> {
     const path = this.metallibPath();
     const source = state && state.metallib.source !== path ? state.metallib.sourceType : 'managed';

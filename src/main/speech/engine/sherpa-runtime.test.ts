@@ -90,9 +90,6 @@ test('the first model brings the engine, which then speaks', async () => {
     expect(broadcastAppToast.mock.calls[0]?.[0].details).toMatch(/\S/);
     await backend.dispose();
   }
-
-  await runtime.removeManaged();
-  expect(await runtime.status(true)).toMatchObject({ prepared: false, downloadRequired: true });
 });
 
 test('what is not the pinned archive is not installed', async () => {

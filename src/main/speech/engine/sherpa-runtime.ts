@@ -48,10 +48,6 @@ export class SherpaRuntime {
     this.#options = options;
   }
 
-  platformPackage(): SherpaPackage | undefined {
-    return this.#package;
-  }
-
   runtimeDirectory(): string {
     return this.#package ? join(this.#root, `${SHERPA_VERSION}-${this.#package.name}`) : this.#root;
   }
@@ -120,12 +116,6 @@ export class SherpaRuntime {
       (this.#options.log ?? Logger).info('Installed the sherpa-onnx engine', this.runtimeDirectory());
       return this.status(true);
     });
-  }
-
-  async removeManaged(): Promise<void> {
-    await rm(this.runtimeDirectory(), { recursive: true, force: true }).catch(() => undefined);
-    this.#prepared = undefined;
-    this.#status = undefined;
   }
 
   async #hasAddon(): Promise<boolean> {

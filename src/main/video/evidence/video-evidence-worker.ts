@@ -1,10 +1,8 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorText } from '../../../lib/error-text.ts';
-import { digestFile, digestFolder } from './digest-files.ts';
+import { digestFolder } from './digest-files.ts';
 
-const source = workerData as string | { file: string };
-
-(typeof source === 'string' ? digestFolder(source) : digestFile(source.file)).then(
+digestFolder(workerData as string).then(
   (value) => parentPort?.postMessage({ value }),
   (error: unknown) => parentPort?.postMessage({ error: errorText(error) }),
 );

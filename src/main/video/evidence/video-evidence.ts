@@ -9,19 +9,10 @@ const LIMITS = {
 };
 
 /** What a critique of a composition is bound to. */
-export function snapshotVideoSource(folder: string, signal: AbortSignal): Promise<VideoEvidenceSnapshot> {
-  return digest(folder, signal);
-}
-
-/** Of a film that was exported. */
-export function digestVideoOutput(file: string, signal: AbortSignal): Promise<VideoEvidenceSnapshot> {
-  return digest({ file }, signal);
-}
-
-async function digest(source: string | { file: string }, signal: AbortSignal): Promise<VideoEvidenceSnapshot> {
+export async function snapshotVideoSource(folder: string, signal: AbortSignal): Promise<VideoEvidenceSnapshot> {
   signal.throwIfAborted();
   try {
-    return await runWorker(entryUrl('./video/evidence/video-evidence-worker.ts'), source, { ...LIMITS, signal });
+    return await runWorker(entryUrl('./video/evidence/video-evidence-worker.ts'), folder, { ...LIMITS, signal });
   } catch (error) {
     throw signal.aborted ? new Error('Composition evidence cancelled', { cause: error }) : error;
   }

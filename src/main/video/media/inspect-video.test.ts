@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { digestVideoOutput, snapshotVideoSource } from '../evidence/video-evidence.ts';
+import { snapshotVideoSource } from '../evidence/video-evidence.ts';
 import { inspectVideo } from './inspect-video.ts';
 import { probeVideo } from './probe-video.ts';
 
@@ -91,8 +91,6 @@ it('names the state of a composition by its files, whatever is hidden in it', as
   expect(await snapshotVideoSource(folder, signal)).toEqual(before);
   await writeFile(join(folder, 'index.html'), 'two');
   expect((await snapshotVideoSource(folder, signal)).sha256).not.toBe(before.sha256);
-  const output = await digestVideoOutput(join(folder, 'index.html'), signal);
-  expect(output.sha256).toBe(output.files[0]!.sha256);
   await symlink(root, join(folder, 'link'));
   await expect(snapshotVideoSource(folder, signal)).rejects.toThrow('cannot bind symbolic-link assets');
 });

@@ -15,12 +15,7 @@ import {
   matchToolInvocation,
   observedToolCall,
 } from './audit-evidence.ts';
-import {
-  assistantAdmitsIncompleteSpec,
-  composeMemoryUserInput,
-  initialSpecWorkingStatus,
-  specGenerationLesson,
-} from './document-repair.ts';
+import { composeMemoryUserInput, initialSpecWorkingStatus, specGenerationLesson } from './document-repair.ts';
 
 test('an auditor is asked for the work that is missing, or for another form', () => {
   const rejected = Object.assign(new Error('2 issues'), {
@@ -132,15 +127,7 @@ test('a coordinator learns what was passed on, and nothing when nothing was', ()
   expect(receipt).toMatch(/^Application routing receipt[^]*"workerName": "Ada"/);
 });
 
-test('unfinished work is told from finished, and a reaction from what it is about', () => {
-  for (const text of ['Nothing remains to be done.', 'No tasks are remaining', 'All done.'])
-    expect(assistantAdmitsIncompleteSpec(text), text).toBe(false);
-  for (const text of [
-    'Two tasks remain.',
-    'The migration is not fully implemented.',
-    'No errors. Two items still remain',
-  ])
-    expect(assistantAdmitsIncompleteSpec(text), text).toBe(true);
+test('a first specification tells its attempt, and a reaction what it is about', () => {
   expect(initialSpecWorkingStatus({ attempts: 0, createdAt: 1, updatedAt: 2 }).activity?.label).toBe(
     'Formulating specification · attempt 1/3',
   );

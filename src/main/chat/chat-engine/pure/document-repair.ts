@@ -94,21 +94,6 @@ export function initialSpecWorkingStatus(
   };
 }
 
-/** "Nothing remains" tells of no open work. */
-const DENIAL = /\b(?:no|nothing)\b[^.!?\n]{0,120}?\b(?:remains?|remaining)\b[^.!?\n]*/gi;
-const ADMISSIONS = [
-  /\b(?:work|tasks?|phases?|requirements?|criteria|items?|implementation)\s+(?:still\s+)?remains?\b/i,
-  /\b(?:remains?|remaining)\s+(?:unfinished|incomplete|outstanding|unimplemented|on legacy)\b/i,
-  /\b(?:is|are)\s+(?:still\s+)?(?:unfinished|incomplete|outstanding|unimplemented)\b/i,
-  /\bnot\s+(?:fully\s+)?(?:done|completed?|implemented|finished)\b/i,
-  /\b(?:partial|partially)\s+(?:implementation|implemented|complete)\b/i,
-];
-
-export function assistantAdmitsIncompleteSpec(text: string): boolean {
-  const rest = text.replace(DENIAL, '');
-  return ADMISSIONS.some((admission) => admission.test(rest));
-}
-
 /** What the model that looks for preferences learns of an answer. */
 export function assistantMemoryDecisionContext({ parts }: Pick<AgentMessage, 'parts'>): string {
   const lines = parts.map((part) => {
