@@ -30,7 +30,7 @@ const BACKGROUND: (Choice<BackgroundMode> & { note: string })[] = [
   {
     value: 'scheduled',
     label: 'Finish the work first',
-    note: `${APP_NAME} goes on without a window until nothing is left to do.`,
+    note: `${APP_NAME} goes on without a window until nothing is left to do. The desktop must show its icon.`,
   },
   { value: 'always', label: 'Keep running', note: `${APP_NAME} stays until you quit it.` },
 ];
