@@ -20,10 +20,8 @@ type Address = [projectId: string, threadId: string, reportId: string, version: 
 export class AuditEngine {
   readonly #database: Database;
   readonly #versions: DocumentVersions<AuditReport>;
-  readonly #now: () => number;
-  readonly #newId: () => string;
 
-  constructor(database: Database, files: FeatureFiles, { now = Date.now, newId = generateId } = {}) {
+  constructor(database: Database, files: FeatureFiles) {
     database.run(AUDIT_VERSIONS_SQL);
     this.#database = database;
     this.#versions = new DocumentVersions<AuditReport>(database, files, {
@@ -34,17 +32,15 @@ export class AuditEngine {
       markdown: exportAuditReportMarkdown,
       isForAnyThread: true,
     });
-    this.#now = now;
-    this.#newId = newId;
   }
 
   async create(input: AuditReportInput): Promise<AuditReport> {
     const previous = this.getActive(input.projectId, input.threadId);
-    const now = this.#now();
+    const now = Date.now();
     return this.#versions.write(
       withoutAbsent<AuditReport>({
         schemaVersion: 1,
-        id: previous?.id ?? this.#newId(),
+        id: previous?.id ?? generateId(),
         version: (previous?.version ?? 0) + 1,
         ...input,
         outcome: auditRequiresRework(input.content) ? 'rework_required' : 'passed',
@@ -88,7 +84,7 @@ export class AuditEngine {
 
   addAnnotation(...[project, thread, id, version, input]: [...Address, AuditAnnotationInput]): Promise<AuditReport> {
     const report = this.#require(project, thread, id, version);
-    const annotation = openAnnotation(input, this.#newId(), this.#now());
+    const annotation = openAnnotation(input, generateId(), Date.now());
     return this.#write({ ...report, annotations: [...report.annotations, annotation] });
   }
 
@@ -103,7 +99,7 @@ export class AuditEngine {
     ...[project, thread, id, version, annotationId]: [...Address, annotationId: string]
   ): Promise<AuditReport> {
     const report = this.#require(project, thread, id, version);
-    return this.#withAnnotations(report, withAnnotationResolved(report.annotations, annotationId, this.#now()));
+    return this.#withAnnotations(report, withAnnotationResolved(report.annotations, annotationId, Date.now()));
   }
 
   #require(...address: Address): AuditReport {
@@ -121,7 +117,7 @@ export class AuditEngine {
   }
 
   #write(report: AuditReport): Promise<AuditReport> {
-    return this.#versions.write({ ...report, updatedAt: this.#now() });
+    return this.#versions.write({ ...report, updatedAt: Date.now() });
   }
 }
 

@@ -1,3 +1,4 @@
+import { generateId } from '../../../lib/ids.ts';
 import { parseGeneratedBrainstormContent } from '../../../lib/planning/brainstorm-content.ts';
 import { exportBrainstormMarkdown } from '../../../lib/planning/brainstorm-markdown.ts';
 import type {
@@ -18,7 +19,7 @@ import {
   firstVersion,
   nextVersion,
 } from '../documents/drafted-documents.ts';
-import type { DraftedKind, DraftedOptions } from '../documents/drafted-documents.ts';
+import type { DraftedKind } from '../documents/drafted-documents.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 
 export class BrainstormEngineError extends DraftError {
@@ -45,8 +46,8 @@ const BRAINSTORM: DraftedKind<BrainstormDocument> = {
 
 /** The Brainstorm of each thread, and the planning path that was chosen. */
 export class BrainstormEngine extends DraftedDocuments<BrainstormDocument, BrainstormEntryChoice, BrainstormStage> {
-  constructor(database: Database, files: FeatureFiles, options: DraftedOptions = {}) {
-    super(database, files, BRAINSTORM, options);
+  constructor(database: Database, files: FeatureFiles) {
+    super(database, files, BRAINSTORM);
   }
 
   ensureWorkflow(projectId: string, threadId: string): BrainstormWorkflow {
@@ -130,8 +131,7 @@ export class BrainstormEngine extends DraftedDocuments<BrainstormDocument, Brain
       throw invalidTransition('A brainstorm draft requires the brainstorm entry choice');
     if (workflow.activeBrainstormId) throw invalidTransition('A brainstorm document already exists');
     const content = parseGeneratedBrainstormContent(input.content);
-    const place = { id: this.newId('brainstorm'), projectId, threadId };
-    return this.writeActive({ ...firstVersion(place, content, provenance, this.now()), decisionComments: [] });
+    return this.writeActive({ ...firstVersion(projectId, threadId, content, provenance), decisionComments: [] });
   }
 
   async createVersion(input: {
@@ -151,7 +151,7 @@ export class BrainstormEngine extends DraftedDocuments<BrainstormDocument, Brain
     if (previous.status !== 'draft')
       throw new BrainstormEngineError('immutable', 'Only a draft can produce a revised brainstorm');
     const content = parseGeneratedBrainstormContent(input.content);
-    const next = { ...nextVersion(previous, content, provenance, this.now()), decisionComments: [] };
+    const next = { ...nextVersion(previous, content, provenance), decisionComments: [] };
     return this.writeNext(next, previous);
   }
 
@@ -188,7 +188,7 @@ export class BrainstormEngine extends DraftedDocuments<BrainstormDocument, Brain
     return this.writeFinalized({
       ...document,
       decisionComments: trimmed ? [...decisionComments, this.#decisionComment('finalize', trimmed)] : decisionComments,
-      ...finalization({ content, openAnnotations, note: trimmed }, this.now()),
+      ...finalization({ content, openAnnotations, note: trimmed }),
     });
   }
 
@@ -203,7 +203,7 @@ export class BrainstormEngine extends DraftedDocuments<BrainstormDocument, Brain
   }
 
   #decisionComment(action: BrainstormDecisionAction, body: string): BrainstormDecisionComment {
-    return { id: this.newId('decision-comment'), action, body: body.trim(), createdAt: this.now() };
+    return { id: generateId(), action, body: body.trim(), createdAt: Date.now() };
   }
 
   async #readViaWorker(

@@ -55,11 +55,6 @@ interface WorkflowRow<Choice, Stage> {
   updated_at: number;
 }
 
-export interface DraftedOptions {
-  now?: () => number;
-  generateId?: () => string;
-}
-
 /**
  * The one document of a kind that each thread can have: drafted, revised version by version, remarked on, and finalized
  * once. Nothing but its active draft changes. Starts no turn.
@@ -67,16 +62,9 @@ export interface DraftedOptions {
 export abstract class DraftedDocuments<Document extends Drafted, Choice extends string, Stage extends string> {
   protected readonly database: Database;
   protected readonly versions: DocumentVersions<Document>;
-  protected readonly now: () => number;
   readonly #kind: DraftedKind<Document>;
-  readonly #generateId: () => string;
 
-  constructor(
-    database: Database,
-    files: FeatureFiles,
-    kind: DraftedKind<Document>,
-    { now = Date.now, generateId: newId = generateId }: DraftedOptions,
-  ) {
+  constructor(database: Database, files: FeatureFiles, kind: DraftedKind<Document>) {
     const { name, versionFile, markdown } = kind;
     this.database = database;
     this.versions = new DocumentVersions<Document>(database, files, {
@@ -87,9 +75,7 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
       versionFile,
       markdown,
     });
-    this.now = now;
     this.#kind = kind;
-    this.#generateId = newId;
   }
 
   getActive(projectId: string, threadId: string): Document | null {
@@ -121,7 +107,7 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
     content: unknown,
   ): Promise<Document> {
     const document = this.requireMutable(projectId, threadId, id, version);
-    return this.writeActive({ ...document, content: this.#kind.parse(content), updatedAt: this.now() });
+    return this.writeActive({ ...document, content: this.#kind.parse(content), updatedAt: Date.now() });
   }
 
   async addAnnotation(
@@ -136,7 +122,7 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
       throw this.#refusal('invalid_transition', this.#kind.words.absentSection(input.section));
     const body = input.body.trim();
     if (body === '') throw this.#refusal('invalid_transition', this.#kind.words.emptyAnnotation);
-    const annotation = openAnnotation({ ...input, body }, this.newId('annotation'), this.now());
+    const annotation = openAnnotation({ ...input, body }, generateId(), Date.now());
     return this.write({ ...document, annotations: [...document.annotations, annotation] });
   }
 
@@ -164,7 +150,7 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
     annotationId: string,
   ): Promise<Document> {
     const document = this.requireMutable(projectId, threadId, id, version);
-    const annotations = withAnnotationResolved(document.annotations, annotationId, this.now());
+    const annotations = withAnnotationResolved(document.annotations, annotationId, Date.now());
     if (!annotations) throw this.#refusal('not_found', this.#kind.words.unknownAnnotation(annotationId));
     return annotations === document.annotations ? document : this.write({ ...document, annotations });
   }
@@ -241,12 +227,12 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
       threadId,
       choice ?? null,
       stage,
-      this.now(),
+      Date.now(),
     );
   }
 
   protected write(document: Document): Promise<Document> {
-    return this.versions.write({ ...document, updatedAt: this.now() });
+    return this.versions.write({ ...document, updatedAt: Date.now() });
   }
 
   /** Makes it the version that its thread drafts. */
@@ -261,7 +247,7 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
            WHERE project_id = ? AND thread_id = ?`,
           id,
           version,
-          this.now(),
+          Date.now(),
           projectId,
           threadId,
         ),
@@ -285,17 +271,11 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
           version,
           version,
           finalizedInputHash ?? null,
-          this.now(),
+          Date.now(),
           projectId,
           threadId,
         ),
     });
-  }
-
-  protected newId(label: string): string {
-    const id = this.#generateId();
-    this.#assertId(id, label);
-    return id;
   }
 
   #assertVersion(id: string, version: number): void {
@@ -315,14 +295,17 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
 
 /** A draft that has nothing but its content yet. */
 export function firstVersion<Content, Section extends string, Author>(
-  place: { id: string; projectId: string; threadId: string },
+  projectId: string,
+  threadId: string,
   content: Content,
   author: Author,
-  createdAt: number,
 ): DraftedDocument<Content, Section, Author> {
+  const createdAt = Date.now();
   return {
     schemaVersion: 1,
-    ...place,
+    id: generateId(),
+    projectId,
+    threadId,
     version: 1,
     status: 'draft',
     content,
@@ -339,8 +322,8 @@ export function nextVersion<Document extends Drafted>(
   previous: Document,
   content: Document['content'],
   author: DocumentAuthor,
-  createdAt: number,
 ): Document {
+  const createdAt = Date.now();
   return {
     ...previous,
     version: previous.version + 1,
@@ -354,7 +337,8 @@ export function nextVersion<Document extends Drafted>(
 }
 
 /** The end of a draft. The hash tells later documents what exactly they were made from. */
-export function finalization(input: object, finalizedAt: number) {
+export function finalization(input: object) {
+  const finalizedAt = Date.now();
   const finalizedInputHash = createHash('sha256').update(JSON.stringify(input)).digest('hex');
   return { status: 'finalized', finalizedAt, updatedAt: finalizedAt, finalizedInputHash } as const;
 }

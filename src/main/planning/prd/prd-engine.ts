@@ -15,7 +15,7 @@ import {
   firstVersion,
   nextVersion,
 } from '../documents/drafted-documents.ts';
-import type { DraftedKind, DraftedOptions } from '../documents/drafted-documents.ts';
+import type { DraftedKind } from '../documents/drafted-documents.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 
 export class PrdEngineError extends DraftError {
@@ -42,8 +42,8 @@ const PRD: DraftedKind<PrdDocument> = {
 
 /** The product requirements of each thread, and how they were entered. */
 export class PrdEngine extends DraftedDocuments<PrdDocument, PrdEntryChoice, PrdStage> {
-  constructor(database: Database, files: FeatureFiles, options: DraftedOptions = {}) {
-    super(database, files, PRD, options);
+  constructor(database: Database, files: FeatureFiles) {
+    super(database, files, PRD);
   }
 
   /** A thread whose Brainstorm is finalized begins with the draft. */
@@ -95,7 +95,7 @@ export class PrdEngine extends DraftedDocuments<PrdDocument, PrdEntryChoice, Prd
     if (workflow.stage !== 'drafting' || workflow.activePrdId)
       throw invalidTransition('PRD workflow is not ready for a new draft');
     const content = parseGeneratedPrdContent(value);
-    return this.writeActive(firstVersion({ id: this.newId('PRD'), projectId, threadId }, content, author, this.now()));
+    return this.writeActive(firstVersion(projectId, threadId, content, author));
   }
 
   async createVersion(
@@ -107,7 +107,7 @@ export class PrdEngine extends DraftedDocuments<PrdDocument, PrdEntryChoice, Prd
   ): Promise<PrdDocument> {
     const version = this.requireDrafted(projectId, threadId, prdId);
     const previous = this.requireMutable(projectId, threadId, prdId, version);
-    return this.writeNext(nextVersion(previous, parseGeneratedPrdContent(value), author, this.now()), previous);
+    return this.writeNext(nextVersion(previous, parseGeneratedPrdContent(value), author), previous);
   }
 
   /** Open annotations don't stand in the way. */
@@ -117,7 +117,7 @@ export class PrdEngine extends DraftedDocuments<PrdDocument, PrdEntryChoice, Prd
     if (stored.status === 'finalized') return stored;
     const document = this.requireMutable(projectId, threadId, prdId, version);
     const { content, annotations } = document;
-    return this.writeFinalized({ ...document, ...finalization({ content, annotations }, this.now()) });
+    return this.writeFinalized({ ...document, ...finalization({ content, annotations }) });
   }
 
   /** Its documents go with a thread. */

@@ -63,14 +63,8 @@ type SpecVersionRef = [projectId: string, threadId: string, specId: string, vers
 export class SpecEngine {
   readonly #database: Database;
   readonly #versions: DocumentVersions<EngineeringSpec>;
-  readonly #now: () => number;
-  readonly #generateId: () => string;
 
-  constructor(
-    database: Database,
-    files: FeatureFiles,
-    options: { now?: () => number; generateId?: () => string } = {},
-  ) {
+  constructor(database: Database, files: FeatureFiles) {
     this.#database = database;
     this.#versions = new DocumentVersions<EngineeringSpec>(database, files, {
       table: 'spec_versions',
@@ -86,8 +80,6 @@ export class SpecEngine {
         dismissedValidationIssues: listOf(stored.dismissedValidationIssues),
       }),
     });
-    this.#now = options.now ?? Date.now;
-    this.#generateId = options.generateId ?? generateId;
   }
 
   getWorkflowState(projectId: string, threadId: string): SpecWorkflowState | null {
@@ -149,10 +141,10 @@ export class SpecEngine {
   ): Promise<EngineeringSpec> {
     assertScope(projectId, threadId);
     assertContext(context);
-    const createdAt = this.#now();
+    const createdAt = Date.now();
     const spec: EngineeringSpec = {
       schemaVersion: 1,
-      id: this.#newId('specification'),
+      id: generateId(),
       projectId,
       threadId,
       version: 1,
@@ -179,7 +171,7 @@ export class SpecEngine {
     const spec = this.#requireMutable(projectId, threadId, specId, version);
     if (spec.status !== 'draft')
       throw invalidTransition(`Specification ${specId} v${version} is ${spec.status}; only drafts can be edited`);
-    return this.#moveTo('spec_drafting', { ...spec, content, updatedAt: this.#now() });
+    return this.#moveTo('spec_drafting', { ...spec, content, updatedAt: Date.now() });
   }
 
   /** A draft made from the latest version, which stays as it is. The context stays too, unless a new one is given. */
@@ -196,7 +188,7 @@ export class SpecEngine {
     const latest = this.#versions.latest(specId);
     if (!latest) throw new SpecEngineError('not_found', `Specification not found: ${specId}`);
     const { approvedAt: _approvedAt, ...kept } = latest;
-    const createdAt = this.#now();
+    const createdAt = Date.now();
     return this.#moveTo('spec_drafting', {
       ...kept,
       version: latest.version + 1,
@@ -216,7 +208,7 @@ export class SpecEngine {
     const spec = this.#requireMutable(...ref);
     if (spec.status !== 'draft')
       throw invalidTransition(`Specification ${spec.id} v${spec.version} must be a draft before review`);
-    return this.#moveTo('spec_review', { ...spec, status: 'in_review', updatedAt: this.#now() });
+    return this.#moveTo('spec_review', { ...spec, status: 'in_review', updatedAt: Date.now() });
   }
 
   async approve(...ref: SpecVersionRef): Promise<EngineeringSpec> {
@@ -226,7 +218,7 @@ export class SpecEngine {
     const validation = validateEngineeringSpec(spec);
     if (!validation.valid)
       throw new SpecEngineError('validation_failed', `${name} failed approval validation`, validation);
-    const approvedAt = this.#now();
+    const approvedAt = Date.now();
     const approved: EngineeringSpec = { ...spec, status: 'approved', approvedAt, updatedAt: approvedAt };
     return this.#versions.write(approved, {
       workflow: () => this.#setWorkflow(approved, 'spec_approved', approved.version),
@@ -241,7 +233,7 @@ export class SpecEngine {
     input: SpecAnnotationInput,
   ): Promise<EngineeringSpec> {
     const spec = this.#requireMutable(projectId, threadId, specId, version);
-    const annotation = openAnnotation(input, this.#newId('annotation'), this.#now());
+    const annotation = openAnnotation(input, generateId(), Date.now());
     return this.#write({ ...spec, annotations: [...spec.annotations, annotation] });
   }
 
@@ -271,7 +263,7 @@ export class SpecEngine {
   ): Promise<EngineeringSpec> {
     assertId(annotationId, 'annotation');
     const spec = this.#requireMutable(projectId, threadId, specId, version);
-    const annotations = withAnnotationResolved(spec.annotations, annotationId, this.#now());
+    const annotations = withAnnotationResolved(spec.annotations, annotationId, Date.now());
     if (!annotations) throw annotationNotFound(annotationId);
     return annotations === spec.annotations ? spec : this.#write({ ...spec, annotations });
   }
@@ -288,7 +280,7 @@ export class SpecEngine {
     const text = body.trim();
     if (text === '') throw invalidTransition('Decision comment body cannot be empty');
     const spec = this.#require(projectId, threadId, specId, version);
-    const comment = { id: this.#newId('decision comment'), action, body: text, createdAt: this.#now() };
+    const comment = { id: generateId(), action, body: text, createdAt: Date.now() };
     const workflow = this.getWorkflowState(spec.projectId, spec.threadId);
     return this.#write(
       { ...spec, decisionComments: [...spec.decisionComments, comment] },
@@ -311,7 +303,7 @@ export class SpecEngine {
     if (!active) throw new SpecEngineError('not_found', 'Validation issue is no longer active');
     return this.#write({
       ...spec,
-      dismissedValidationIssues: [...dismissedValidationIssues, { ...active, dismissedAt: this.#now() }],
+      dismissedValidationIssues: [...dismissedValidationIssues, { ...active, dismissedAt: Date.now() }],
     });
   }
 
@@ -344,7 +336,7 @@ export class SpecEngine {
   }
 
   #write(spec: EngineeringSpec, isCurrent = true): Promise<EngineeringSpec> {
-    return this.#versions.write({ ...spec, updatedAt: this.#now() }, { isCurrent });
+    return this.#versions.write({ ...spec, updatedAt: Date.now() }, { isCurrent });
   }
 
   /** Makes it the version that its thread works on. */
@@ -364,14 +356,8 @@ export class SpecEngine {
       spec.id,
       spec.version,
       approvedVersion,
-      this.#now(),
+      Date.now(),
     );
-  }
-
-  #newId(label: string): string {
-    const id = this.#generateId();
-    assertId(id, label);
-    return id;
   }
 }
 
