@@ -5,6 +5,7 @@ import { MessageField } from '../composer/message-field.tsx';
 import { SettingsPickers } from '../composer/turn-pickers.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
 import { makeTurnReader } from '../conversation/turns.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import type { SideChat } from './side-chat.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -155,11 +156,7 @@ function MessageActions({ chat, messageId }: { chat: SideChat; messageId: string
   return (
     <Menu
       entries={[{ label: 'Delete from here on', run: () => void chat.deleteFrom(messageId) }]}
-      trigger={
-        <button type="button" className="icon" aria-label="More for this message" title="More">
-          <Ellipsis className="i" />
-        </button>
-      }
+      trigger={<IconButton label="More for this message" icon={Ellipsis} title="More" />}
     />
   );
 }

@@ -1,3 +1,4 @@
+import { IconButton } from '../ui/icon-button.tsx';
 import './assistants.css';
 import { CalendarClock, Plus } from 'lucide-react';
 import { ORVO_ASSISTANT_ID } from '../../lib/assistants/assistant.ts';
@@ -39,15 +40,7 @@ export function AssistantsSection() {
           <span className="name">Assistants</span>
         </h2>
         <span className="doings">
-          <button
-            type="button"
-            className="icon"
-            aria-label="New assistant"
-            title="New assistant"
-            onClick={() => assistants.begun.set(true)}
-          >
-            <Plus className="i" />
-          </button>
+          <IconButton label="New assistant" icon={Plus} onClick={() => assistants.begun.set(true)} />
         </span>
       </div>
       {answer.failure !== undefined && (

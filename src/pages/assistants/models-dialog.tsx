@@ -4,6 +4,7 @@ import type { Assistant, AssistantModelSelection } from '../../lib/types/assista
 import { ModelChoice } from '../settings/model-choice.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { assistantsOf, modelOf } from './assistants.ts';
 
 const MOST_MODELS = 6;
@@ -39,24 +40,18 @@ export function ModelsDialog({ assistant, onClose }: { assistant: Assistant; onC
             />
             {index > 0 && (
               <>
-                <button
-                  type="button"
-                  className="icon"
-                  aria-label={`Try model ${index + 1} earlier`}
+                <IconButton
+                  label={`Try model ${index + 1} earlier`}
+                  icon={ArrowUp}
                   title="Try it earlier"
                   onClick={() => setModels(models.with(index - 1, model).with(index, models[index - 1]))}
-                >
-                  <ArrowUp className="i" />
-                </button>
-                <button
-                  type="button"
-                  className="icon"
-                  aria-label={`Remove model ${index + 1}`}
+                />
+                <IconButton
+                  label={`Remove model ${index + 1}`}
+                  icon={X}
                   title="Remove"
                   onClick={() => setModels(models.toSpliced(index, 1))}
-                >
-                  <X className="i" />
-                </button>
+                />
               </>
             )}
           </span>

@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { assistantEntries } from './assistant-entries.ts';
 
@@ -10,11 +11,7 @@ export function MoreMenu({ assistant }: { assistant: Assistant }) {
   return (
     <Menu
       entries={() => assistantEntries(workspace, assistant)}
-      trigger={
-        <button type="button" className="icon" aria-label={`More for ${assistant.name}`}>
-          <Ellipsis className="i" />
-        </button>
-      }
+      trigger={<IconButton label={`More for ${assistant.name}`} icon={Ellipsis} />}
     />
   );
 }

@@ -8,6 +8,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { threadEntries } from '../threads/thread-item.tsx';
 import { DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -119,11 +120,7 @@ function Task({
       <span className="fact">{isOnClock ? 'on schedule' : isRegularTask ? '' : 'only by hand'}</span>
       <Menu
         entries={() => taskEntries(workspace, task, () => setRenaming(true))}
-        trigger={
-          <button type="button" className="icon small" aria-label={`More for ${task.title}`}>
-            <Ellipsis className="i" />
-          </button>
-        }
+        trigger={<IconButton label={`More for ${task.title}`} icon={Ellipsis} className="icon small" />}
       />
     </div>
   );

@@ -5,6 +5,7 @@ import { WithExtensionWindows } from '../extensions/extension-windows.tsx';
 import type { DockProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Stage } from '../ui/stage.tsx';
 import { AgentLine } from './agent/agent-line.tsx';
@@ -74,14 +75,7 @@ export function BrowserPanel({ thread }: DockProps) {
           {row && <ExtensionButtons row={row} onOpen={(url) => tabs.open(row, url)} />}
           {row && <BoxPick row={row} onPick={(boxId) => tabs.reopenInBox(row, boxId)} />}
           <DownloadsButton projectId={projectId} />
-          <Menu
-            entries={more}
-            trigger={
-              <button type="button" className="icon" aria-label="More" title="More">
-                <Ellipsis className="i" />
-              </button>
-            }
-          />
+          <Menu entries={more} trigger={<IconButton label="More" icon={Ellipsis} />} />
         </>
       }
     >

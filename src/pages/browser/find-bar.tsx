@@ -1,8 +1,9 @@
-import { CaseSensitive, ChevronDown, ChevronUp, X, type LucideIcon } from 'lucide-react';
-import { useEffect, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react';
+import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react';
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import type { BrowserFindResult } from '../../lib/types/browser/browser-windows.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { layersOf } from '../views/layers.ts';
 import { browserNewsOf, type Finding } from './browser-news.ts';
 
@@ -61,23 +62,15 @@ function OpenFindBar({ finding: { tabId, text, wishes } }: { finding: Finding })
         {found && (found.matches > 0 ? `${found.activeMatchOrdinal} of ${found.matches}` : 'Not found')}
       </span>
       <span className="push" />
-      <FindButton
+      <IconButton
         label="Match case"
-        Icon={CaseSensitive}
+        icon={CaseSensitive}
         aria-pressed={matchCase}
         onClick={() => setMatchCase(!matchCase)}
       />
-      <FindButton label="Previous match" Icon={ChevronUp} disabled={text === ''} onClick={() => step(false)} />
-      <FindButton label="Next match" Icon={ChevronDown} disabled={text === ''} onClick={() => step(true)} />
-      <FindButton label="Stop finding" Icon={X} onClick={close} />
+      <IconButton label="Previous match" icon={ChevronUp} disabled={text === ''} onClick={() => step(false)} />
+      <IconButton label="Next match" icon={ChevronDown} disabled={text === ''} onClick={() => step(true)} />
+      <IconButton label="Stop finding" icon={X} onClick={close} />
     </search>
-  );
-}
-
-function FindButton({ label, Icon, ...props }: { label: string; Icon: LucideIcon } & ComponentProps<'button'>) {
-  return (
-    <button type="button" className="icon" aria-label={label} title={label} {...props}>
-      <Icon className="i" />
-    </button>
   );
 }

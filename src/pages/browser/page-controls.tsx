@@ -5,6 +5,7 @@ import { addressForTyped } from '../../lib/browser/typed-address.ts';
 import type { BrowserPageAction } from '../../lib/types/browser/browser.ts';
 import type { Store } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Padlock } from './jar-controls.tsx';
 import { menuPoint } from './menu-point.ts';
 import { useTabState, type TabRow } from './tab-row.ts';
@@ -37,26 +38,8 @@ export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
   const zoom = Math.round((state?.zoomFactor ?? 1) * 100);
   return (
     <>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Back"
-        title="Back"
-        disabled={!state?.canGoBack}
-        onClick={() => run('back')}
-      >
-        <ArrowLeft className="i" />
-      </button>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Forward"
-        title="Forward"
-        disabled={!state?.canGoForward}
-        onClick={() => run('forward')}
-      >
-        <ArrowRight className="i" />
-      </button>
+      <IconButton label="Back" icon={ArrowLeft} disabled={!state?.canGoBack} onClick={() => run('back')} />
+      <IconButton label="Forward" icon={ArrowRight} disabled={!state?.canGoForward} onClick={() => run('forward')} />
       <button
         type="button"
         className="icon"

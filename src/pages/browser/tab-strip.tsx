@@ -1,6 +1,7 @@
 import { CircleDot, Plus, Volume2, VolumeX, X } from 'lucide-react';
 import { useEffect, useRef, type KeyboardEvent } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { AgentMark } from './agent/agent-mark.tsx';
 import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
@@ -28,9 +29,7 @@ export function TabStrip({ rows, active, onActivate, onClose, onNew }: TabStripP
           <Tab key={row.tabId} row={row} isActive={row === active} onActivate={onActivate} onClose={onClose} />
         ))}
       </nav>
-      <button type="button" className="icon small" aria-label="New tab" title="New tab" onClick={onNew}>
-        <Plus className="i" />
-      </button>
+      <IconButton label="New tab" icon={Plus} className="icon small" onClick={onNew} />
     </div>
   );
 }
@@ -92,16 +91,14 @@ function Tab({
           {state.muted ? <VolumeX className="i" /> : <Volume2 className="i" />}
         </button>
       )}
-      <button
-        type="button"
+      <IconButton
+        label={`Close ${name}`}
+        icon={X}
         className="icon small closes"
-        aria-label={`Close ${name}`}
         title="Close this tab"
         tabIndex={tabIndex}
         onClick={() => onClose(row)}
-      >
-        <X className="i" />
-      </button>
+      />
     </div>
   );
 }

@@ -8,6 +8,7 @@ import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -65,11 +66,7 @@ export function HarnessServer({ source, owner, onChanged }: Props) {
           onChanged();
         }),
     });
-  const more = (
-    <button type="button" className="icon" aria-label={`More for ${serverName}`}>
-      <Ellipsis className="i" />
-    </button>
-  );
+  const more = <IconButton label={`More for ${serverName}`} icon={Ellipsis} />;
   return (
     <Detail
       title={serverName}

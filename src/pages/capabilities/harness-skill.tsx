@@ -7,6 +7,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
@@ -67,11 +68,7 @@ export function HarnessSkill({ entry, owner, onChanged, onMoved }: Props) {
       confirm: 'Delete',
       run: () => void attempt('deleted', () => api.invoke('capabilities:deleteSkill', source)).then(onChanged),
     });
-  const more = (
-    <button type="button" className="icon" aria-label={`More for ${name}`}>
-      <Ellipsis className="i" />
-    </button>
-  );
+  const more = <IconButton label={`More for ${name}`} icon={Ellipsis} />;
   const entries = [
     { label: 'Move…', run: () => setMoving(true) },
     { label: 'Delete…', apart: true, run: remove },

@@ -5,6 +5,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard, waitingSince, waitingThreads } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { wait } from '../ui/times.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
@@ -19,15 +20,7 @@ export function RailHead() {
       <b>Needs you</b>
       <span className="fact">longest wait first</span>
       <span className="push" />
-      <button
-        type="button"
-        className="icon"
-        aria-label="Close"
-        title="Close  Esc"
-        onClick={() => navigation.toggleRail(false)}
-      >
-        <X className="i" />
-      </button>
+      <IconButton label="Close" icon={X} title="Close  Esc" onClick={() => navigation.toggleRail(false)} />
     </header>
   );
 }

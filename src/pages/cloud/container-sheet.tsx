@@ -1,3 +1,4 @@
+import { IconButton } from '../ui/icon-button.tsx';
 import './cloud.css';
 import { Ellipsis } from 'lucide-react';
 import { Fragment, useState } from 'react';
@@ -61,11 +62,7 @@ export function ContainerSheet(props: ContainerProps) {
             { label: 'Change its name or ID…', run: () => setIsEditing(true) },
             { label: 'Stop monitoring it', apart: true, run: stopMonitoring },
           ]}
-          trigger={
-            <button type="button" className="icon" aria-label="More of the container" title="More">
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label="More of the container" icon={Ellipsis} title="More" />}
         />
       }
     >

@@ -1,5 +1,6 @@
 import { Copy } from 'lucide-react';
 import { memo } from 'react';
+import { IconButton } from '../ui/icon-button.tsx';
 import { piecesByLine, type Piece } from './pieces.ts';
 import { usePieces } from './use-pieces.ts';
 
@@ -20,15 +21,7 @@ export const Code = memo(function Code({ text, language }: { text: string; langu
           />
         ))}
       </pre>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Copy"
-        title="Copy"
-        onClick={() => void navigator.clipboard.writeText(text)}
-      >
-        <Copy className="i" />
-      </button>
+      <IconButton label="Copy" icon={Copy} onClick={() => void navigator.clipboard.writeText(text)} />
     </div>
   );
 });

@@ -3,6 +3,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { commentingOf } from '../studio/commenting.ts';
 import { nameOfElement, type ElementComment } from '../state/element-comments.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 
 /** The comments on elements that go with the message, under the numbers of their pins. */
 export function AttachedComments({ thread, comments }: { thread: Thread; comments: readonly ElementComment[] }) {
@@ -21,14 +22,11 @@ export function AttachedComments({ thread, comments }: { thread: Thread; comment
             >
               {nameOfElement(comment.target)}: {comment.words}
             </button>
-            <button
-              type="button"
-              className="icon"
-              aria-label={`Remove comment ${index + 1}`}
+            <IconButton
+              label={`Remove comment ${index + 1}`}
+              icon={X}
               onClick={() => commenting.remove(thread, comment.id)}
-            >
-              <X className="i" />
-            </button>
+            />
           </span>
         ))}
       </div>

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { pictureAddress } from '../conversation/picture-address.ts';
 import type { DraftFile } from '../state/drafts.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 
 /** What goes with the message. Long texts that were pasted stand among the files, and can go back among the words. */
 export function AttachedFiles({
@@ -38,9 +39,7 @@ export function AttachedFiles({
                   As text
                 </button>
               )}
-              <button type="button" className="icon" aria-label={`Remove ${file.name}`} onClick={() => onRemove(file)}>
-                <X className="i" />
-              </button>
+              <IconButton label={`Remove ${file.name}`} icon={X} title="Remove" onClick={() => onRemove(file)} />
             </span>
           );
         })}

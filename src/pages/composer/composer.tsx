@@ -7,6 +7,7 @@ import { EMPTY_DRAFT, isEmpty, type DraftFile, type DraftReference } from '../st
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { AttachedFiles } from './attached-files.tsx';
@@ -224,16 +225,13 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           }
         />
         <div className="controls">
-          <button
-            type="button"
-            className="icon"
-            aria-label="Attach"
+          <IconButton
+            label="Attach"
+            icon={Paperclip}
             title={`Attach files  ${keys('attach-files')}`}
             disabled={locked}
             onClick={pick}
-          >
-            <Paperclip className="i" />
-          </button>
+          />
           <TurnPickers thread={thread} />
           <Slot name="ComposerPick" props={{ thread }} />
           <span className="send">

@@ -1,3 +1,4 @@
+import { IconButton } from '../ui/icon-button.tsx';
 import './program-picture.css';
 import { AppWindow, MousePointer2, MoveDiagonal2, X } from 'lucide-react';
 import { useEffect, useRef, type CSSProperties, type KeyboardEvent, type PointerEvent } from 'react';
@@ -66,16 +67,12 @@ export function ProgramPicture({ frame }: { frame: PipFrame }) {
       >
         <AppWindow className="i" />
         <b className="cut">{appName}</b>
-        <button
-          type="button"
-          className="icon"
-          aria-label="Close computer-use preview"
-          title="Close computer-use preview"
+        <IconButton
+          label="Close computer-use preview"
+          icon={X}
           onPointerDown={(event) => event.stopPropagation()}
           onClick={() => void notices.attempt(() => api.invoke('utilities:pipClose'))}
-        >
-          <X className="i" />
-        </button>
+        />
       </header>
       <button
         type="button"
@@ -91,18 +88,16 @@ export function ProgramPicture({ frame }: { frame: PipFrame }) {
           />
         )}
       </button>
-      <button
-        type="button"
+      <IconButton
+        label="Resize the preview"
+        icon={MoveDiagonal2}
         className="icon grip"
-        aria-label="Resize the preview"
         title="Drag to resize the computer-use preview (up to twice its default size). Arrow keys also resize."
         onPointerDown={(event) => {
           drag(event, (x) => resize(width - x));
         }}
         onKeyDown={({ key }: KeyboardEvent) => resize(width + (GROWS[key] ?? 0))}
-      >
-        <MoveDiagonal2 className="i" />
-      </button>
+      />
     </section>
   );
 }

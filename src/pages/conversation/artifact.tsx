@@ -1,6 +1,7 @@
 import { CodeXml } from 'lucide-react';
 import { memo, useEffect, useState } from 'react';
 import { Code } from '../code/code.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 
 const LOOK = `html { color: var(--ink); background: var(--page); font: var(--t-ui); }
 body { display: flow-root; margin: 0; }
@@ -38,16 +39,12 @@ export const Artifact = memo(function Artifact({ text, language }: { text: strin
           onLoad={(event) => setInner(event.currentTarget.contentDocument)}
         />
       )}
-      <button
-        type="button"
-        className="icon"
-        aria-label="Show its source"
-        title="Show its source"
+      <IconButton
+        label="Show its source"
+        icon={CodeXml}
         aria-pressed={showsSource}
         onClick={() => setShowsSource(!showsSource)}
-      >
-        <CodeXml className="i" />
-      </button>
+      />
     </div>
   );
 });

@@ -6,17 +6,14 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import type { Ask, Turn } from './turns.ts';
 
 /** As much of an answer as stands above a reply to it. */
 const QUOTE_LENGTH = 500;
 
-const MORE = (
-  <button type="button" className="icon" aria-label="More for this message" title="More">
-    <Ellipsis className="i" />
-  </button>
-);
+const MORE = <IconButton label="More for this message" icon={Ellipsis} title="More" />;
 
 type AskedTurn = Turn & { ask: Ask };
 

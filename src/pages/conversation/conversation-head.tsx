@@ -6,6 +6,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField, threadEntries } from '../threads/thread-item.tsx';
 import { count } from '../ui/count.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useKeys } from '../ui/use-keys.ts';
@@ -50,11 +51,7 @@ export function ConversationHead() {
         <DockButton />
         <Menu
           entries={() => threadEntries(workspace, thread, rename)}
-          trigger={
-            <button type="button" className="icon" aria-label="More">
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label="More" icon={Ellipsis} />}
         />
       </div>
     </header>
@@ -70,15 +67,11 @@ function WayBack({ thread }: { thread: Thread }) {
   if (!origin) return null;
   const title = `Copied from “${origin.parentTitle}”`;
   return (
-    <button
-      type="button"
-      className="icon"
-      aria-label={title}
-      title={title}
+    <IconButton
+      label={title}
+      icon={CornerUpLeft}
       onClick={() => void workspace.openFrom(origin.parentProjectId, origin.parentThreadId)}
-    >
-      <CornerUpLeft className="i" />
-    </button>
+    />
   );
 }
 

@@ -1,6 +1,7 @@
 import { Copy } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
 import { Code } from '../code/code.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import type { Drawing } from './draw-diagram.ts';
 
 /** Drawn this far ahead of the part of the conversation that is seen. */
@@ -43,15 +44,7 @@ export const Diagram = memo(function Diagram({ text }: { text: string }) {
       {drawing ? (
         <div className="code diagram">
           <img src={drawing.address} width={drawing.width} height={drawing.height} alt={text} />
-          <button
-            type="button"
-            className="icon"
-            aria-label="Copy"
-            title="Copy"
-            onClick={() => void navigator.clipboard.writeText(text)}
-          >
-            <Copy className="i" />
-          </button>
+          <IconButton label="Copy" icon={Copy} onClick={() => void navigator.clipboard.writeText(text)} />
         </div>
       ) : (
         <Code text={text} language="mermaid" />

@@ -10,6 +10,7 @@ import type { Conversation } from '../state/conversation.ts';
 import type { Changes } from '../changes/changes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { StretchView } from './turn-view.tsx';
 import type { Stretch, Turn } from './turns.ts';
 import { useJumps } from './use-jumps.ts';
@@ -234,15 +235,7 @@ export function TurnList({
       </div>
       {isAway && !hasNewer && (
         <div className="to-end">
-          <button
-            type="button"
-            className="icon"
-            aria-label="Go to the end"
-            title="Go to the end"
-            onClick={() => void conversation.goToEnd()}
-          >
-            <ArrowDown className="i" />
-          </button>
+          <IconButton label="Go to the end" icon={ArrowDown} onClick={() => void conversation.goToEnd()} />
         </div>
       )}
     </>

@@ -18,6 +18,7 @@ import {
 } from '../../lib/types/display.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Stage } from '../ui/stage.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import type { ShownTarget } from './displays.ts';
@@ -70,28 +71,9 @@ export function MirroredTarget({ target: { source, byAgent }, threadId, onClose 
           <span className="push" />
           {DISPLAY_CONTROLS_BY_KIND[source.kind].map((action) => {
             const { name, Icon } = BUTTONS[action];
-            return (
-              <button
-                key={action}
-                type="button"
-                className="icon"
-                aria-label={name}
-                title={name}
-                onClick={() => void session.press(action)}
-              >
-                <Icon className="i" />
-              </button>
-            );
+            return <IconButton key={action} label={name} icon={Icon} onClick={() => void session.press(action)} />;
           })}
-          <button
-            type="button"
-            className="icon"
-            aria-label="Show something else"
-            title="Show something else"
-            onClick={onClose}
-          >
-            <X className="i" />
-          </button>
+          <IconButton label="Show something else" icon={X} onClick={onClose} />
         </>
       }
       line={

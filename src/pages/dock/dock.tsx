@@ -4,6 +4,7 @@ import type { DockProps, DockTab } from '../feature.ts';
 import { FIFTH_SEAT, hasOwnSeat } from '../state/places.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { useKeys } from '../ui/use-keys.ts';
@@ -60,36 +61,23 @@ function Seats({ tab, tabs, thread, open }: ShownDock) {
         onChange={(id) => navigation.openDock(id)}
       />
       {others.length > 1 && (
-        <Menu
-          entries={entries}
-          trigger={
-            <button type="button" className="icon small" aria-label="More tabs" title="More tabs">
-              <ChevronDown className="i" />
-            </button>
-          }
-        />
+        <Menu entries={entries} trigger={<IconButton label="More tabs" icon={ChevronDown} className="icon small" />} />
       )}
       <span className="push" />
       {tab.grow && tab.canGrow?.(thread) !== false && (
-        <button
-          type="button"
-          className="icon"
-          aria-label="Wide view"
+        <IconButton
+          label="Wide view"
+          icon={Maximize2}
           title={tab.command ? `Wide view  ${keys(tab.command)}` : 'Wide view'}
           onClick={() => tab.grow?.(workspace, thread)}
-        >
-          <Maximize2 className="i" />
-        </button>
+        />
       )}
-      <button
-        type="button"
-        className="icon"
-        aria-label="Close the dock"
+      <IconButton
+        label="Close the dock"
+        icon={X}
         title={`Close  ${keys('toggle-dock')}`}
         onClick={() => navigation.closeDock()}
-      >
-        <X className="i" />
-      </button>
+      />
     </header>
   );
 }

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import type { CSSProperties, ReactNode } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { ViewPlace } from '../views/view-place.tsx';
 import { extensionNewsOf } from './extension-news.ts';
@@ -38,15 +39,13 @@ export function WithExtensionWindows({ tabId, children }: { tabId: string | unde
               </button>
             ))}
             <span className="push" />
-            <button
-              type="button"
+            <IconButton
+              label={`Close ${shown.extension?.name}`}
+              icon={X}
               className="icon small"
-              aria-label={`Close ${shown.extension?.name}`}
               title="Close"
               onClick={run('browser:closePopupWindow', shown.id)}
-            >
-              <X className="i" />
-            </button>
+            />
           </header>
           <div className="stage">
             {shown.crashed ? (

@@ -3,6 +3,7 @@ import { OpenInEditor } from '../changes/change-actions.tsx';
 import { folderOf, nameOf } from '../changes/change-names.ts';
 import { ideOf } from '../ide/ide.ts';
 import { useSelected } from '../state/store.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { askToSave, FileBody, isShownAsText, useShownFile } from './file-body.tsx';
@@ -28,27 +29,15 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
           </button>
         )}
         {isWebPage(path) && (
-          <button
-            type="button"
-            className="icon"
-            aria-label="Open in the browser"
-            title="Open in the browser"
+          <IconButton
+            label="Open in the browser"
+            icon={Globe}
             onClick={() => void openInBrowser(workspace, place, path)}
-          >
-            <Globe className="i" />
-          </button>
+          />
         )}
         {file && isShownAsText(file, path) && <IdeSwitch folder={folder} />}
         <OpenInEditor path={path} />
-        <button
-          type="button"
-          className="icon"
-          aria-label="Close the file"
-          title="Close the file"
-          onClick={() => void files.show(null)}
-        >
-          <X className="i" />
-        </button>
+        <IconButton label="Close the file" icon={X} onClick={() => void files.show(null)} />
       </div>
       <FileBody files={files} folder={folder} path={path} file={file} />
     </>
@@ -59,15 +48,12 @@ function IdeSwitch({ folder: { place } }: { folder: WorkFolder }) {
   const ide = ideOf(useWorkspace());
   const isOn = useSelected(ide.places, () => ide.isOn(place));
   return (
-    <button
-      type="button"
-      className="icon"
-      aria-label="IDE Mode"
+    <IconButton
+      label="IDE Mode"
+      icon={Braces}
       aria-pressed={isOn}
       title={isOn ? 'Leave IDE Mode' : 'IDE Mode: language servers, and the tools that this project brings'}
       onClick={() => ide.toggle(place)}
-    >
-      <Braces className="i" />
-    </button>
+    />
   );
 }

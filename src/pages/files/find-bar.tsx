@@ -14,6 +14,7 @@ import { EditorView, runScopeHandlers, type Panel } from '@codemirror/view';
 import { ArrowDown, ArrowUp, ChevronRight, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { createRoot } from 'react-dom/client';
+import { IconButton } from '../ui/icon-button.tsx';
 
 const MOST_COUNTED = 1_000;
 
@@ -60,16 +61,13 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
   return (
     <div className="find-bar" role="search" aria-label="Find in file" onKeyDown={keys}>
       {!state.readOnly && (
-        <button
-          type="button"
+        <IconButton
+          label="Replace"
+          icon={ChevronRight}
           className="icon fold"
-          aria-label="Replace"
-          title="Replace"
           aria-expanded={replacing}
           onClick={() => setReplacing(!replacing)}
-        >
-          <ChevronRight className="i" />
-        </button>
+        />
       )}
       <input
         ref={field}
@@ -86,27 +84,9 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
       <span className="fact" role="status">
         {query.search && countOf(matches.length, active)}
       </span>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Previous match"
-        title="Previous match"
-        onClick={() => findPrevious(view)}
-      >
-        <ArrowUp className="i" />
-      </button>
-      <button type="button" className="icon" aria-label="Next match" title="Next match" onClick={() => findNext(view)}>
-        <ArrowDown className="i" />
-      </button>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Close the search"
-        title="Close the search"
-        onClick={() => closeSearchPanel(view)}
-      >
-        <X className="i" />
-      </button>
+      <IconButton label="Previous match" icon={ArrowUp} onClick={() => findPrevious(view)} />
+      <IconButton label="Next match" icon={ArrowDown} onClick={() => findNext(view)} />
+      <IconButton label="Close the search" icon={X} onClick={() => closeSearchPanel(view)} />
       {replacing && !state.readOnly && (
         <div className="replace">
           <input

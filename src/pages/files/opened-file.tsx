@@ -5,6 +5,7 @@ import { attachFiles } from '../state/opened-paths.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame, Page } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { askToSave, FileBody, useShownFile } from './file-body.tsx';
 import './files.css';
 
@@ -40,9 +41,7 @@ export function OpenedFile({ subject = '' }: SubjectProps) {
               <MessageSquarePlus className="i" />
               Add to the message
             </button>
-            <button type="button" className="icon" aria-label="Close the file" title="Close the file" onClick={close}>
-              <X className="i" />
-            </button>
+            <IconButton label="Close the file" icon={X} onClick={close} />
           </>
         }
         pane={

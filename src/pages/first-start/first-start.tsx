@@ -6,6 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { HarnessAction } from '../harnesses/harness-action.tsx';
 import { harnessFacts } from '../harnesses/harness-facts.ts';
 import { useLacksProvider } from '../harnesses/use-lacks-provider.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
@@ -24,15 +25,12 @@ export function FirstStart() {
       <header className="bar head-first">
         <b>{APP_NAME}</b>
         <span className="push" />
-        <button
-          type="button"
-          className="icon"
-          aria-label="Settings"
+        <IconButton
+          label="Settings"
+          icon={Settings}
           title={`Settings  ${keys('settings')}`}
           onClick={() => workspace.navigation.openSettings()}
-        >
-          <Settings className="i" />
-        </button>
+        />
       </header>
       <main className="first">
         <section className="start">

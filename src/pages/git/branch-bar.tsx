@@ -1,5 +1,6 @@
 import { ChevronDown, Ellipsis } from 'lucide-react';
 import { useStore } from '../state/store.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { driftOf, switchTo } from './branch-actions.ts';
@@ -58,11 +59,7 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
       </button>
       <Menu
         entries={() => moreEntries(props)}
-        trigger={
-          <button type="button" className="icon" aria-label="More of Git" title="More">
-            <Ellipsis className="i" />
-          </button>
-        }
+        trigger={<IconButton label="More of Git" icon={Ellipsis} title="More" />}
       />
     </>
   );

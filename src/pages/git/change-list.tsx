@@ -5,6 +5,7 @@ import type { GitFileChange, GitLineCount } from '../../lib/types/source-control
 import { folderOf, nameOf } from '../changes/change-names.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { Delta } from '../ui/delta.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -158,16 +159,14 @@ function ChangeLine({ checkout, change, counted, chosen, tabStop, onChoose }: Li
         </button>
       </ContextMenu>
       {status !== 'conflicted' && (
-        <button
-          type="button"
+        <IconButton
+          label={`${verb} ${path}`}
+          icon={Icon}
           className="icon small"
-          aria-label={`${verb} ${path}`}
           title={verb}
           tabIndex={-1}
           onClick={() => (staged ? unstage : stage)(checkout, [change])}
-        >
-          <Icon className="i" />
-        </button>
+        />
       )}
     </div>
   );

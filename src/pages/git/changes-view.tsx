@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import type { GitFileChange } from '../../lib/types/source-control/git.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { Frame } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { changeEntries, discard, groupOf, idOf, stage, unstage } from './change-actions.ts';
@@ -72,11 +73,7 @@ function ChangeDiff({ checkout, change }: { checkout: Checkout; change: GitFileC
       </button>
       <Menu
         entries={() => changeEntries(checkout, change)}
-        trigger={
-          <button type="button" className="icon" aria-label="More of this file" title="More">
-            <Ellipsis className="i" />
-          </button>
-        }
+        trigger={<IconButton label="More of this file" icon={Ellipsis} title="More" />}
       />
     </FileDiff>
   );

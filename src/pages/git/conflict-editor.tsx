@@ -5,6 +5,7 @@ import { languageOf, nameOf } from '../changes/change-names.ts';
 import { linesOf } from '../diff/diff-lines.ts';
 import { Line, useColours } from '../diff/diff-view.tsx';
 import { useSelected, useStore } from '../state/store.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -175,24 +176,13 @@ function Conflicts({ checkout, snapshot: { status }, path, document }: Props & {
         <span className="fact">
           Conflict {at + 1} of {conflicts.length}
         </span>
-        <button
-          type="button"
-          className="icon"
-          aria-label="Conflict above"
-          disabled={at === 0}
-          onClick={() => setAt(at - 1)}
-        >
-          <ChevronUp className="i" />
-        </button>
-        <button
-          type="button"
-          className="icon"
-          aria-label="Conflict below"
+        <IconButton label="Conflict above" icon={ChevronUp} disabled={at === 0} onClick={() => setAt(at - 1)} />
+        <IconButton
+          label="Conflict below"
+          icon={ChevronDown}
           disabled={at >= conflicts.length - 1}
           onClick={() => setAt(at + 1)}
-        >
-          <ChevronDown className="i" />
-        </button>
+        />
         <button type="button" className="quiet" onClick={() => void checkout.conflicts.saveDraft(path, document)}>
           Save draft
         </button>

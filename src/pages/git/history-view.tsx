@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
 import type { GitCommit, GitRemoteUpdate, GitStatus } from '../../lib/types/source-control/git.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { List, type ListGroup } from '../ui/list.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -138,11 +139,7 @@ function CommitSheet({ checkout, commit, now }: { checkout: Checkout; commit: Gi
       actions={
         <Menu
           entries={() => commitEntries(checkout, commit)}
-          trigger={
-            <button type="button" className="icon" aria-label="More of this commit" title="More">
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label="More of this commit" icon={Ellipsis} title="More" />}
         />
       }
     />

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import type { GitFileChange, GitFileDiff, GitRestoreTarget } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../changes/change-names.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { type Answer, useAnswer } from '../ui/use-answer.ts';
@@ -86,14 +87,7 @@ export function RevisionSheet({ checkout, revision, title, lead, body, actions, 
 function RevisionFile({ path, diffOf, entries }: { path: string; diffOf: Props['diffOf']; entries: MenuEntry[] }) {
   return (
     <FileDiff path={path} answer={useAnswer(path, () => diffOf(path))}>
-      <Menu
-        entries={entries}
-        trigger={
-          <button type="button" className="icon" aria-label="More of this file" title="More">
-            <Ellipsis className="i" />
-          </button>
-        }
-      />
+      <Menu entries={entries} trigger={<IconButton label="More of this file" icon={Ellipsis} title="More" />} />
     </FileDiff>
   );
 }

@@ -8,6 +8,7 @@ import {
   type ReactionContent,
   type ReactionGroup,
 } from '../../lib/types/source-control/github.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { CommentForm } from './comment-form.tsx';
 import { type RepositoryProps, useDraft } from './github-repository.ts';
@@ -98,9 +99,12 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
         <Menu
           entries={menu}
           trigger={
-            <button type="button" className="icon small" aria-label={`More of this comment by ${author}`} title="More">
-              <Ellipsis className="i" />
-            </button>
+            <IconButton
+              label={`More of this comment by ${author}`}
+              icon={Ellipsis}
+              className="icon small"
+              title="More"
+            />
           }
         />
       </header>

@@ -2,6 +2,7 @@ import { ListFilter } from 'lucide-react';
 import { useState } from 'react';
 import { type GitHubListSort, PR_LIST_SORTS } from '../../lib/github-lists.ts';
 import { type GitHubListState, LIST_STATES } from '../../lib/types/source-control/github.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { useKept } from '../ui/use-kept.ts';
@@ -45,11 +46,7 @@ export function useListChoices<Filter extends string>(
             run: () => setSort(each),
           })),
         ]}
-        trigger={
-          <button type="button" className="icon" aria-label="Filter and order" title="Filter and order">
-            <ListFilter className="i" />
-          </button>
-        }
+        trigger={<IconButton label="Filter and order" icon={ListFilter} />}
       />
     </>
   );

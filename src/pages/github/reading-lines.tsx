@@ -1,6 +1,7 @@
 import { ExternalLink, RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { nextStep } from './github-repository.ts';
 import type { Listing } from './use-reading.ts';
@@ -44,11 +45,7 @@ export function ListingEnd({
 }
 
 export function RefreshButton({ onClick }: { onClick: () => void }) {
-  return (
-    <button type="button" className="icon" aria-label="Refresh" title="Refresh" onClick={onClick}>
-      <RefreshCw className="i" />
-    </button>
-  );
+  return <IconButton label="Refresh" icon={RefreshCw} onClick={onClick} />;
 }
 
 /** Whoever reports a check or a deployment chooses its address. */

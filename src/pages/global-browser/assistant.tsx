@@ -8,6 +8,7 @@ import { useTabState } from '../browser/tab-row.ts';
 import { ConversationWithComposer } from '../conversation/conversation-view.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { askFirst, askForName } from './editing.ts';
@@ -84,14 +85,11 @@ function Conversation({ tab, thread }: { tab: GlobalBrowserTab; thread: Thread }
       <div className="toolbar">
         <b className="cut">{thread.titleSource === 'default' ? 'Assistant' : thread.title}</b>
         <span className="push" />
-        <button
-          type="button"
-          className="icon"
-          aria-label="More for this conversation"
+        <IconButton
+          label="More for this conversation"
+          icon={Ellipsis}
           onClick={(event) => showMenu(menuPoint(event))}
-        >
-          <Ellipsis className="i" />
-        </button>
+        />
       </div>
       {open?.threadId === thread.id && <ConversationWithComposer thread={thread} open={open} />}
     </>

@@ -16,6 +16,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame, Page } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Stage } from '../ui/stage.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
@@ -68,16 +69,13 @@ export function BrowserPage({ subject }: SubjectProps) {
   };
   const actions = (
     <>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Keep the tabs in view"
+      <IconButton
+        label="Keep the tabs in view"
+        icon={PanelLeft}
         title="Keep the tabs in view; otherwise they come out at the left edge"
         aria-pressed={pane === 'stands'}
         onClick={() => setPane(pane === 'stands' ? 'floats' : 'stands')}
-      >
-        <PanelLeft className="i" />
-      </button>
+      />
       <button type="button" className="quiet" aria-pressed={side === 'open'} onClick={toggleAssistant}>
         <MessageSquare className="i" />
         Assistant

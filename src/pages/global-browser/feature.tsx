@@ -6,6 +6,7 @@ import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { menuPoint } from '../browser/menu-point.ts';
 import type { Command, Feature } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
 
 const SitePermissions = later(async () => (await import('./site-permissions.tsx')).SitePermissions);
@@ -59,16 +60,14 @@ export const globalBrowser: Feature = {
       void workspace.notices.attempt(async () => (await import('./tab-menus.ts')).showRailMenu(workspace, at));
     };
     return (
-      <button
-        type="button"
+      <IconButton
+        label="Global browser"
+        icon={Globe}
         className="icon stays"
-        aria-label="Global browser"
         title="Browser"
         onClick={() => workspace.navigation.openPage('browser')}
         onContextMenu={showMenu}
-      >
-        <Globe className="i" />
-      </button>
+      />
     );
   },
   Overlay: function Permissions() {

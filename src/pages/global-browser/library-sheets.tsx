@@ -11,6 +11,7 @@ import { useBoxes } from '../browser/kept-list.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -30,11 +31,7 @@ const ON_A_NEW_TAB = 8;
 type Site = Parameters<typeof SiteMark>[0]['of'] & { url: string; title: string };
 
 export function MoreMenu({ label, entries }: { label: string; entries: () => MenuEntry[] }) {
-  const trigger = (
-    <button type="button" className="icon" aria-label={label} title="More">
-      <Ellipsis className="i" />
-    </button>
-  );
+  const trigger = <IconButton label={label} icon={Ellipsis} title="More" />;
   return <Menu entries={entries} trigger={trigger} />;
 }
 
@@ -137,15 +134,12 @@ export function HistorySheet() {
             onOpen={() => open(entry)}
           >
             <span className="fact">{moment(entry.visitedAt, now)}</span>
-            <button
-              type="button"
-              className="icon"
-              aria-label={`Forget ${entry.title}`}
+            <IconButton
+              label={`Forget ${entry.title}`}
+              icon={X}
               title="Forget this page"
               onClick={() => library.forgetVisit(boxId, entry.url)}
-            >
-              <X className="i" />
-            </button>
+            />
           </SiteLine>
         ))}
         {history && end(entries.length, 'The pages that you visit are listed here.')}

@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { TabPage } from '../browser/tab-page.tsx';
 import { nameOfTab, useTabState } from '../browser/tab-row.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { sideWindowsOf, type OpenPeek } from './side-windows.ts';
 
 const GROWING_MS = 160;
@@ -61,16 +62,7 @@ export function Peek({ peek }: { peek: OpenPeek }) {
           >
             Keep as a tab
           </button>
-          <button
-            type="button"
-            className="icon"
-            aria-label="Close the Peek"
-            title="Close (Esc)"
-            autoFocus
-            onClick={close}
-          >
-            <X className="i" />
-          </button>
+          <IconButton label="Close the Peek" icon={X} title="Close (Esc)" autoFocus onClick={close} />
         </div>
         <div className="stage">{hasGrown && <TabPage row={row} />}</div>
       </section>

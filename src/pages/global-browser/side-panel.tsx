@@ -5,6 +5,7 @@ import { menuPoint } from '../browser/menu-point.ts';
 import { nameOfTab } from '../browser/tab-row.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { ViewPlace } from '../views/view-place.tsx';
@@ -80,39 +81,32 @@ function SidePanel({ popups, shown, isFull }: SidePanelProps) {
                 )}
                 <span className="cut">{nameOfTab(popup)}</span>
               </button>
-              <button
-                type="button"
+              <IconButton
+                label={`Close ${nameOfTab(popup)}`}
+                icon={X}
                 className="icon small closes"
-                aria-label={`Close ${nameOfTab(popup)}`}
                 title="Close this window"
                 onClick={() => void notices.attempt(() => api.invoke('browser:closePopupWindow', popup.id))}
-              >
-                <X className="i" />
-              </button>
+              />
             </div>
           ))}
         </nav>
         <span className="push" />
         {isFull && (
-          <button
-            type="button"
+          <IconButton
+            label="Leave full screen"
+            icon={Minimize2}
             className="icon small"
-            aria-label="Leave full screen"
-            title="Leave full screen"
             onClick={() => windows.fullId.set(null)}
-          >
-            <Minimize2 className="i" />
-          </button>
+          />
         )}
-        <button
-          type="button"
+        <IconButton
+          label="More for this window"
+          icon={Ellipsis}
           className="icon small"
-          aria-label="More for this window"
           title="More"
           onClick={(event) => showMenu(event, shown.id)}
-        >
-          <Ellipsis className="i" />
-        </button>
+        />
       </div>
       <p className="whose-page fact cut" title={shown.url}>
         {URL.parse(shown.url)?.origin.replace('null', '') || shown.url}

@@ -9,6 +9,7 @@ import { AgentMark } from '../browser/agent/agent-mark.tsx';
 import { menuPoint } from '../browser/menu-point.ts';
 import { nameOfTab, useTabState } from '../browser/tab-row.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
@@ -66,15 +67,7 @@ export function TabPane({ list, floats }: { list: GlobalBrowserTabsSnapshot; flo
           New tab
         </button>
         <span className="push" />
-        <button
-          type="button"
-          className="icon"
-          aria-label="Where a new tab opens"
-          title="Where a new tab opens"
-          onClick={(event) => showWays(menuPoint(event))}
-        >
-          <ChevronDown className="i" />
-        </button>
+        <IconButton label="Where a new tab opens" icon={ChevronDown} onClick={(event) => showWays(menuPoint(event))} />
       </div>
       <nav className="scroll list" aria-label="Pages" onKeyDown={moveThroughLines} {...order}>
         <div>
@@ -133,11 +126,7 @@ function GroupLine({ group, count }: { group: GlobalBrowserTabGroup; count: numb
         </button>
         <Menu
           entries={entries}
-          trigger={
-            <button type="button" className="icon small on-call" aria-label={`More for ${name}`}>
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label={`More for ${name}`} icon={Ellipsis} className="icon small on-call" />}
         />
       </div>
     </ContextMenu>
@@ -198,15 +187,13 @@ function TabLine({ tab, boxName, isActive, isSelected, onChoose, onMenu }: TabLi
         </button>
       )}
       {!tab.pinned && (
-        <button
-          type="button"
+        <IconButton
+          label={`Close ${name}`}
+          icon={X}
           className="icon small on-call"
-          aria-label={`Close ${name}`}
           title="Close this tab"
           onClick={close}
-        >
-          <X className="i" />
-        </button>
+        />
       )}
     </div>
   );

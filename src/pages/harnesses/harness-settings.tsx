@@ -9,6 +9,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { money } from '../ui/amounts.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { isLong, Limit, spanOf, usedShare } from '../ui/limits.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
@@ -324,14 +325,5 @@ function useRestart(row: HarnessDetectionRow): MenuEntry[] {
 }
 
 function More({ name, entries }: { name: string; entries: readonly MenuEntry[] }) {
-  return (
-    <Menu
-      trigger={
-        <button type="button" className="icon" aria-label={`More for ${name}`}>
-          <Ellipsis className="i" />
-        </button>
-      }
-      entries={entries}
-    />
-  );
+  return <Menu trigger={<IconButton label={`More for ${name}`} icon={Ellipsis} />} entries={entries} />;
 }

@@ -7,6 +7,7 @@ import type { WorkFolder } from '../files/work-folder.ts';
 import { Store, useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { Entries } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -45,17 +46,7 @@ export function IdePanel({ folder, path }: { folder: WorkFolder; path: string })
         />
         <span className="push" />
         <ServerWork ide={ide} status={status} />
-        {open && (
-          <button
-            type="button"
-            className="icon"
-            aria-label="Close the list"
-            title="Close the list"
-            onClick={() => ide.part.set(null)}
-          >
-            <X className="i" />
-          </button>
-        )}
+        {open && <IconButton label="Close the list" icon={X} onClick={() => ide.part.set(null)} />}
       </div>
       <ServerFailure ide={ide} status={status} />
       {open === 'problems' && <Problems problems={status.problems} path={path} folder={folder} ide={ide} />}

@@ -6,6 +6,7 @@ import { SavedField } from '../settings/saved-field.tsx';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Operation } from '../ui/operation.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -52,11 +53,7 @@ export function ServerDetail({
           </span>
           {(!builtIn || isChanged) && (
             <Menu
-              trigger={
-                <button type="button" className="icon" aria-label={`More for ${name}`}>
-                  <Ellipsis className="i" />
-                </button>
-              }
+              trigger={<IconButton label={`More for ${name}`} icon={Ellipsis} />}
               entries={[
                 builtIn
                   ? { label: 'Back to the default', run: () => save({ ...builtIn, enabled }) }

@@ -5,6 +5,7 @@ import type { LocalAiEngine } from '../../lib/types/local-ai.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { localItemId } from './local-items.ts';
@@ -16,15 +17,7 @@ export function AddLocalServer({ onAdded }: { onAdded: (itemId: string) => void 
   const [isOpen, setOpen] = useState(false);
   return (
     <>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Add a local model"
-        title="Add a local model"
-        onClick={() => setOpen(true)}
-      >
-        <Plus className="i" />
-      </button>
+      <IconButton label="Add a local model" icon={Plus} onClick={() => setOpen(true)} />
       {isOpen && <AddDialog onAdded={onAdded} onClose={() => setOpen(false)} />}
     </>
   );

@@ -1,3 +1,4 @@
+import { IconButton } from '../ui/icon-button.tsx';
 import '../terminal/terminal.css';
 import './local-ai.css';
 import { Ellipsis } from 'lucide-react';
@@ -76,14 +77,7 @@ export function ServerDetail({ row, onUse }: Props) {
           >
             {state === 'off' ? 'Start' : 'Stop'}
           </button>
-          <Menu
-            trigger={
-              <button type="button" className="icon" aria-label={`More for ${name}`}>
-                <Ellipsis className="i" />
-              </button>
-            }
-            entries={entries}
-          />
+          <Menu trigger={<IconButton label={`More for ${name}`} icon={Ellipsis} />} entries={entries} />
         </>
       }
     >

@@ -3,6 +3,7 @@ import type { InstalledPlugin, PluginComponent, PluginEntry } from '../../lib/ty
 import { Markdown } from '../conversation/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { PLATFORM_NAMES } from './marketplaces-dialog.tsx';
@@ -44,17 +45,13 @@ export function PluginDetail({ entry, work }: { entry: PluginEntry; work: Work }
       lead={entry.description}
       actions={
         <>
-          <button
-            type="button"
-            className="icon"
-            aria-label="Bookmark"
-            title="Bookmark"
+          <IconButton
+            label="Bookmark"
+            icon={Bookmark}
             aria-pressed={bookmarked}
             disabled={isBusy}
             onClick={() => void work.run('', () => api.invoke('plugins:setBookmarked', id, !bookmarked))}
-          >
-            <Bookmark className="i" />
-          </button>
+          />
           {installed && <Uninstall id={id} name={displayName} work={work} />}
           <button
             type="button"

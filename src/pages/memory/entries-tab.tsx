@@ -5,6 +5,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Decide } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { List, type ListItem } from '../ui/list.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -35,11 +36,7 @@ export function EntriesTab({ subject }: SubjectProps) {
       .toSorted(([one], [other]) => Number(other === 'Everywhere') - Number(one === 'Everywhere'))
       .map(([name, own]) => ({ name, items: own.map(entryItem) })),
   ];
-  const more = (
-    <button type="button" className="icon" aria-label="More for memory">
-      <Ellipsis className="i" />
-    </button>
-  );
+  const more = <IconButton label="More for memory" icon={Ellipsis} />;
   const exports = [
     { label: 'Everything…', run: () => void remembered.export('both') },
     { label: 'All projects…', run: () => void remembered.export('projects') },

@@ -5,6 +5,7 @@ import { Setting } from '../settings/setting.tsx';
 import { TextSetting } from '../settings/text-setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -28,11 +29,7 @@ export function EntryDetail({ entry }: { entry: MemoryEntry }) {
       confirm: 'Forget it',
       run: () => void remembered.remove(entry),
     });
-  const more = (
-    <button type="button" className="icon" aria-label={`More for ${label}`}>
-      <Ellipsis className="i" />
-    </button>
-  );
+  const more = <IconButton label={`More for ${label}`} icon={Ellipsis} />;
   return (
     <Detail
       title={label}

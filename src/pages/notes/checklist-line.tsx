@@ -2,6 +2,7 @@ import { Check, Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import type { Checklist, ChecklistItem, ChecklistStatus } from '../../lib/types/plan.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 
 const NAMES: Record<ChecklistStatus, string> = {
@@ -51,11 +52,7 @@ export function ChecklistLine({
           ...STATUSES.map((each) => ({ label: NAMES[each], checked: each === status, run: () => change(each) })),
           { label: 'Say what shows it', apart: true, run: () => setAsked(true) },
         ]}
-        trigger={
-          <button type="button" className="icon" aria-label={`More for ${content}`}>
-            <Ellipsis className="i" />
-          </button>
-        }
+        trigger={<IconButton label={`More for ${content}`} icon={Ellipsis} />}
       />
       {asked && (
         <input

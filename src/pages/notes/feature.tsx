@@ -2,6 +2,7 @@ import { StickyNote } from 'lucide-react';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
 import { noteCalledFor } from './note-called-for.ts';
 import { stickyNotesOf } from './sticky-notes.ts';
@@ -29,16 +30,6 @@ export const notes: Feature = {
   FooterLine: later(async () => (await import('./sticky-strip.tsx')).StickyStrip),
   FooterIcon: function NewStickyNote() {
     const stickyNotes = stickyNotesOf(useWorkspace());
-    return (
-      <button
-        type="button"
-        className="icon"
-        aria-label="New sticky note"
-        title="New sticky note"
-        onClick={() => void stickyNotes.add()}
-      >
-        <StickyNote className="i" />
-      </button>
-    );
+    return <IconButton label="New sticky note" icon={StickyNote} onClick={() => void stickyNotes.add()} />;
   },
 };

@@ -3,6 +3,7 @@ import { Palette, Trash2 } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { StickyNoteSummary } from '../../lib/types/note.ts';
 import { chordOf } from '../state/shortcuts.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { stickyNotesOf, UNNAMED } from './sticky-notes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -119,19 +120,13 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
             if (event.key === 'Enter') setNamed(true);
           }}
         />
-        <button
-          type="button"
-          className="icon"
-          aria-label="Colour and icon"
-          title="Colour and icon"
+        <IconButton
+          label="Colour and icon"
+          icon={Palette}
           aria-expanded={looking}
           onClick={() => setLooking(!looking)}
-        >
-          <Palette className="i" />
-        </button>
-        <button type="button" className="icon" aria-label="Delete this note" title="Delete" onClick={remove}>
-          <Trash2 className="i" />
-        </button>
+        />
+        <IconButton label="Delete this note" icon={Trash2} title="Delete" onClick={remove} />
       </header>
       {looking && (
         <LookFields

@@ -5,6 +5,7 @@ import { useSelected } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Decide, UnderWay } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { clock } from '../ui/times.ts';
@@ -45,11 +46,7 @@ export function DocumentActions({
       </button>
       <Menu
         entries={[{ label: 'Show its file', run: () => void notices.attempt(reveal) }, ...more]}
-        trigger={
-          <button type="button" className="icon" aria-label="More for this document">
-            <Ellipsis className="i" />
-          </button>
-        }
+        trigger={<IconButton label="More for this document" icon={Ellipsis} />}
       />
     </>
   );

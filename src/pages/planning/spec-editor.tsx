@@ -6,6 +6,7 @@ import {
   type SpecFileOperation,
   type SpecPhase,
 } from '../../lib/types/planning/spec.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { EditSheet, EditText } from './editing.tsx';
 
@@ -205,9 +206,5 @@ function Field({
 }
 
 function Remove({ what, onClick }: { what: string; onClick: () => void }) {
-  return (
-    <button type="button" className="icon" aria-label={`Remove ${what}`} title="Remove" onClick={onClick}>
-      <X className="i" />
-    </button>
-  );
+  return <IconButton label={`Remove ${what}`} icon={X} title="Remove" onClick={onClick} />;
 }

@@ -8,6 +8,7 @@ import {
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -44,11 +45,7 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
         }),
     },
   ];
-  const more = (
-    <button type="button" className="icon" aria-label={`More for ${name}`}>
-      <Ellipsis className="i" />
-    </button>
-  );
+  const more = <IconButton label={`More for ${name}`} icon={Ellipsis} />;
   return (
     <Detail
       title={name}

@@ -8,6 +8,7 @@ import {
   type ScopeSlice,
 } from '../../lib/types/scope.ts';
 import type { Project } from '../../lib/types/project.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { sliceOf } from './scope-slices.ts';
 import { keyOf } from './scopes.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -150,23 +151,13 @@ export function ScopeSection({ project, board, bucket }: Props) {
             Try again
           </button>
         )}
-        <button
-          type="button"
-          className="icon"
-          aria-label={`New thread in ${bucket.name}`}
+        <IconButton
+          label={`New thread in ${bucket.name}`}
+          icon={Plus}
           title="New thread here"
           onClick={() => void workspace.newThread(project.id, bucket.id)}
-        >
-          <Plus className="i" />
-        </button>
-        <Menu
-          entries={entries}
-          trigger={
-            <button type="button" className="icon" aria-label={`More for ${bucket.name}`}>
-              <Ellipsis className="i" />
-            </button>
-          }
         />
+        <Menu entries={entries} trigger={<IconButton label={`More for ${bucket.name}`} icon={Ellipsis} />} />
       </header>
       {advice && <p className="fact">{advice}</p>}
       {steps.length > 0 && (

@@ -6,6 +6,7 @@ import type { Project } from '../../lib/types/project.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -76,11 +77,7 @@ export function EnvFileDetail({ project: { id: projectId, name: projectName }, f
             Import from the file…
           </button>
           <Menu
-            trigger={
-              <button type="button" className="icon" aria-label={`More for ${path}`}>
-                <Ellipsis className="i" />
-              </button>
-            }
+            trigger={<IconButton label={`More for ${path}`} icon={Ellipsis} />}
             entries={[
               { label: 'Write it into the project…', disabled: entries.length === 0, run: write },
               { label: 'Forget…', apart: true, run: remove },

@@ -1,3 +1,4 @@
+import { IconButton } from '../ui/icon-button.tsx';
 import './speech.css';
 import { Mic, X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
@@ -20,23 +21,14 @@ export function Microphone({ thread }: { thread: Thread }) {
     return (
       <>
         {take.phase === 'listening' ? <Listening recording={take.recording} /> : <span className="fact">Writing</span>}
-        <button
-          type="button"
-          className="icon"
-          aria-label="Discard the recording"
-          title="Discard the recording"
-          onClick={() => void dictation.discard()}
-        >
-          <X className="i" />
-        </button>
+        <IconButton label="Discard the recording" icon={X} onClick={() => void dictation.discard()} />
       </>
     );
   const elsewhere = take && take.thread.id !== thread.id;
   return (
-    <button
-      type="button"
-      className="icon"
-      aria-label="Dictate"
+    <IconButton
+      label="Dictate"
+      icon={Mic}
       title={
         elsewhere
           ? `You are dictating in “${take.thread.title}”`
@@ -44,9 +36,7 @@ export function Microphone({ thread }: { thread: Thread }) {
       }
       disabled={take !== null || thread.userInputLocked}
       onClick={() => void dictation.start(thread)}
-    >
-      <Mic className="i" />
-    </button>
+    />
   );
 }
 

@@ -2,6 +2,7 @@ import { Square, Volume2 } from 'lucide-react';
 import type { Turn } from '../conversation/turns.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { answerOf, readAloudOf } from './read-aloud.ts';
 
 /** Below an answer. */
@@ -14,14 +15,10 @@ export function ReadAloudButton({ turn }: { turn: Turn }) {
   const label = isRead ? 'Stop reading' : 'Read aloud';
   const Icon = isRead ? Square : Volume2;
   return (
-    <button
-      type="button"
-      className="icon"
-      aria-label={label}
-      title={label}
+    <IconButton
+      label={label}
+      icon={Icon}
       onClick={() => (isRead ? aloud.stop() : void workspace.notices.attempt(() => aloud.read(turn.lastId, answer)))}
-    >
-      <Icon className="i" />
-    </button>
+    />
   );
 }

@@ -1,3 +1,4 @@
+import { IconButton } from '../ui/icon-button.tsx';
 import './speech.css';
 import { Square } from 'lucide-react';
 import { useSelected, useStore } from '../state/store.ts';
@@ -25,9 +26,7 @@ export function SoundLine() {
     <div className="sound-line">
       <b>{sound.does}</b>
       <span className="cut">{sound.title}</span>
-      <button type="button" className="icon" aria-label={`Stop: ${sound.does}`} title="Stop" onClick={sound.stop}>
-        <Square className="i" />
-      </button>
+      <IconButton label={`Stop: ${sound.does}`} icon={Square} title="Stop" onClick={sound.stop} />
     </div>
   );
 }

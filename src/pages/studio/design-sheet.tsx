@@ -4,6 +4,7 @@ import type { WorkFolderEntry } from '../../lib/types/design.ts';
 import { designScreenName } from '../../lib/design/screen-entries.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -78,11 +79,7 @@ export function DesignSheet({ place, item, screen, onChoose }: Props) {
             ...orderEntries(workspace, board),
             ...folderEntries(workspace, place, 'design', item, setNaming),
           ]}
-          trigger={
-            <button type="button" className="icon" aria-label="More" title="More">
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label="More" icon={Ellipsis} />}
         />
       </div>
       <Screens

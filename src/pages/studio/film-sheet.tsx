@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { WorkFolderEntry } from '../../lib/types/design.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { ExportDialog, useExport } from '../video/export-dialog.tsx';
 import { FilmView } from '../video/film-view.tsx';
@@ -24,11 +25,7 @@ export function FilmSheet({ place, item }: { place: WorkPlace; item: WorkFolderE
         <FilmButtons place={place} />
         <Menu
           entries={() => folderEntries(workspace, place, 'video', item, setNaming)}
-          trigger={
-            <button type="button" className="icon" aria-label="More" title="More">
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label="More" icon={Ellipsis} />}
         />
       </div>
       <FilmStage place={place} />

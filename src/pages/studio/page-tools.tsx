@@ -6,6 +6,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { useTabState, type TabRow } from '../browser/tab-row.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { CommentCard } from './comment-card.tsx';
 import { commentingOf } from './commenting.ts';
 import { usePageHistory } from './work-history.ts';
@@ -29,16 +30,12 @@ export function PageTools({ row, thread }: { row: TabRow | undefined; thread: Th
   return (
     <>
       {entry && <Steps state={state} directory={mark.directory} entry={entry} />}
-      <button
-        type="button"
-        className="icon"
-        aria-label={label}
-        title={label}
+      <IconButton
+        label={label}
+        icon={MessageSquarePlus}
         aria-pressed={isPicking}
         onClick={() => void commenting.pick(state.tabId)}
-      >
-        <MessageSquarePlus className="i" />
-      </button>
+      />
       <CommentCard thread={thread} tabId={state.tabId} />
     </>
   );
@@ -66,26 +63,13 @@ function Steps({
   if (!history || history.gitBacked) return null;
   return (
     <>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Undo this screen’s last step"
-        title="Undo this screen’s last step"
+      <IconButton
+        label="Undo this screen’s last step"
+        icon={Undo2}
         disabled={!history.canUndo}
         onClick={() => void step(-1)}
-      >
-        <Undo2 className="i" />
-      </button>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Redo"
-        title="Redo"
-        disabled={!history.canRedo}
-        onClick={() => void step(1)}
-      >
-        <Redo2 className="i" />
-      </button>
+      />
+      <IconButton label="Redo" icon={Redo2} disabled={!history.canRedo} onClick={() => void step(1)} />
     </>
   );
 }

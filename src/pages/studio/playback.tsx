@@ -5,6 +5,7 @@ import type { CompositionPlayback } from '../../lib/types/browser/playback.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { draftFile } from '../composer/attachments.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { clock } from '../ui/times.ts';
 import './studio.css';
@@ -75,16 +76,12 @@ export function Playback({ tabId, thread }: { tabId: string; thread?: Thread | u
       <span className="fact" title={error ?? undefined}>
         {error ? 'This picture failed' : `${clock(time * 1_000)} of ${clock(duration * 1_000)}`}
       </span>
-      <button
-        type="button"
-        className="icon"
-        aria-label="Begin again at the end"
-        title="Begin again at the end"
+      <IconButton
+        label="Begin again at the end"
+        icon={Repeat}
         aria-pressed={loop}
         onClick={() => void run('loop', !loop)}
-      >
-        <Repeat className="i" />
-      </button>
+      />
       <Pick
         label="Speed"
         choices={RATES.map((value) => ({ value, label: `${value}×` }))}
@@ -92,16 +89,12 @@ export function Playback({ tabId, thread }: { tabId: string; thread?: Thread | u
         onChange={(value) => void run('rate', value)}
       />
       {thread && (
-        <button
-          type="button"
-          className="icon"
-          aria-label="Add this moment to the message"
-          title="Add this moment to the message"
+        <IconButton
+          label="Add this moment to the message"
+          icon={ImagePlus}
           disabled={!playback}
           onClick={() => void addMoment(workspace, thread, tabId, time)}
-        >
-          <ImagePlus className="i" />
-        </button>
+        />
       )}
     </div>
   );

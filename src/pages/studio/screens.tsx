@@ -7,6 +7,7 @@ import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { BoardGroup, BoardTile } from '../ui/board.tsx';
 import { Tiles } from '../ui/board.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer, type Answer } from '../ui/use-answer.ts';
@@ -142,11 +143,7 @@ export function Screens({ place: work, design, chosen, onChoose }: Props) {
         under: (
           <Menu
             entries={() => groupMenu(group, id)}
-            trigger={
-              <button type="button" className="icon small" aria-label={`More on ${name}`} title="More">
-                <Ellipsis className="i" />
-              </button>
-            }
+            trigger={<IconButton label={`More on ${name}`} icon={Ellipsis} className="icon small" title="More" />}
           />
         ),
       }),

@@ -8,6 +8,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { UnderWay } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { List, type ListItem } from '../ui/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
@@ -103,19 +104,8 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
               onChange={(next) => openStudio(workspace, project.id, { kind: next })}
             />
             <span className="push" />
-            <button
-              type="button"
-              className="icon"
-              aria-label="Pictures"
-              title="Pictures"
-              aria-pressed={hasPictures}
-              onClick={showPictures}
-            >
-              <Image className="i" />
-            </button>
-            <button type="button" className="icon" aria-label="New group" title="New group" onClick={newGroup}>
-              <FolderPlus className="i" />
-            </button>
+            <IconButton label="Pictures" icon={Image} aria-pressed={hasPictures} onClick={showPictures} />
+            <IconButton label="New group" icon={FolderPlus} onClick={newGroup} />
           </div>
         }
         end={items.length === 0 && <Empty kind={kind} failure={answer?.failure} isRead={answer !== null} />}

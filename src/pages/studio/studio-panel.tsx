@@ -4,6 +4,7 @@ import type { AuthoredWorkKind, Thread } from '../../lib/types/thread.ts';
 import { ExpertsSwitch } from '../design-settings/experts-switch.tsx';
 import type { DockProps } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
@@ -102,15 +103,7 @@ function Work({
         {kind === 'video' ? (
           <FilmButtons place={place} />
         ) : (
-          <button
-            type="button"
-            className="icon"
-            aria-label="Open the canvas"
-            title="Open the canvas"
-            onClick={() => void openScreen()}
-          >
-            <LayoutGrid className="i" />
-          </button>
+          <IconButton label="Open the canvas" icon={LayoutGrid} onClick={() => void openScreen()} />
         )}
         <Menu
           entries={() => [
@@ -122,11 +115,7 @@ function Work({
                 ]),
             ...folderEntries(workspace, place, kind, item, setNaming),
           ]}
-          trigger={
-            <button type="button" className="icon" aria-label="More" title="More">
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label="More" icon={Ellipsis} />}
         />
       </div>
       {view === 'history' ? (

@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import type { WorkFolderEntry, WorkGroup, WorkGroupBoard } from '../../lib/types/design.ts';
 import { isAbsolutePath } from '../../lib/path-text.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import type { ListGroup, ListItem } from '../ui/list.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { shifted } from './arrangement.ts';
@@ -34,11 +35,7 @@ export function groupWork(
       action: (
         <Menu
           entries={() => groupEntries(group, grouping)}
-          trigger={
-            <button type="button" className="icon small" aria-label={`More on ${group.name}`} title="More">
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label={`More on ${group.name}`} icon={Ellipsis} className="icon small" title="More" />}
         />
       ),
       items: group.collapsed ? [] : own(group),

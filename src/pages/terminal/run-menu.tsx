@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { ProjectAction } from '../../lib/types/project-action.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { EditCommand, RunWithValues } from './command-dialogs.tsx';
 import { terminalsOf } from './terminals.ts';
@@ -78,11 +79,7 @@ export function RunMenu({ thread }: { thread: Thread }) {
     <>
       <Menu
         entries={entries}
-        trigger={
-          <button type="button" className="icon" aria-label="Run a command" title="Run a command of the project">
-            <Play className="i" />
-          </button>
-        }
+        trigger={<IconButton label="Run a command" icon={Play} title="Run a command of the project" />}
       />
       {asked?.kind === 'edit' && (
         <EditCommand projectId={projectId} action={asked.action} onClose={() => setAsked(null)} />

@@ -3,6 +3,7 @@ import { lazy, Suspense, useEffect } from 'react';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { RunMenu } from './run-menu.tsx';
 import { nameOfTerminal, terminalsOf } from './terminals.ts';
@@ -61,24 +62,8 @@ function OfThread({ thread }: { thread: Thread }) {
         ))}
         <span className="push" />
         <RunMenu thread={thread} />
-        <button
-          type="button"
-          className="icon"
-          aria-label="New terminal"
-          title="New terminal"
-          onClick={() => terminals.open(thread.id)}
-        >
-          <Plus className="i" />
-        </button>
-        <button
-          type="button"
-          className="icon"
-          aria-label="End this terminal"
-          title="End this terminal"
-          onClick={() => terminals.close(shown.id)}
-        >
-          <X className="i" />
-        </button>
+        <IconButton label="New terminal" icon={Plus} onClick={() => terminals.open(thread.id)} />
+        <IconButton label="End this terminal" icon={X} onClick={() => terminals.close(shown.id)} />
       </div>
       <Suspense fallback={<WorkingLine>Opening the terminal</WorkingLine>}>
         <TerminalView

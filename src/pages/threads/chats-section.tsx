@@ -1,6 +1,7 @@
 import { MessageSquare, Plus, Search } from 'lucide-react';
 import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { ThreadLines, useThreadOrder } from './thread-lines.tsx';
 import { useThreadSearch } from './use-thread-search.ts';
 
@@ -16,12 +17,8 @@ export function ChatsSection({ openId }: { openId: string | null }) {
           <span className="name">Chats</span>
         </h2>
         <span className="doings">
-          <button type="button" className="icon" aria-label="Search chats" onClick={search.open}>
-            <Search className="i" />
-          </button>
-          <button type="button" className="icon" aria-label="New chat" onClick={() => void workspace.newChat()}>
-            <Plus className="i" />
-          </button>
+          <IconButton label="Search chats" icon={Search} onClick={search.open} />
+          <IconButton label="New chat" icon={Plus} onClick={() => void workspace.newChat()} />
         </span>
       </div>
       <ThreadLines projectId={INBOX_PROJECT_ID} where="chats" search={search} openId={openId} />

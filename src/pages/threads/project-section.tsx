@@ -3,6 +3,7 @@ import { memo, useEffect } from 'react';
 import type { Project } from '../../lib/types/project.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { DeleteProject } from './delete-project.tsx';
 import { projectEntries } from './project-entries.ts';
@@ -64,25 +65,13 @@ const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: 
           <span className="name">{project.name}</span>
         </h2>
         <span className="doings">
-          <button type="button" className="icon" aria-label={`Search threads in ${project.name}`} onClick={onSearch}>
-            <Search className="i" />
-          </button>
-          <button
-            type="button"
-            className="icon"
-            aria-label={`New thread in ${project.name}`}
+          <IconButton label={`Search threads in ${project.name}`} icon={Search} onClick={onSearch} />
+          <IconButton
+            label={`New thread in ${project.name}`}
+            icon={Plus}
             onClick={() => void workspace.newThread(project.id)}
-          >
-            <Plus className="i" />
-          </button>
-          <Menu
-            entries={entries}
-            trigger={
-              <button type="button" className="icon" aria-label={`More for ${project.name}`}>
-                <Ellipsis className="i" />
-              </button>
-            }
           />
+          <Menu entries={entries} trigger={<IconButton label={`More for ${project.name}`} icon={Ellipsis} />} />
         </span>
         {branch && (
           <button

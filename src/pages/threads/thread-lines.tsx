@@ -6,6 +6,7 @@ import { useStore } from '../state/store.ts';
 import type { ThreadHit } from '../state/thread-search.ts';
 import type { ThreadMap } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { ThreadItem } from './thread-item.tsx';
 import type { useThreadSearch } from './use-thread-search.ts';
@@ -72,9 +73,7 @@ export function ThreadLines({
               }
             }}
           />
-          <button type="button" className="icon" aria-label="Close the search" onClick={search.close}>
-            <X className="i" />
-          </button>
+          <IconButton label="Close the search" icon={X} onClick={search.close} />
         </div>
       )}
       {search.active ? (

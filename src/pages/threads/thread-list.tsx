@@ -2,6 +2,7 @@ import { FolderPlus, MessageSquarePlus, Plus, Search, Settings } from 'lucide-re
 import { useSelected, useStore } from '../state/store.ts';
 import { countBusy, countWaiting, hasChats } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
@@ -34,33 +35,24 @@ export function ThreadsHead() {
         <b>{waiting}</b> <span>{call}</span> {waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
       </button>
       <span className="push" />
-      <button
-        type="button"
-        className="icon"
-        aria-label="Search and commands"
+      <IconButton
+        label="Search and commands"
+        icon={Search}
         title={`Search and commands  ${keys('palette')}`}
         onClick={() => workspace.navigation.togglePalette(true)}
-      >
-        <Search className="i" />
-      </button>
-      <button
-        type="button"
-        className="icon"
-        aria-label={newHere}
+      />
+      <IconButton
+        label={newHere}
+        icon={Plus}
         title={`${newHere}  ${keys('new-thread')}`}
         onClick={() => void workspace.newThread()}
-      >
-        <Plus className="i" />
-      </button>
-      <button
-        type="button"
-        className="icon"
-        aria-label="New chat"
+      />
+      <IconButton
+        label="New chat"
+        icon={MessageSquarePlus}
         title="New chat, without a project"
         onClick={() => void workspace.newChat()}
-      >
-        <MessageSquarePlus className="i" />
-      </button>
+      />
     </header>
   );
 }
@@ -99,11 +91,7 @@ export function ThreadList() {
         </button>
         <span className="push" />
         <Menu
-          trigger={
-            <button type="button" className="icon" aria-label="Add a project" title="Add a project">
-              <FolderPlus className="i" />
-            </button>
-          }
+          trigger={<IconButton label="Add a project" icon={FolderPlus} />}
           entries={[
             { label: 'Open a folder', keys: keys('open-folder'), run: () => void workspace.openFolder() },
             { label: 'Clone a repository', run: () => workspace.asksForClone.set(true) },
@@ -111,15 +99,13 @@ export function ThreadList() {
           ]}
         />
         <Slot name="FooterIcon" props={{}} />
-        <button
-          type="button"
+        <IconButton
+          label="Settings"
+          icon={Settings}
           className="icon stays"
-          aria-label="Settings"
           title={`Settings  ${keys('settings')}`}
           onClick={() => workspace.navigation.openSettings()}
-        >
-          <Settings className="i" />
-        </button>
+        />
       </footer>
     </nav>
   );

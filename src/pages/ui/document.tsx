@@ -2,6 +2,7 @@ import { MessageSquarePlus } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, type MouseEvent, type ReactNode } from 'react';
 import { count } from './count.ts';
 import { Frame, type FrameProps } from './frame.tsx';
+import { IconButton } from './icon-button.tsx';
 import { Mark, type MarkName } from './mark.tsx';
 import { rangeOfQuote, selectedQuote, type Quote } from './quotes.ts';
 import { moment } from './times.ts';
@@ -134,15 +135,13 @@ export function Document({
                 <header>
                   <h3 tabIndex={-1}>{part.title}</h3>
                   {noting && !part.closed && (
-                    <button
-                      type="button"
+                    <IconButton
+                      label={`Add a note on ${part.title}`}
+                      icon={MessageSquarePlus}
                       className="icon small"
-                      aria-label={`Add a note on ${part.title}`}
                       title="Add a note"
                       onClick={() => setBegun({ part: part.id })}
-                    >
-                      <MessageSquarePlus className="i" />
-                    </button>
+                    />
                   )}
                 </header>
                 {part.body}

@@ -2,6 +2,7 @@ import { ArrowLeft, PanelRight } from 'lucide-react';
 import { createContext, useContext, useState, type MouseEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from './icon-button.tsx';
 import { Mark, type MarkName } from './mark.tsx';
 import { Scale } from './scale.tsx';
 
@@ -94,16 +95,13 @@ export function Frame({
     setSideCalled(Boolean(about));
   }
   const sideButton = side && (
-    <button
-      type="button"
+    <IconButton
+      label="Details"
+      icon={PanelRight}
       className="icon calls-side"
-      aria-label="Details"
-      title="Details"
       aria-pressed={sideCalled}
       onClick={() => setSideCalled(!sideCalled)}
-    >
-      <PanelRight className="i" />
-    </button>
+    />
   );
   return (
     <main className="frame">

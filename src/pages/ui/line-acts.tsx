@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { IconButton } from './icon-button.tsx';
 
 export interface LineAct {
   label: string;
@@ -22,16 +23,7 @@ export function LineWithActs({
       {children}
       <span className="acts">
         {acts.map(({ label, icon: Icon, run }) => (
-          <button
-            key={label}
-            type="button"
-            className="icon"
-            aria-label={`${label}: ${name}`}
-            title={label}
-            onClick={run}
-          >
-            <Icon className="i" />
-          </button>
+          <IconButton key={label} label={`${label}: ${name}`} icon={Icon} title={label} onClick={run} />
         ))}
       </span>
     </div>

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { createPortal } from 'react-dom';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from './icon-button.tsx';
 import { Mark } from './mark.tsx';
 
 /** Beside the page and not in it: a dialog hides the page, and what it did wrong must be seen and closed in front of it. */
@@ -33,9 +34,7 @@ export function NoticeList() {
               {notice.action.label}
             </button>
           )}
-          <button type="button" className="icon" aria-label="Close" onClick={() => notices.dismiss(notice.id)}>
-            <X className="i" />
-          </button>
+          <IconButton label="Close" icon={X} onClick={() => notices.dismiss(notice.id)} />
         </div>
       ))}
     </div>,

@@ -1,4 +1,5 @@
 import { Plus, X } from 'lucide-react';
+import { IconButton } from './icon-button.tsx';
 
 /** Times of the day, at least one, each on a line of a form. */
 export function TimeLines({
@@ -24,14 +25,11 @@ export function TimeLines({
               onChange={(event) => onChange(times.with(index, event.target.value))}
             />
             {times.length > 1 && (
-              <button
-                type="button"
-                className="icon"
-                aria-label={`Remove time ${index + 1}`}
+              <IconButton
+                label={`Remove time ${index + 1}`}
+                icon={X}
                 onClick={() => onChange(times.toSpliced(index, 1))}
-              >
-                <X className="i" />
-              </button>
+              />
             )}
           </span>
         </div>

@@ -10,6 +10,7 @@ import { Setting } from '../settings/setting.tsx';
 import { TextSetting } from '../settings/text-setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { Credentials } from './credentials.tsx';
@@ -31,11 +32,7 @@ export function UtilityDetail({ utility }: { utility: Utility }) {
       confirm: 'Delete',
       run: () => void notices.attempt(() => utilities.remove(id)),
     });
-  const more = (
-    <button type="button" className="icon" aria-label={`More for ${name}`}>
-      <Ellipsis className="i" />
-    </button>
-  );
+  const more = <IconButton label={`More for ${name}`} icon={Ellipsis} />;
   return (
     <Detail
       title={name}

@@ -4,6 +4,7 @@ import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { LookDialog } from '../ui/look-dialog.tsx';
 import type { Look } from '../ui/look-mark.tsx';
 import { Menu } from '../ui/menu.tsx';
@@ -82,14 +83,7 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
             <SquareTerminal className="i" />
             Terminal
           </button>
-          <Menu
-            entries={entries}
-            trigger={
-              <button type="button" className="icon" aria-label={`More about ${name}`} title="More">
-                <Ellipsis className="i" />
-              </button>
-            }
-          />
+          <Menu entries={entries} trigger={<IconButton label={`More about ${name}`} icon={Ellipsis} title="More" />} />
         </>
       }
     >

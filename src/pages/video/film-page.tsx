@@ -8,6 +8,7 @@ import { openStudio } from '../studio/open-studio.ts';
 import { usePlayback } from '../studio/playback.tsx';
 import { keyOfWork, type WorkPlace } from '../studio/work-history.ts';
 import { Decide, Frame, Page } from '../ui/frame.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -240,9 +241,7 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
   return (
     <div className="film-player" ref={room}>
       <div className="toolbar">
-        <button type="button" className="icon" aria-label="To the start" title="To the start" onClick={() => seek(0)}>
-          <SkipBack className="i" />
-        </button>
+        <IconButton label="To the start" icon={SkipBack} onClick={() => seek(0)} />
         <button
           type="button"
           className="icon"
@@ -290,44 +289,10 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
               Paint over
             </button>
             <span className="push" />
-            <button
-              type="button"
-              className="icon"
-              aria-label="Undo"
-              title="Undo"
-              disabled={!canUndo}
-              onClick={() => film.undo()}
-            >
-              <Undo2 className="i" />
-            </button>
-            <button
-              type="button"
-              className="icon"
-              aria-label="Redo"
-              title="Redo"
-              disabled={!canRedo}
-              onClick={() => film.redo()}
-            >
-              <Redo2 className="i" />
-            </button>
-            <button
-              type="button"
-              className="icon"
-              aria-label="Show more of the film"
-              title="Show more of the film"
-              onClick={() => zoom(1 / 1.5)}
-            >
-              <ZoomOut className="i" />
-            </button>
-            <button
-              type="button"
-              className="icon"
-              aria-label="Show less of the film"
-              title="Show less of the film"
-              onClick={() => zoom(1.5)}
-            >
-              <ZoomIn className="i" />
-            </button>
+            <IconButton label="Undo" icon={Undo2} disabled={!canUndo} onClick={() => film.undo()} />
+            <IconButton label="Redo" icon={Redo2} disabled={!canRedo} onClick={() => film.redo()} />
+            <IconButton label="Show more of the film" icon={ZoomOut} onClick={() => zoom(1 / 1.5)} />
+            <IconButton label="Show less of the film" icon={ZoomIn} onClick={() => zoom(1.5)} />
           </>
         ) : (
           <>

@@ -12,6 +12,7 @@ import { FONT_STACKS } from '../../lib/video/fonts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { keyOfWork, type WorkPlace } from '../studio/work-history.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
@@ -83,15 +84,11 @@ export function FilmPane({ place, film, document, actions }: Props) {
         />
         <span className="push" />
         {document.edit && (
-          <button
-            type="button"
-            className="icon"
-            aria-label="Import files"
-            title="Import files"
+          <IconButton
+            label="Import files"
+            icon={Plus}
             onClick={() => void notices.attempt(async () => importFiles(await api.invoke('dialog:pickFiles')))}
-          >
-            <Plus className="i" />
-          </button>
+          />
         )}
       </div>
       <div className="scroll">

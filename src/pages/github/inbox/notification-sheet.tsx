@@ -4,6 +4,7 @@ import { repositoryPermalink } from '../../../lib/github-remote.ts';
 import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { Detail } from '../../ui/frame.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { Menu } from '../../ui/menu.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
 import { findOrigin, openIssue, openPullRequest } from '../github-places.ts';
@@ -69,11 +70,7 @@ export function NotificationSheet({ projectId, notification, tab, onGone }: Prop
             { label: 'Ignore it from now on', run: () => void subscribe(false) },
             { label: 'Stop ignoring it', run: () => void subscribe(true) },
           ]}
-          trigger={
-            <button type="button" className="icon" aria-label="More of the notification" title="More">
-              <Ellipsis className="i" />
-            </button>
-          }
+          trigger={<IconButton label="More of the notification" icon={Ellipsis} title="More" />}
         />
       }
     >

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { IssueStateReason, ReactionContent } from '../../../lib/types/source-control/github.ts';
 import type { IssueState } from '../../../lib/types/source-control/issue.ts';
 import { Detail } from '../../ui/frame.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../../ui/menu.tsx';
 import { CommentForm } from '../comment-form.tsx';
 import { Comment } from '../comment.tsx';
@@ -41,14 +42,7 @@ export function IssueSheet({ repository, bundle }: IssueProps) {
             {isOpen ? 'Close issue' : 'Reopen'}
           </button>
           <OpenOnGitHub url={detail.url} />
-          <Menu
-            entries={entries}
-            trigger={
-              <button type="button" className="icon" aria-label="More of the issue" title="More">
-                <Ellipsis className="i" />
-              </button>
-            }
-          />
+          <Menu entries={entries} trigger={<IconButton label="More of the issue" icon={Ellipsis} title="More" />} />
         </>
       }
     >

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { IssueRelationshipItem, IssueRelationships } from '../../../lib/types/source-control/issue.ts';
 import { Choices } from '../../ui/choices.tsx';
 import { FormDialog } from '../../ui/form-dialog.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { Mark } from '../../ui/mark.tsx';
 import { Menu } from '../../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../../ui/state-line.tsx';
@@ -87,15 +88,7 @@ function Related({
         )}
         <span className="push" />
         {!(relation.key === 'parent' && relationships.parent) && (
-          <button
-            type="button"
-            className="icon small"
-            aria-label={relation.adding}
-            title={relation.adding}
-            onClick={() => setIsAdding(true)}
-          >
-            <Plus className="i" />
-          </button>
+          <IconButton label={relation.adding} icon={Plus} className="icon small" onClick={() => setIsAdding(true)} />
         )}
       </div>
       {related.map((issue) => (

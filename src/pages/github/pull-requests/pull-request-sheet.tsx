@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { Detail } from '../../ui/frame.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { Menu } from '../../ui/menu.tsx';
 import { Tabs } from '../../ui/tabs.tsx';
 import { useMomentOf } from '../people.tsx';
@@ -48,11 +49,7 @@ export function PullRequestSheet(props: HandingProps) {
               { label: 'Hand to an agent…', run: () => props.onHandOver({ kind: 'triage' }) },
               { label: 'Close without merging…', apart: true, disabled: state !== 'open', run: close },
             ]}
-            trigger={
-              <button type="button" className="icon" aria-label="More of the pull request" title="More">
-                <Ellipsis className="i" />
-              </button>
-            }
+            trigger={<IconButton label="More of the pull request" icon={Ellipsis} title="More" />}
           />
         </>
       }
