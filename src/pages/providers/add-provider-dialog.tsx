@@ -63,6 +63,7 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
         For the agent
         <Pick
           label="For the agent"
+          className="pick boxed"
           choices={harnesses.map(({ id, name }) => ({ value: id, label: name }))}
           value={harness?.id ?? ''}
           onChange={setHarnessId}
@@ -70,7 +71,7 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
       </div>
       <div className="line">
         API style
-        <Pick label="API style" choices={styles} value={style} onChange={setStyle} />
+        <Pick label="API style" className="pick boxed" choices={styles} value={style} onChange={setStyle} />
       </div>
       {harness && <p className="fact">{styleNote(harness.id, harness.name)}</p>}
       <TextLine label="Name" {...field('name')} autoFocus maxLength={256} />

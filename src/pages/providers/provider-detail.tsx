@@ -72,6 +72,7 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
         <Setting name="API style" note={styleNote(harnessId, harnessName)}>
           <Pick
             label="API style"
+            className="pick boxed"
             choices={stylesOf(harnessId)}
             value={style}
             onChange={(next) => change({ npm: API_PACKAGES[next] })}

@@ -159,6 +159,7 @@ function ModelSettings({ provider, model }: { provider: BaseUrlProvider; model: 
           <Setting name="Begins with">
             <Pick
               label="Begins with"
+              className="pick boxed"
               choices={thinkingPresets(levels).map(({ id, label }) => ({ value: id, label }))}
               value={model.defaultThinkingLevel ?? ''}
               onChange={(level) => set(() => ({ defaultThinkingLevel: parseThinkingLevel(level) }))}

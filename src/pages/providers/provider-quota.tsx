@@ -52,6 +52,7 @@ export function ProviderQuota({ provider }: { provider: BaseUrlProvider }) {
           <Setting name="Usage format">
             <Pick
               label="Usage format"
+              className="pick boxed"
               choices={FORMATS}
               value={usageFormat}
               onChange={(format) =>
