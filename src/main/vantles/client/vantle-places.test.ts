@@ -8,36 +8,28 @@ import { SecondMachine } from '../../../../test/support/second-machine.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { VANTLE_VARIABLES_FOLDER, vantleDataRoot, vantleScopeRoot } from '../../../lib/vantles/layout.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
-import { serviceBundle } from '../service-bundle.ts';
-import { TestVantles } from '../ssh/test-vantle.ts';
 import { VantleSsh } from '../ssh/vantle-ssh.ts';
 import { LocalGitIdentity } from './local-git-identity.ts';
+import { startTestVantleService, VANTLE } from './test-vantle-service.ts';
 import { VantleAccounts } from './vantle-accounts.ts';
 import { VantleService } from './vantle-service.ts';
 import { VantleTerminals } from './vantle-terminal-launch.ts';
 import { type PlacedThread, hasFolder, resolveVantleThreadRoot } from './vantle-thread-root.ts';
 
-const VANTLE = 'far';
+let started: Awaited<ReturnType<typeof startTestVantleService>>;
 let machine: SecondMachine;
 let ssh: VantleSsh;
 let service: VantleService;
 let storage: StorageEngine;
 
 beforeAll(async () => {
-  machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')));
-  await machine.trustHost();
-  const vantles = new TestVantles(machine);
-  vantles.add(VANTLE);
-  ssh = new VantleSsh(vantles, { trust: { verifyVantleHost: async () => undefined } });
-  storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'client-')) });
-  service = new VantleService({ ssh, storage, bundle: serviceBundle, lendGitIdentity: async () => undefined });
+  started = await startTestVantleService();
+  ({ machine, ssh, service, storage } = started);
   await service.install(VANTLE);
 }, 60_000);
 
 afterAll(async () => {
-  await service.disposeAll();
-  await ssh.closeShared(VANTLE);
-  await machine.stop();
+  await started.stop();
 });
 
 const projects = { getProject: async () => undefined };

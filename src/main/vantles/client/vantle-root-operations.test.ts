@@ -5,22 +5,20 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { remoteScopeKey } from '../../../lib/vantles/remote-scope-key.ts';
-import { StorageEngine } from '../../storage/storage-engine.ts';
-import { serviceBundle } from '../service-bundle.ts';
-import { TestVantles } from '../ssh/test-vantle.ts';
 import { VantleSsh } from '../ssh/vantle-ssh.ts';
 import { VantlePreview } from './previews/vantle-preview.ts';
+import { startTestVantleService, VANTLE } from './test-vantle-service.ts';
 import { VantleMedia } from './vantle-media.ts';
 import { VantleRootOperations } from './vantle-root-operations.ts';
 import { VantleService } from './vantle-service.ts';
 import { VantleTransfers } from './vantle-transfers.ts';
 
-const VANTLE = 'far';
 const here = mkdtempSync(join(tmpdir(), 'here-'));
 const settings: ThreadSettings = { vantleId: VANTLE };
 const thread = { id: 't', projectId: 'p', title: 'T', branch: 'old', settings };
 const projects = { getProject: async () => undefined };
 const trashed: string[] = [];
+let started: Awaited<ReturnType<typeof startTestVantleService>>;
 let machine: SecondMachine;
 let ssh: VantleSsh;
 let service: VantleService;
@@ -29,13 +27,8 @@ let operations: VantleRootOperations;
 let run: (channel: string, ...args: unknown[]) => Promise<unknown>;
 
 beforeAll(async () => {
-  machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')));
-  await machine.trustHost();
-  const vantles = new TestVantles(machine);
-  vantles.add(VANTLE);
-  ssh = new VantleSsh(vantles, { trust: { verifyVantleHost: async () => undefined } });
-  const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'client-')) });
-  service = new VantleService({ ssh, storage, bundle: serviceBundle, lendGitIdentity: async () => undefined });
+  started = await startTestVantleService();
+  ({ machine, ssh, service } = started);
   previews = new VantlePreview(service, ssh);
   operations = new VantleRootOperations({
     service,
@@ -65,9 +58,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await previews.dispose();
-  await service.disposeAll();
-  await ssh.closeShared(VANTLE);
-  await machine.stop();
+  await started.stop();
 });
 
 test('The file tree of a remote thread works in its checkout and exchanges files with this computer', async () => {

@@ -1,18 +1,14 @@
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SecondMachine } from '../../../../../test/support/second-machine.ts';
-import { StorageEngine } from '../../../storage/storage-engine.ts';
-import { serviceBundle } from '../../service-bundle.ts';
-import { TestVantles } from '../../ssh/test-vantle.ts';
 import { VantleSsh } from '../../ssh/vantle-ssh.ts';
+import { startTestVantleService, VANTLE } from '../test-vantle-service.ts';
 import { VantleService } from '../vantle-service.ts';
 import { VantlePreview } from './vantle-preview.ts';
 
-const VANTLE = 'far';
 const PORT = 45_173;
 /** Says what it was asked, and repeats what comes through a socket. */
 const DEVELOPMENT_SERVER = `
@@ -26,27 +22,21 @@ server.on('upgrade', ({ headers }, socket) => {
 });
 server.listen(${PORT}, '127.0.0.1');`;
 
+let started: Awaited<ReturnType<typeof startTestVantleService>>;
 let machine: SecondMachine;
 let ssh: VantleSsh;
 let service: VantleService;
 let previews: VantlePreview;
 
 beforeAll(async () => {
-  machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')));
-  await machine.trustHost();
-  const vantles = new TestVantles(machine);
-  vantles.add(VANTLE);
-  ssh = new VantleSsh(vantles, { trust: { verifyVantleHost: async () => undefined } });
-  const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'client-')) });
-  service = new VantleService({ ssh, storage, bundle: serviceBundle, lendGitIdentity: async () => undefined });
+  started = await startTestVantleService();
+  ({ machine, ssh, service } = started);
   previews = new VantlePreview(service, ssh);
 }, 60_000);
 
 afterAll(async () => {
   await previews.dispose();
-  await service.disposeAll();
-  await ssh.closeShared(VANTLE);
-  await machine.stop();
+  await started.stop();
 });
 
 async function enter(address: string): Promise<{ answer: Response; origin: string; headers: { cookie: string } }> {
