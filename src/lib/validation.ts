@@ -85,6 +85,11 @@ export function validateEntityId(value: unknown, label: string): string {
   return value;
 }
 
+/** What the check makes of a value that may be absent; pages send null for what they leave out. */
+export function given<T>(value: unknown, check: (value: unknown) => T): T | undefined {
+  return value === undefined || value === null ? undefined : check(value);
+}
+
 /** The text as it came, white space included. */
 export function requireString(value: unknown, label: string, allowEmpty = false): string {
   if (typeof value !== 'string') throw new TypeError(`${label} must be text`);

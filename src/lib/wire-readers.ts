@@ -22,3 +22,8 @@ export function recordOf(record: UnknownRecord, ...keys: string[]): UnknownRecor
 export function listOf(record: UnknownRecord, ...keys: string[]): readonly unknown[] | undefined {
   return keys.map((key) => record[key]).find(Array.isArray);
 }
+
+/** The texts of a list; anything else in it is left out. */
+export function textsIn(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((each) => typeof each === 'string') : [];
+}

@@ -1,6 +1,7 @@
 import { formatDateTime, formatTimeOfDay } from '../formats/date-format.ts';
 import { type AssistantSchedule, SCHEDULE_CADENCES } from '../types/assistant-schedule.ts';
 import { isRecord } from '../validation.ts';
+import { textsIn } from '../wire-readers.ts';
 
 const HOUR_MS = 3_600_000;
 /** Further than any weekday is away, so that days that never come end the search. */
@@ -39,7 +40,7 @@ export function storedSchedule(value: unknown): AssistantSchedule | undefined {
   const { times, weekdays, onceAt } = value;
   return {
     cadence,
-    times: Array.isArray(times) ? times.filter((time) => typeof time === 'string') : [],
+    times: textsIn(times),
     ...(Array.isArray(weekdays) && { weekdays: weekdays.filter((day) => typeof day === 'number') }),
     ...(typeof onceAt === 'number' && { onceAt }),
   };

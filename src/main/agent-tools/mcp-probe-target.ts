@@ -4,13 +4,13 @@ import { MCP_TRANSPORTS, type McpProbeTarget, type McpUtilityConfig } from '../.
 import {
   assertEnum,
   assertRecord,
+  given,
   rejectUnknownFields,
   validateBoundedString,
   validateStringList,
 } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { parseMcpOAuthConfig } from '../utilities/registry/utility-config.ts';
-import { given } from '../utilities/registry/utility-fields.ts';
 import { MAX_CREDENTIAL_LENGTH, validateUtilityId } from './utility-input.ts';
 
 const FIELD_LIMIT = 4_096;

@@ -1,8 +1,8 @@
 import { validateTargetEnvironmentVariable } from '../../lib/secret-names.ts';
 import type { UtilityCredentialInput } from '../../lib/types/utility.ts';
-import { assertRecord, type UnknownRecord, validateEntityId } from '../../lib/validation.ts';
+import { assertRecord, given, type UnknownRecord, validateEntityId } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import { given, identifier } from '../utilities/registry/utility-fields.ts';
+import { identifier } from '../utilities/registry/utility-fields.ts';
 
 /** What pages send about utilities. */
 

@@ -2,6 +2,7 @@ import { slugOf } from '../../lib/slug.ts';
 import type { AcpAgentInput, KnownAcpAgent } from '../../lib/types/providers/acp-agent.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
+import { textsIn } from '../../lib/wire-readers.ts';
 
 const MAX_NAME_LENGTH = 80;
 const MAX_COMMAND_LENGTH = 1_024;
@@ -106,7 +107,7 @@ export function readAcpAgentInput(value: unknown): AcpAgentInput {
   return {
     name: textOr(value['name'], ''),
     command: textOr(value['command'], ''),
-    args: Array.isArray(value['args']) ? value['args'].filter((arg) => typeof arg === 'string') : [],
+    args: textsIn(value['args']),
     ...(isAcpAgentId(value['id']) && { id: value['id'] }),
     ...clearable('updateCommand'),
     ...clearable('icon'),
@@ -132,7 +133,7 @@ function storedAgent(value: unknown): AcpAgent | undefined {
     id,
     name,
     command,
-    args: Array.isArray(args) ? args.filter((arg) => typeof arg === 'string') : [],
+    args: textsIn(args),
     env: isRecord(env)
       ? Object.fromEntries(
           Object.entries(env).flatMap(([key, each]) => (typeof each === 'string' ? [[key, each]] : [])),

@@ -1,8 +1,8 @@
-import { mkdir, readdir, rename, rm, statfs } from 'node:fs/promises';
-import { succeeds } from '../../lib/async/succeeds.ts';
+import { mkdir, readdir, rm, statfs } from 'node:fs/promises';
 import { errorCode } from '../../lib/error-code.ts';
 import { isNetworkError } from './network-error.ts';
 import { downloadStagedArtifact, stagedArtifactBytes, type StagedFile } from './staged-download.ts';
+import { swapFolder } from './swap-folder.ts';
 
 const MIB = 1024 * 1024;
 const MIN_MARGIN_BYTES = 64 * MIB;
@@ -149,13 +149,7 @@ export function withNextStep(error: unknown): unknown {
 async function replaceFolder(source: string, destination: string): Promise<void> {
   const previous = `${destination}.previous`;
   await rm(previous, { recursive: true, force: true });
-  const hadPrevious = await succeeds(rename(destination, previous));
-  try {
-    await rename(source, destination);
-  } catch (error) {
-    if (hadPrevious) await rename(previous, destination).catch(() => undefined);
-    throw error;
-  }
+  await swapFolder(source, destination, previous);
   await rm(previous, { recursive: true, force: true });
 }
 

@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs';
-import { mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { whenMissing } from '../../lib/error-code.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
+import { swapFolder } from '../base/swap-folder.ts';
 
 export const SKILL_FILE = 'SKILL.md';
 
@@ -33,11 +33,7 @@ export async function replaceFolder(target: string, fill: (folder: string) => Pr
   const [next, previous] = [join(work, 'next'), join(work, 'previous')];
   try {
     await fill(next);
-    const stood = await rename(target, previous).then(() => true, whenMissing(false));
-    await rename(next, target).catch(async (error: unknown) => {
-      if (stood) await rename(previous, target);
-      throw error;
-    });
+    await swapFolder(next, target, previous);
   } finally {
     await rm(work, { recursive: true, force: true });
   }

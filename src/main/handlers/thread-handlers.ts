@@ -6,6 +6,7 @@ import { THREAD_FAMILIES } from '../../lib/types/thread-search.ts';
 import type { ThreadFamily, ThreadSearchHit, ThreadSearchOptions } from '../../lib/types/thread-search.ts';
 import {
   assertRecord,
+  given,
   isRecord,
   requireString,
   validateBoolean,
@@ -357,8 +358,4 @@ function searchFamily(value: unknown): ThreadFamily {
   const family = THREAD_FAMILIES.find((candidate) => candidate === value);
   if (!family) throw new TypeError('Search family must be projects, chats, or assistant');
   return family;
-}
-
-function given<T>(value: unknown, check: (value: unknown) => T): T | undefined {
-  return value === undefined || value === null ? undefined : check(value);
 }

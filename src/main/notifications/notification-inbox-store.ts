@@ -1,6 +1,7 @@
 import type { InboxNotification, NotificationFamily, NotificationInbox } from '../../lib/types/notification.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { textsIn } from '../../lib/wire-readers.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 import type { Log } from '../base/logger.ts';
 
@@ -93,7 +94,7 @@ function readInbox(value: unknown): NotificationInbox {
   const { notifications, dismissed } = value;
   return {
     notifications: Array.isArray(notifications) ? notifications.filter(isEntry) : [],
-    dismissed: Array.isArray(dismissed) ? dismissed.filter((id) => typeof id === 'string') : [],
+    dismissed: textsIn(dismissed),
   };
 }
 

@@ -1,5 +1,6 @@
 import { ASSISTANT_SPACE_ID, type ThreadAddress } from '../../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { textsIn } from '../../../lib/wire-readers.ts';
 import type { GatewayExecutors } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import type { GroupReplyOutcome } from './group-chat-reply.ts';
 import type { RecruitBrief } from './recruited-knowledge.ts';
@@ -64,7 +65,7 @@ function teammateAnswer(input: UnknownRecord): TeammateAnswer {
   if (!threadId || !requestId)
     throw new Error('Answering a teammate needs the thread and the question it is waiting on');
   const given: unknown[] = Array.isArray(input['answers']) ? input['answers'] : [];
-  const answers = given.map((entry) => (Array.isArray(entry) ? entry.filter((text) => typeof text === 'string') : []));
+  const answers = given.map(textsIn);
   if (answers.length === 0 || answers.some((entry) => entry.length === 0))
     throw new Error('Every question in the request needs an answer');
   const note = trimmed(input['note']);

@@ -2,7 +2,7 @@ import { validateBrowserUrl } from '../../../lib/browser/addresses.ts';
 import { isUnrestrictedLevel, type PermissionLevel } from '../../../lib/permission-level.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import { assertEnum, type UnknownRecord } from '../../../lib/validation.ts';
-import { textOf } from '../../../lib/wire-readers.ts';
+import { textOf, textsIn } from '../../../lib/wire-readers.ts';
 import type { BrowserService } from '../browser-service.ts';
 import { validateViewportRequest } from '../validation/viewports.ts';
 import { AgentDocument, agentTarget, dialogSentence } from './agent-document.ts';
@@ -21,7 +21,6 @@ import {
   isGiven,
   namesElement,
   requiredInputString,
-  textList,
 } from './tool-input.ts';
 import { typeWithKeys } from './typing.ts';
 
@@ -94,7 +93,7 @@ async function press({ page: { view }, input }: OperationCall): Promise<Answer> 
 
 async function select({ page, input }: OperationCall): Promise<Answer> {
   const target = agentTarget(page.view, input);
-  const [value, label, values] = [textOf(input, 'value'), textOf(input, 'label'), textList(input['values'])];
+  const [value, label, values] = [textOf(input, 'value'), textOf(input, 'label'), textsIn(input['values'])];
   const { native, ...answer } =
     (await target.document.run('select', { selector: target.selector, value, label, values })) ?? {};
   return (native === false && (await chooseCombobox(page, target, label || value || values[0] || ''))) || answer;

@@ -1,13 +1,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { listOf, textOf } from '../../../lib/wire-readers.ts';
+import { listOf, textOf, textsIn } from '../../../lib/wire-readers.ts';
 import type { View } from '../../../shell/index.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
 import { AgentDocument, BROWSER_WAIT_MAX_TIMEOUT_MS } from './agent-document.ts';
 import { REFERENCE, refSelector } from './page-requests.ts';
 import { fitSnapshot, type Snapshot } from './snapshot-fitting.ts';
-import { agentBoundedNumber, agentSelector, optionalText, textList } from './tool-input.ts';
+import { agentBoundedNumber, agentSelector, optionalText } from './tool-input.ts';
 
 const MAX_TEXT_CHARS = 40_000;
 const MAX_FRAME_ELEMENTS = 150;
@@ -87,7 +87,7 @@ export async function readQuery(view: View, input: UnknownRecord): Promise<Unkno
 }
 
 function queryFields(value: unknown): string[] {
-  const fields = textList(value)
+  const fields = textsIn(value)
     .map((field) => field.trim())
     .filter((field) => field !== '' && field.length <= MAX_QUERY_FIELD_CHARS);
   return [...new Set(fields)].slice(0, MAX_QUERY_FIELDS);

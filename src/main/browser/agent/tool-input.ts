@@ -25,9 +25,6 @@ export function requiredInputString(input: UnknownRecord, field: string, allowEm
 export const optionalText = (value: unknown): string | undefined =>
   (typeof value === 'string' && value.trim()) || undefined;
 
-export const textList = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((each) => typeof each === 'string') : [];
-
 export function agentSelector(input: UnknownRecord): string {
   const { ref, selector } = input;
   if (!isGiven(ref)) {

@@ -2,6 +2,7 @@ import type { Row, SqlValue, Statement } from '../../../lib/types/database.ts';
 import type { CheckpointFile } from '../../../lib/types/checkpoint.ts';
 import { HISTORY_CAUSES, type WorkRevision } from '../../../lib/types/design.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { textsIn } from '../../../lib/wire-readers.ts';
 import type { Database } from '../../database/database.ts';
 import { storedJson } from '../../database/stored-json.ts';
 
@@ -352,8 +353,7 @@ function listText(list: readonly string[]): string | null {
 }
 
 function readList(stored: SqlValue | undefined): string[] {
-  const value = storedJson(stored);
-  return Array.isArray(value) ? value.filter((each) => typeof each === 'string') : [];
+  return textsIn(storedJson(stored));
 }
 
 function readFiles(stored: SqlValue | undefined): RevisionFiles {

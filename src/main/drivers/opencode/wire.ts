@@ -32,10 +32,6 @@ export function recordsIn(value: unknown): UnknownRecord[] {
   return Array.isArray(value) ? value.filter(isRecord) : [];
 }
 
-export function textsIn(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((each) => typeof each === 'string') : [];
-}
-
 export function errorMessageOf(error: unknown): string | undefined {
   if (typeof error === 'string') return error;
   return textOf(fieldsOf(error, 'data'), 'message') ?? textOf(fieldsOf(error), 'message');

@@ -6,6 +6,7 @@ import {
 } from '../../../lib/extensions/permissions.ts';
 import type { ExtensionRuleResource } from '../../../lib/types/extension.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { textsIn } from '../../../lib/wire-readers.ts';
 import { isInside } from '../../base/contained-path.ts';
 import { atomicWrite } from '../../base/stored-files.ts';
 import { extensionIdFromManifestKey } from '../packages/extension-key.ts';
@@ -114,15 +115,15 @@ export function summariseExtensionSource({
 }
 
 export const declaredPermissionsOf = (manifest: UnknownRecord): string[] => [
-  ...new Set(PERMISSION_KEYS.flatMap((key) => textsOf(manifest[key]))),
+  ...new Set(PERMISSION_KEYS.flatMap((key) => textsIn(manifest[key]))),
 ];
 
 /** Where it may act, and where its code runs by itself. */
 function sitesOf(manifest: UnknownRecord): string[] {
   const scripts = Array.isArray(manifest['content_scripts']) ? manifest['content_scripts'] : [];
   return [
-    ...textsOf(manifest['host_permissions']),
-    ...scripts.flatMap((script) => textsOf(recordOf(script)['matches'])),
+    ...textsIn(manifest['host_permissions']),
+    ...scripts.flatMap((script) => textsIn(recordOf(script)['matches'])),
   ];
 }
 
@@ -139,7 +140,7 @@ export function backgroundOf(manifest: UnknownRecord): ExtensionBackground {
   return {
     serviceWorker: typeof worker === 'string' && worker !== '' ? worker : null,
     isModule: type === 'module',
-    scripts: textsOf(scripts),
+    scripts: textsIn(scripts),
   };
 }
 
@@ -206,7 +207,7 @@ export async function extensionPageFileExists(folder: string, page: string): Pro
 export function stripUnknownPermissions(manifest: UnknownRecord): string[] {
   const removed = new Set<string>();
   for (const key of PERMISSION_KEYS) {
-    const names = textsOf(manifest[key]);
+    const names = textsIn(manifest[key]);
     const kept = names.filter(
       (name) => IMPLEMENTED_EXTENSION_PERMISSIONS.has(name) || !RUNTIME_UNKNOWN_EXTENSION_PERMISSIONS.has(name),
     );
@@ -225,9 +226,6 @@ export async function stripInstalledManifestPermissions(folder: string): Promise
 }
 
 const recordOf = (value: unknown): UnknownRecord => (isRecord(value) ? value : {});
-
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 
 const pagePath = (value: unknown): string | null =>
   typeof value === 'string' ? value.replace(/^\/+/, '') || null : null;

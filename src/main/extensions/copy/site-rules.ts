@@ -4,6 +4,7 @@ import { whenMissing } from '../../../lib/error-code.ts';
 import { matchPatternCoversHost } from '../../../lib/extensions/match-patterns.ts';
 import type { BrowserExtensionRecord } from '../../../lib/types/extension.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { textsIn } from '../../../lib/wire-readers.ts';
 import { atomicWrite } from '../../base/stored-files.ts';
 import { MANIFEST_FILE, stripUnknownPermissions } from './manifest.ts';
 
@@ -43,7 +44,7 @@ export function filterManifestForSiteRules(
   if (!Array.isArray(scripts)) return null;
   const filtered = scripts.map((script: unknown) => {
     if (!isRecord(script)) return script;
-    const [matches, excluded] = [textsOf(script['matches']), textsOf(script['exclude_matches'])];
+    const [matches, excluded] = [textsIn(script['matches']), textsIn(script['exclude_matches'])];
     const allowed = allowedHosts.filter((host) => matches.some((pattern) => matchPatternCoversHost(pattern, host)));
     const nextMatches = allowedHosts.length === 0 ? matches : [...new Set(allowed.flatMap(patternsOf))];
     const nextExcluded = [...new Set([...excluded, ...blockedHosts.flatMap(patternsOf)])];
@@ -60,14 +61,11 @@ function loadable(manifest: UnknownRecord): UnknownRecord {
   const scripts = manifest['content_scripts'] as unknown[];
   return {
     ...manifest,
-    content_scripts: scripts.filter((script) => !isRecord(script) || textsOf(script['matches']).length > 0),
+    content_scripts: scripts.filter((script) => !isRecord(script) || textsIn(script['matches']).length > 0),
   };
 }
 
 const patternsOf = (host: string): string[] => [`*://${host}/*`, `*://*.${host}/*`];
-
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 
 const sameTexts = (one: readonly string[], other: readonly string[]): boolean =>
   one.length === other.length && one.every((text, index) => text === other[index]);

@@ -1,7 +1,7 @@
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { whenMissing } from '../../../lib/error-code.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
+import { swapFolder } from '../../base/swap-folder.ts';
 import { BROWSER_EXTENSION_SOURCE_DIR, extensionDirectory, PREVIOUS_SOURCE_DIR } from '../copy/store-layout.ts';
 
 /**
@@ -19,9 +19,8 @@ export async function swapExtensionSource(
   const previous = join(folder, PREVIOUS_SOURCE_DIR);
   await restoreInterruptedSource(configRoot, extensionId);
   await mkdir(folder, { recursive: true });
-  const hadOne = await rename(source, previous).then(() => true, whenMissing(false));
+  const hadOne = await swapFolder(finished, source, previous);
   try {
-    await rename(finished, source);
     await commit();
   } catch (error) {
     await rm(source, { recursive: true, force: true });

@@ -7,6 +7,7 @@ import type {
   ExtensionCookieFilter,
   ExtensionFrameInfo,
 } from '../../../lib/extensions/wire.ts';
+import { textsIn } from '../../../lib/wire-readers.ts';
 import { Logger } from '../../base/logger.ts';
 import { readManifestObject } from '../copy/manifest.ts';
 import { extensionSourceDirectory } from '../copy/store-layout.ts';
@@ -101,7 +102,7 @@ export class ExtensionRequests {
     const { host_permissions: hosts } = await readManifestObject(
       extensionSourceDirectory(configRoot, this.#extensionId),
     );
-    const patterns = Array.isArray(hosts) ? hosts.filter((pattern) => typeof pattern === 'string') : [];
+    const patterns = textsIn(hosts);
     const found = await this.#jar.session.cookies.get(filter);
     return found
       .filter(({ domain, secure }) =>

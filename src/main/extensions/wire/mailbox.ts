@@ -11,6 +11,7 @@ import {
   type SidePanelRequest,
 } from '../../../lib/extensions/wire.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { textsIn } from '../../../lib/wire-readers.ts';
 
 /** More than any menu can show. */
 const MAX_MENU_ITEMS = 1_000;
@@ -47,11 +48,11 @@ export function toMenuRecord(value: unknown): ExtensionMenuRecord | undefined {
     parentId: typeof parentId === 'string' ? parentId : null,
     title: typeof title === 'string' ? title : '',
     type: typeof type === 'string' ? type : 'normal',
-    contexts: textsOf(item['contexts']),
+    contexts: textsIn(item['contexts']),
     enabled: item['enabled'] !== false,
     checked: item['checked'] === true,
-    documentUrlPatterns: textsOf(item['documentUrlPatterns']),
-    targetUrlPatterns: textsOf(item['targetUrlPatterns']),
+    documentUrlPatterns: textsIn(item['documentUrlPatterns']),
+    targetUrlPatterns: textsIn(item['targetUrlPatterns']),
   };
 }
 
@@ -132,7 +133,6 @@ const isSequence = (value: unknown): value is number =>
 const isTabId = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0;
 const recordOf = (value: unknown): UnknownRecord => (isRecord(value) ? value : {});
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const textsOf = (value: unknown): string[] => listOf(value).filter((entry) => typeof entry === 'string');
 
 const kept = <T>(list: unknown, read: (value: unknown) => T | undefined): T[] =>
   listOf(list)

@@ -12,6 +12,7 @@ import {
 import {
   assertEnum,
   assertRecord,
+  given,
   requireTimestamp,
   type UnknownRecord,
   validateStringList,
@@ -19,7 +20,6 @@ import {
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import {
   boundedString,
-  given,
   identifier,
   optionalText,
   optionalUrl,

@@ -53,8 +53,3 @@ export function rejectInlineSecrets(config: UnknownRecord): void {
     for (const nested of Array.isArray(value) ? value : [value]) if (isRecord(nested)) rejectInlineSecrets(nested);
   }
 }
-
-/** The parsed value, or undefined for one that is not given. */
-export function given<T>(value: unknown, parse: (value: unknown) => T): T | undefined {
-  return value === undefined || value === null ? undefined : parse(value);
-}

@@ -8,10 +8,10 @@ import {
   type UtilityKind,
   type UtilityScope,
 } from '../../../lib/types/utility.ts';
-import { assertRecord, isRecord } from '../../../lib/validation.ts';
+import { assertRecord, given, isRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { parseConfig } from './utility-config.ts';
-import { boundedString, given, identifier, optionalText, rejectInlineSecrets } from './utility-fields.ts';
+import { boundedString, identifier, optionalText, rejectInlineSecrets } from './utility-fields.ts';
 
 const DEFAULT_BINDINGS: Readonly<Record<UtilityKind, Omit<HarnessBinding, 'harnessId'>>> = {
   mcp: { strategy: 'mcp' },

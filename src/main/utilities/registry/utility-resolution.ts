@@ -1,6 +1,6 @@
 import type { ResolvedUtility, Utility, UtilityKind, UtilitySearchOptions } from '../../../lib/types/utility.ts';
-import { assertRecord } from '../../../lib/validation.ts';
-import { boundedString, given, identifier } from './utility-fields.ts';
+import { assertRecord, given } from '../../../lib/validation.ts';
+import { boundedString, identifier } from './utility-fields.ts';
 import { matchesTaskQuery, normalizeCapability, scopeApplies, scopeRank, scopesEqual } from './utility-matching.ts';
 import { isUtilityKind, parseScope } from './utility-record.ts';
 

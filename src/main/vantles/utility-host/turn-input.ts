@@ -1,5 +1,5 @@
 import { MCP_TRANSPORTS } from '../../../lib/types/utility.ts';
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { given, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { VantleMcpServer, VantleUtility, VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { VantleUtilityHttpError } from './host-http.ts';
@@ -29,7 +29,7 @@ export function parseVantleUtilityTurnInput(value: unknown): VantleUtilityTurnIn
     grants: textList(value.grants, 'grants', MAX_GRANTS, MAX_IDENTIFIER_LENGTH),
     utilities: value.utilities.map(parseUtility),
     client: textOf(value.client, 'client', 200),
-    relayUrl: optional(value.relayUrl, parseRelayUrl),
+    relayUrl: given(value.relayUrl, parseRelayUrl),
     threadId: optionalText(value.threadId, 'threadId', MAX_IDENTIFIER_LENGTH) || undefined,
     projectPath: optionalText(value.projectPath, 'projectPath', MAX_PATH_LENGTH) || undefined,
   });
@@ -47,7 +47,7 @@ function parseUtility(value: unknown): VantleUtility {
     name: textOf(value.name, 'utility name', 400),
     description: textOf(value.description, 'utility description', 8_192),
     docs: optionalText(value.docs, 'utility docs', 262_144),
-    server: optional(value.server, parseServer),
+    server: given(value.server, parseServer),
   });
 }
 
@@ -60,7 +60,7 @@ function parseServer(value: unknown): VantleMcpServer {
     name: textOf(value.name, 'MCP server name', 400),
     transport,
     command: optionalText(value.command, 'MCP server command', MAX_PATH_LENGTH),
-    args: optional(value.args, (args) => textList(args, 'args', MAX_ARGUMENTS, MAX_VALUE_LENGTH)),
+    args: given(value.args, (args) => textList(args, 'args', MAX_ARGUMENTS, MAX_VALUE_LENGTH)),
     url: optionalText(value.url, 'MCP server url', MAX_PATH_LENGTH),
     env: textMap(value.env, 'env', VARIABLE),
     headers: textMap(value.headers, 'headers', HEADER),
@@ -100,17 +100,13 @@ function textOf(value: unknown, label: string, maximum: number): string {
 }
 
 function optionalText(value: unknown, label: string, maximum: number): string | undefined {
-  return optional(value, (text) => textOf(text, label, maximum));
+  return given(value, (text) => textOf(text, label, maximum));
 }
 
 function textList(value: unknown, label: string, maxEntries: number, maxLength: number): string[] {
   if (!Array.isArray(value) || value.length > maxEntries)
     throw refusal(`A turn's ${label} must be a list of at most ${maxEntries} texts.`);
   return value.map((entry) => textOf(entry, label, maxLength));
-}
-
-function optional<T>(value: unknown, parse: (value: unknown) => T): T | undefined {
-  return value === undefined || value === null ? undefined : parse(value);
 }
 
 /** Checks the credentials that the machine is asked to keep for a utility. */
@@ -120,7 +116,7 @@ export function storedSecretOf(body: UnknownRecord): StoredSecret {
   return withoutAbsent({
     utilityId: body.utilityId,
     env: credentialMap(body.env, 'env'),
-    headers: optional(body.headers, (headers) => credentialMap(headers, 'headers')),
+    headers: given(body.headers, (headers) => credentialMap(headers, 'headers')),
   });
 }
 

@@ -4,6 +4,7 @@ import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { AssignmentTaskReference } from '../../../../lib/types/prompt-reference.ts';
 import {
   assertRecord,
+  given,
   isRecord,
   requireString,
   validateBoundedInteger,
@@ -426,11 +427,6 @@ function requireDeleteMode(value: unknown): DeleteMode {
   const mode = DELETE_MODES.find((known) => known === value);
   if (!mode) throw new TypeError('Deletion mode is invalid');
   return mode;
-}
-
-/** Pages send null for what they leave out. */
-function given<T>(value: unknown, check: (value: unknown) => T): T | undefined {
-  return value === undefined || value === null ? undefined : check(value);
 }
 
 function validatePrompt(value: unknown): string {

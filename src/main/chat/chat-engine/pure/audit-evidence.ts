@@ -3,6 +3,7 @@ import { isAbsolutePath, toPosixPath } from '../../../../lib/path-text.ts';
 import { normalizedToolName } from '../../../../lib/conversation/tool-names.ts';
 import type { AgentMessage, ToolPart } from '../../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../../lib/validation.ts';
+import { textsIn } from '../../../../lib/wire-readers.ts';
 
 /** What an auditor is told when its report does not hold, and how its claims are compared with what it really ran. */
 
@@ -36,8 +37,7 @@ export function auditCorrectionPrompt(error: unknown): string {
 }
 
 function issuesOf(error: unknown): string[] {
-  const issues = isRecord(error) ? error['issues'] : undefined;
-  return Array.isArray(issues) ? issues.filter((issue) => typeof issue === 'string') : [];
+  return textsIn(isRecord(error) ? error['issues'] : undefined);
 }
 
 /** The newest attempt at correcting a stored audit report. */

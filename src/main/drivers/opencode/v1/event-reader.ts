@@ -1,10 +1,10 @@
 import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
-import { listOf, numberOf, recordOf, textOf } from '../../../../lib/wire-readers.ts';
+import { listOf, numberOf, recordOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import type { EventHost, Turn } from '../turns.ts';
-import { failureOf, fieldsOf, isAbortError, openCodeIssue, requestUsage, textsIn } from '../wire.ts';
+import { failureOf, fieldsOf, isAbortError, openCodeIssue, requestUsage } from '../wire.ts';
 import { asSummary, isCompactionSummary } from './messages.ts';
 import { mapOpenCodePart, mapOpenCodeQuestionRequest, mapOpenCodeToolState } from './parts.ts';
 

@@ -9,9 +9,9 @@ import {
   type ToolState,
 } from '../../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
-import { listOf, numberOf, recordOf, textOf } from '../../../../lib/wire-readers.ts';
+import { listOf, numberOf, recordOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { fieldsOf, mapOpenCodeUsage, questionOption, recordsIn, textsIn, withStop } from '../wire.ts';
+import { fieldsOf, mapOpenCodeUsage, questionOption, recordsIn, withStop } from '../wire.ts';
 
 const DELEGATED_TASK = 'Delegated task';
 const TASK_ENVELOPE =

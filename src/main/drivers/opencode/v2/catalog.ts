@@ -6,9 +6,9 @@ import type {
 } from '../../../../lib/types/providers/opencode-catalog.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
-import { numberOf, textOf } from '../../../../lib/wire-readers.ts';
+import { numberOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { fieldsOf, recordsIn, textsIn, variantPresets } from '../wire.ts';
+import { fieldsOf, recordsIn, variantPresets } from '../wire.ts';
 
 // The lists of providers and models hold the user's keys in the clear. Only the fields named here leave this file.
 

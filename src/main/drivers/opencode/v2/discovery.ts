@@ -5,14 +5,14 @@ import { createWorkQueue } from '../../../../lib/async/work-queue.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { OpenCodeDiscovery } from '../../../../lib/types/providers/opencode-catalog.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
-import { numberOf, textOf } from '../../../../lib/wire-readers.ts';
+import { numberOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { Logger } from '../../../base/logger.ts';
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
 import { detectOpenCodeInstallation, isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../installations.ts';
 import type { Launch } from '../protocol.ts';
 import { hasStatus, type OpenCodeClient, OpenCodeRequestError } from '../server/client.ts';
 import { OpenCodeServer, type ServerOptions } from '../server/server.ts';
-import { fieldsOf, textsIn } from '../wire.ts';
+import { fieldsOf } from '../wire.ts';
 import {
   locationQuery,
   mapOpenCodeV2Agents,

@@ -1,10 +1,10 @@
 import { stripThinkingArtifacts } from '../../../../lib/conversation/thinking-artifacts.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
-import { numberOf, recordOf, textOf } from '../../../../lib/wire-readers.ts';
+import { numberOf, recordOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { Logger } from '../../../base/logger.ts';
 import type { EventHost, Turn } from '../turns.ts';
-import { failureOf, fieldsOf, isAbortError, mapOpenCodeUsage, openCodeIssue, requestUsage, textsIn } from '../wire.ts';
+import { failureOf, fieldsOf, isAbortError, mapOpenCodeUsage, openCodeIssue, requestUsage } from '../wire.ts';
 import { mapOpenCodeV2FormToQuestionRequest } from './forms.ts';
 import { compactionPart, mapOpenCodeV2ToolState, partId, toolPartFor } from './messages.ts';
 

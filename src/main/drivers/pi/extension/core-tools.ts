@@ -3,9 +3,10 @@ import { normalizeAgentQuestions } from '../../../../lib/conversation/agent-ques
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { choiceSchema, objectSchema, textSchema } from '../../../../lib/gateway/tool-definition.ts';
 import { isRecord } from '../../../../lib/validation.ts';
+import { textsIn } from '../../../../lib/wire-readers.ts';
 import { questionDecisionText, questionTool } from '../../question-tool.ts';
 import { QUESTION_MARKER } from '../pi-markers.ts';
-import { type Kit, textResult, textsOf } from './hand-off.ts';
+import { type Kit, textResult } from './hand-off.ts';
 import { installToolGate, TODO_TOOL } from './tool-gate.ts';
 
 const TODO = objectSchema(
@@ -42,7 +43,7 @@ export function piCoreToolsExtension(pi: ExtensionAPI, kit: Kit): void {
       const envelope = { ...(isRecord(input) && input), callId };
       const value = await ctx.ui.input(QUESTION_MARKER + JSON.stringify(envelope), undefined, { signal });
       const answers = parseJson(value ?? '');
-      const chosen = Array.isArray(answers) ? answers.map(textsOf) : undefined;
+      const chosen = Array.isArray(answers) ? answers.map(textsIn) : undefined;
       return textResult(questionDecisionText(normalizeAgentQuestions(input), chosen));
     },
   });

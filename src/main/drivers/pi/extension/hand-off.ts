@@ -4,7 +4,7 @@ import type * as Pi from '@earendil-works/pi-coding-agent';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
-import { listOf, numberOf, textOf } from '../../../../lib/wire-readers.ts';
+import { listOf, numberOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { HAND_OFF_FILES, type HandOffFile, type PiExtensionOptions } from '../pi-markers.ts';
 
 /** What every part of the extension is given. */
@@ -51,12 +51,12 @@ export class HandOff {
     const record = this.record('gateway');
     const [url, token, names] = [textOf(record, 'url'), textOf(record, 'token'), listOf(record, 'toolNames')];
     if (!url || !token) return undefined;
-    return { url, token, toolNames: names && textsOf(names), timeoutMs: numberOf(record, 'timeoutMs') };
+    return { url, token, toolNames: names && textsIn(names), timeoutMs: numberOf(record, 'timeoutMs') };
   }
 
   /** Empty when every tool is allowed. */
   allowedTools(): string[] {
-    return textsOf(parseJson(this.text('allowedTools')));
+    return textsIn(parseJson(this.text('allowedTools')));
   }
 
   #path(file: HandOffFile): string {
@@ -72,10 +72,6 @@ export function readText(path: string): string {
     if (isRecord(error) && error['code'] === 'ENOENT') return '';
     throw error;
   }
-}
-
-export function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((each) => typeof each === 'string') : [];
 }
 
 export function textResult(text: string): Pi.AgentToolResult<undefined> {

@@ -9,7 +9,7 @@ import { isWithinDirectory, toPosixPath } from '../../../../lib/path-text.ts';
 import { sensitiveFileTargets, type SensitiveFileTarget } from '../../../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../../lib/types/app-config.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
-import { listOf, textOf } from '../../../../lib/wire-readers.ts';
+import { listOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { SENSITIVE_FILES_PERMISSION } from '../../permission-terms.ts';
 import { QUESTION_TOOL_NAME } from '../../question-tool.ts';
 import {
@@ -19,7 +19,7 @@ import {
 } from '../../shell-routing-guards.ts';
 import { GATE_ALLOW, GATE_DENY, NO_TOOLS, PERMISSION_MARKER, SPAWN_TOOL } from '../pi-markers.ts';
 import { listedGatewayTools } from './gateway-tools.ts';
-import { type Kit, readText, textsOf } from './hand-off.ts';
+import { type Kit, readText } from './hand-off.ts';
 
 export const TDL_SCRIPT_SURFACE = 'codemode';
 export const TODO_TOOL = 'tdl_todo_write';
@@ -125,7 +125,7 @@ function sensitiveTargets({ tool, input, cwd }: ToolCall, { options }: Kit): Sen
   const policy = isRecord(stored) ? stored : {};
   if (policy['enabled'] === false) return [];
   const listed = listOf(policy, 'patterns');
-  const patterns = listed ? textsOf(listed) : [...DEFAULT_BUNDLED_PI_FILE_PATTERNS];
+  const patterns = listed ? textsIn(listed) : [...DEFAULT_BUNDLED_PI_FILE_PATTERNS];
   // A command is meant to take a secret from its file; a tool that reads the file would show it to the model.
   if (sensitiveSecretRoot && !SHELL_TOOLS.has(tool)) patterns.push(`${toPosixPath(sensitiveSecretRoot)}/**`);
   return sensitiveFileTargets(tool, input, cwd, patterns, (path) => canonicalPath(cwd, path), existsSync);

@@ -3,11 +3,11 @@ import type { AgentSession, AgentSessionEvent, ExtensionAPI, ExtensionContext } 
 import { errorText } from '../../../../lib/error-text.ts';
 import { choiceSchema, flagSchema, objectSchema, textSchema } from '../../../../lib/gateway/tool-definition.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
-import { listOf, textOf } from '../../../../lib/wire-readers.ts';
+import { listOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { PI_SUBAGENT_STREAM_KEY, SPAWN_TOOL, SUBAGENT_DONE, SUBAGENT_MARKER } from '../pi-markers.ts';
 import { PI_THINKING_LEVELS } from '../pi-thinking.ts';
 import { toWireEvent } from '../pi-wire-event.ts';
-import { type Kit, textResult, textsOf } from './hand-off.ts';
+import { type Kit, textResult } from './hand-off.ts';
 import { WORKER_OUTPUT_TOOL, WORKER_STATUS_TOOL } from './tool-gate.ts';
 import { openWorkerSession, type WorkerChoice } from './worker-session.ts';
 
@@ -233,15 +233,15 @@ export class Workers {
 
   #readHandOff(): void {
     const { files } = this.#kit;
-    this.#watched = textsOf(files.record('watchedWorkers')['childSessionIds']);
-    const named = textsOf(files.record('stop')['childSessionIds']);
+    this.#watched = textsIn(files.record('watchedWorkers')['childSessionIds']);
+    const named = textsIn(files.record('stop')['childSessionIds']);
     const isAll = this.#isAllStopped();
     this.#stop([...this.#running].filter(({ report }) => isAll || named.includes(report.childSessionId)));
   }
 
   #isAllStopped(): boolean {
     const request = this.#kit.files.record('stop');
-    return Boolean(request['token']) && textsOf(request['childSessionIds']).length === 0;
+    return Boolean(request['token']) && textsIn(request['childSessionIds']).length === 0;
   }
 
   #stop(workers: readonly Worker[]): void {
