@@ -40,17 +40,13 @@ export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
     <>
       <IconButton label="Back" icon={ArrowLeft} disabled={!state?.canGoBack} onClick={() => run('back')} />
       <IconButton label="Forward" icon={ArrowRight} disabled={!state?.canGoForward} onClick={() => run('forward')} />
-      <button
-        type="button"
-        className="icon"
-        aria-label={reloadLabel}
-        title={reloadLabel}
+      <IconButton
+        label={reloadLabel}
+        icon={state?.loading ? X : RotateCw}
         disabled={!state}
         onClick={reloadOrStop}
         onContextMenu={showPageMenu}
-      >
-        {state?.loading ? <X className="i" /> : <RotateCw className="i" />}
-      </button>
+      />
       <Address row={row} addressWanted={addressWanted} onGo={onGo} />
       {zoom !== 100 && (
         <button type="button" className="quiet" title="Back to the actual size" onClick={() => run('zoomReset')}>

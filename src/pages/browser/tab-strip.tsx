@@ -80,16 +80,13 @@ function Tab({
         </span>
       )}
       {(state?.audible || state?.muted) && (
-        <button
-          type="button"
+        <IconButton
+          label={soundLabel}
+          icon={state.muted ? VolumeX : Volume2}
           className="icon small"
-          aria-label={soundLabel}
-          title={soundLabel}
           tabIndex={tabIndex}
           onClick={() => void notices.attempt(() => api.invoke('browser:setMuted', row.tabId, !state.muted))}
-        >
-          {state.muted ? <VolumeX className="i" /> : <Volume2 className="i" />}
-        </button>
+        />
       )}
       <IconButton
         label={`Close ${name}`}

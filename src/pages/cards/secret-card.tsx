@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { PendingQuestionRequest, SecretDraft } from '../../lib/types/pending-question.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { useLateSave } from './use-late-save.ts';
@@ -89,14 +90,11 @@ export function SecretCard({ card, thread, focus }: { card: PendingQuestionReque
                   />
                 )}
                 {!draft.alternativeMode && (
-                  <button
-                    type="button"
-                    className="icon"
-                    aria-label={shown === index ? 'Hide' : 'Show'}
+                  <IconButton
+                    label={shown === index ? 'Hide' : 'Show'}
+                    icon={shown === index ? EyeOff : Eye}
                     onClick={() => setShown(shown === index ? null : index)}
-                  >
-                    {shown === index ? <EyeOff className="i" /> : <Eye className="i" />}
-                  </button>
+                  />
                 )}
               </span>
               {card.questions.length > 1 && (

@@ -176,15 +176,12 @@ function TabLine({ tab, boxName, isActive, isSelected, onChoose, onMenu }: TabLi
         {tab.pinned && <Pin className="i kept" aria-label="Pinned" />}
       </button>
       {(state?.audible || state?.muted) && (
-        <button
-          type="button"
+        <IconButton
+          label={soundLabel}
+          icon={state.muted ? VolumeX : Volume2}
           className="icon small"
-          aria-label={soundLabel}
-          title={soundLabel}
           onClick={() => void notices.attempt(() => api.invoke('browser:setMuted', tab.id, !state.muted))}
-        >
-          {state.muted ? <VolumeX className="i" /> : <Volume2 className="i" />}
-        </button>
+        />
       )}
       {!tab.pinned && (
         <IconButton

@@ -53,16 +53,12 @@ export function Playback({ tabId, thread }: { tabId: string; thread?: Thread | u
   const label = isPlaying ? 'Pause' : 'Play';
   return (
     <div className="toolbar playback">
-      <button
-        type="button"
-        className="icon"
-        aria-label={label}
-        title={label}
+      <IconButton
+        label={label}
+        icon={isPlaying ? Pause : Play}
         disabled={!playback}
         onClick={() => void run('toggle')}
-      >
-        {isPlaying ? <Pause className="i" /> : <Play className="i" />}
-      </button>
+      />
       <input
         type="range"
         aria-label="Time"

@@ -242,16 +242,12 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
     <div className="film-player" ref={room}>
       <div className="toolbar">
         <IconButton label="To the start" icon={SkipBack} onClick={() => seek(0)} />
-        <button
-          type="button"
-          className="icon"
-          aria-label={label}
-          title={label}
+        <IconButton
+          label={label}
+          icon={playback?.playing ? Pause : Play}
           disabled={!playback}
           onClick={() => void run('toggle')}
-        >
-          {playback?.playing ? <Pause className="i" /> : <Play className="i" />}
-        </button>
+        />
         <span className="film-clock" title={playback?.error ?? undefined}>
           <b>{filmTime(playhead)}</b> of {filmTime(duration)}
           {playback?.error && ` · ${playback.error}`}
