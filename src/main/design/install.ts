@@ -64,9 +64,9 @@ export function installDesign(
     invoke: async (turn, _utility, operation, input) => (await studio.get()).sessions.runDesign(turn, operation, input),
   });
 
-  hooks.threadDeleted.add((_projectId, threadId) => {
+  hooks.threadDeleted.add((projectId, threadId) => {
     new ExpertSettingsRepo(database).deleteThread(threadId);
-    new DesignRepo(database, workRoots).deleteThread(threadId);
+    new DesignRepo(database, workRoots).deleteThread(projectId, threadId);
   });
   hooks.projectDeleted.add(async (projectId) => (await studio.get()).work.forgetProject(projectId));
   core.onStart('upkeep', 'histories of designs', async () => {

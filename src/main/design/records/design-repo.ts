@@ -116,9 +116,12 @@ export class DesignRepo {
       : null;
   }
 
-  deleteThread(threadId: string): void {
+  deleteThread(projectId: string, threadId: string): void {
     this.#database.run('DELETE FROM work_path_notices WHERE thread_id = ?', threadId);
     this.#database.run('DELETE FROM thread_designs WHERE thread_id = ?', threadId);
+    // A project's designs stay, and with them who made them. Those of a conversation's own workspace go with it.
+    if (usesThreadWorkspaceMount(projectId))
+      this.#database.run('DELETE FROM design_origins WHERE thread_id = ?', threadId);
   }
 
   /**
