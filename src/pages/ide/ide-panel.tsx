@@ -1,6 +1,7 @@
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { X } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
+import { DEFAULT_IDE_LANGUAGE_SERVERS, packagesForCommand } from '../../lib/language-servers.ts';
 import type { IdeLocation, IdeProblem } from '../../lib/types/ide.ts';
 import { nameOf } from '../changes/change-names.ts';
 import type { WorkFolder } from '../files/work-folder.ts';
@@ -65,7 +66,36 @@ function ServerFailure({ ide, status: { servers, failure } }: { ide: Ide; status
     servers.find(({ state }) => state === 'stopped') ??
     (isHelped ? undefined : servers.find(({ state }) => state === 'missing'));
   const message = failure ?? failed?.message;
+  const { serverId = '', name } = failed ?? {};
+  const installing = useSelected(ide.installing, (all) => all.get(serverId));
   if (!message) return null;
+  const settings = (
+    <button type="button" className="quiet small" onClick={() => navigation.openSettings('ide', failed?.serverId)}>
+      Settings
+    </button>
+  );
+  if (installing && installing.endedAt === undefined)
+    return <WorkingLine>{`Installing the language server for ${name}`}</WorkingLine>;
+  if (!failure && failed?.state === 'missing' && canInstall(serverId) && installing?.failure === undefined)
+    return (
+      <StateLine
+        mark="todo"
+        action={
+          <>
+            <button
+              type="button"
+              className="quiet small"
+              onClick={() => void ide.install(serverId).then(() => ide.editor.get()?.retry())}
+            >
+              Install
+            </button>
+            {settings}
+          </>
+        }
+      >
+        The language server for {name} is not installed.
+      </StateLine>
+    );
   return (
     <StateLine
       mark="fail"
@@ -74,22 +104,19 @@ function ServerFailure({ ide, status: { servers, failure } }: { ide: Ide; status
           <button type="button" className="quiet small" onClick={() => ide.editor.get()?.retry()}>
             Try again
           </button>
-          <button
-            type="button"
-            className="quiet small"
-            onClick={() => navigation.openSettings('ide', failed?.serverId)}
-          >
-            Settings
-          </button>
+          {settings}
         </>
       }
     >
       <span className="ide-failure" title={message}>
-        {message}
+        {installing?.failure ?? message}
       </span>
     </StateLine>
   );
 }
+
+const canInstall = (serverId: string): boolean =>
+  DEFAULT_IDE_LANGUAGE_SERVERS.some(({ id, command }) => id === serverId && packagesForCommand(command));
 
 /** What keeps the servers busy, or else who they are. */
 function ServerWork({ ide, status: { servers } }: { ide: Ide; status: DocumentStatus }) {
