@@ -40,6 +40,7 @@ export function assistantAnswers(standIn: StandIn): Handlers {
     'orchestration:initiators': () => dispatched().map(() => ({ threadId: 'orvo', count: 1 })),
     'orchestration:dispatches': dispatched,
     'assistant:list': () => assistants.list,
+    'assistant:listPreviews': () => [{ assistantId: 'notes', role: 'assistant', text: 'All sent.', at: 1 }],
     'assistant:listSkippedRuns': () => assistants.skipped,
     'assistant:listTasks': tasks,
     'assistant:listRuns': (id) =>

@@ -72,6 +72,8 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
 test('what an interview agreed is saved from its card, and the assistant gets its first task', async () => {
   const page = await host.open({ scenario: 'assisted' });
   await open(page, 'Release notes');
+  // The pointer still stands on it.
+  await page.getByTitle('“All sent.”').waitFor();
   const card = page.getByRole('region', { name: 'Instructions' });
   await card.getByText('Weekly on Fri at 9:00 AM').waitFor();
   expect(await page.getByRole('main').getByText('```').count()).toBe(0);

@@ -3,6 +3,7 @@ import type {
   AssistantDeletionSummary,
   AssistantKnowledgeRevision,
   AssistantPatch,
+  AssistantPreview,
   AssistantRun,
   BackgroundRun,
   CreateAssistantInput,
@@ -18,6 +19,7 @@ import { channel } from './channel.ts';
 
 export const invokeAssistantContract = {
   'assistant:list': channel<() => Assistant[]>(),
+  'assistant:listPreviews': channel<() => AssistantPreview[]>(),
   'assistant:get': channel<(assistantId: string) => Assistant | null>(),
   /** With the thread in which its instructions are written. */
   'assistant:create': channel<(input: CreateAssistantInput) => CreatedAssistant>(),

@@ -216,3 +216,11 @@ export interface BackgroundRun {
   /** How many cards the app answered in the user's place. */
   autoAnswered: number;
 }
+
+/** What was said last in an assistant's conversations. */
+export interface AssistantPreview {
+  assistantId: string;
+  role: 'user' | 'assistant';
+  text: string;
+  at: number;
+}

@@ -4,6 +4,7 @@ import type { Assistant } from '../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
 import { validateBoolean, validateEntityId, validateStringArray } from '../../lib/validation.ts';
 import { validateCustomIconImage } from '../../lib/workspace/custom-icon.ts';
+import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
 import { validateCreateInput, validateTaskFlag, validateUpdateInput } from './assistant-input.ts';
 import type { Assistants } from './assistants.ts';
 import { offerStartAtLogin } from './login-offer.ts';
@@ -29,7 +30,9 @@ function serveRecords({ core: { ipc, ...core }, manager, scheduler, broadcastCha
     return assistant;
   };
 
+  const messages = new AgentMessageRepo(core.database);
   ipc.handle('assistant:list', () => manager.listAssistantsViaWorker());
+  ipc.handle('assistant:listPreviews', () => messages.latestAssistantPreviewsViaWorker(ASSISTANT_SPACE_ID));
   ipc.handle('assistant:get', (_event, id) => manager.getAssistant(assistantId(id)) ?? null);
 
   ipc.handle('assistant:create', async (_event, value) => {

@@ -39,6 +39,7 @@ export function AssistantItem({
   const now = useNow(threads.some(isAtWork) ? 1_000 : 60_000);
   const missed = useStore(unattendedOf(workspace).missed);
   const skipped = useStore(assistants.skipped);
+  const said = useSelected(assistants.previews, (previews) => previews.get(id));
   const cards = useSelected(workspace.waiting.cards, (all) => (main && all.get(main.id)) ?? NO_CARDS);
   const face = main
     ? faceOfConversation(main, cards, now)
@@ -49,7 +50,8 @@ export function AssistantItem({
       <button
         type="button"
         className={['item', face.tone].filter(Boolean).join(' ')}
-        title={[name, description].filter(Boolean).join('\n')}
+        title={[name, description, said && `“${said}”`].filter(Boolean).join('\n')}
+        onPointerEnter={() => void assistants.loadPreviews()}
         aria-current={open || undefined}
         tabIndex={open || first ? 0 : -1}
         {...(isMovable && { draggable: true, 'data-line': id, 'data-among': 'assistants' })}

@@ -31,6 +31,8 @@ export class Assistants {
   /** In the order of the left column. */
   readonly list = new Store<Answer<readonly Assistant[]> | null>(null);
   readonly skipped = new Store<readonly SkippedAssistantRun[]>([]);
+  /** What was said last with each. */
+  readonly previews = new Store<ReadonlyMap<string, string>>(new Map());
   /** Own pictures, by the assistant and the name of its file. */
   readonly pictures = new Store<ReadonlyMap<string, string>>(new Map());
   /** Whether somebody sets up a new one, and whose name or look is being changed. */
@@ -66,6 +68,11 @@ export class Assistants {
     } catch (error) {
       if (!this.list.get()?.value) this.list.set({ failure: sentenceOf(error) });
     }
+  }
+
+  async loadPreviews(): Promise<void> {
+    const previews = await this.#workspace.api.invoke('assistant:listPreviews').catch(() => []);
+    this.previews.set(new Map(previews.map(({ assistantId, text }) => [assistantId, text])));
   }
 
   get(id: string | undefined): Assistant | undefined {

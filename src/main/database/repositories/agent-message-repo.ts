@@ -1,9 +1,5 @@
-import type {
-  AgentMessage,
-  MessageRole,
-  ProviderDeltaOutcome,
-  UserMessageSummary,
-} from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../../lib/types/agent-message.ts';
+import type { AssistantPreview } from '../../../lib/types/assistant.ts';
 import type { Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult } from '../../../lib/types/database.ts';
 import {
   attachmentGrantStatements,
@@ -41,14 +37,6 @@ export interface MessagePage {
 
 export interface MessageWindow extends MessagePage {
   hasNewer: boolean;
-}
-
-/** The newest line of an assistant's conversations. */
-export interface AssistantPreview {
-  assistantId: string;
-  role: MessageRole;
-  text: string;
-  at: number;
 }
 
 interface PreviewRow {
