@@ -111,13 +111,18 @@ export class Vantles {
   async follow(vantleId: string): Promise<void> {
     if (!isRemoteVantleId(vantleId) || this.#followed.has(vantleId)) return;
     this.#followed.add(vantleId);
+    let isUnderWay = false;
     try {
       for (;;) {
         const operation = await this.api.invoke('vantle:setup:get', vantleId);
         const { events } = await this.api.invoke('vantle:setup:progress', vantleId);
         const own = events.filter(({ operationId }) => operationId === operation?.id);
         this.setups.update((setups) => new Map(setups).set(vantleId, { operation, events: own }));
-        if (!operation || !isActive(operation)) return;
+        if (!operation || !isActive(operation)) {
+          if (operation && isUnderWay) this.#tellTheEnd(operation);
+          return;
+        }
+        isUnderWay = true;
         await pause(FOLLOW_MS);
       }
     } catch (error) {
@@ -125,6 +130,20 @@ export class Vantles {
     } finally {
       this.#followed.delete(vantleId);
     }
+  }
+
+  /** A set-up goes on while the reader is elsewhere. */
+  #tellTheEnd({ vantleId, status }: VantleSetupOperation): void {
+    const { navigation, notices } = this.#workspace;
+    const { sheet } = navigation.place.get();
+    const name = this.named(vantleId)?.name;
+    if (!name || status === 'cancelled' || (sheet?.kind === 'settings' && sheet.page === 'vantles')) return;
+    notices.add({
+      ...(status === 'succeeded'
+        ? { kind: 'info', message: `${name} is set up.` }
+        : { kind: 'error', message: `The setup of ${name} did not finish.` }),
+      action: { label: 'Show it', run: () => navigation.openSettings('vantles', vantleId) },
+    });
   }
 
   /** Answers whether it has begun. */
