@@ -2,8 +2,9 @@ import { readdir, realpath, stat } from 'node:fs/promises';
 import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '../../lib/error-code.ts';
+import { isInside } from '../base/contained-path.ts';
 import { runGitProgram } from '../git/git-runner.ts';
-import { isWithinRoot, MAX_RELATIVE_PATH_LENGTH } from './project-files/project-files-paths.ts';
+import { MAX_RELATIVE_PATH_LENGTH } from './project-files/project-files-paths.ts';
 import { indexedEntry } from './project-file-search.ts';
 import type { IndexedEntry } from './project-file-search.ts';
 
@@ -134,7 +135,7 @@ async function walkProjectEntries(root: string): Promise<ProjectEntries> {
       if (kind === 'directory') {
         if (INDEX_EXCLUDED_DIRECTORY_NAMES.has(child.name)) continue;
         const canonical = await realpath(join(root, path)).catch(() => undefined);
-        if (canonical === undefined || visited.has(canonical) || !isWithinRoot(canonicalRoot, canonical)) continue;
+        if (canonical === undefined || visited.has(canonical) || !isInside(canonicalRoot, canonical)) continue;
         visited.add(canonical);
         folders.push(path);
       }

@@ -12,12 +12,13 @@ import type {
   ProjectReference,
   ProjectTextFile,
 } from '../../lib/types/project-file.ts';
+import { isInside } from '../base/contained-path.ts';
 import { isFile } from '../base/stored-files.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { resolveCitationPath } from './project-files/citation-paths.ts';
 import { listSmallDirectory } from './project-files/directory-listing.ts';
 import { measureDirectorySize, totalFileBytes } from './project-files/directory-size.ts';
-import { isWithinRoot, scopedKey, threadKey } from './project-files/project-files-paths.ts';
+import { scopedKey, threadKey } from './project-files/project-files-paths.ts';
 import { ProjectFilesRootResolver, usesThreadWorkspaceMount } from './project-files/project-files-roots.ts';
 import type { ProjectFolders, ScopeFolders, ThreadWorkspaceLookups } from './project-files/project-files-roots.ts';
 import { moveFile, ProjectFilesTransfer } from './project-files/project-files-transfer.ts';
@@ -201,7 +202,7 @@ export class ProjectFilesService {
         const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
         const target = await this.roots.resolveExistingPath(root, relativePath, false);
         const parent = await realpath(dirname(target));
-        if (!isWithinRoot(root, parent)) throw new Error('Project file path escapes the project root');
+        if (!isInside(root, parent)) throw new Error('Project file path escapes the project root');
         return writeResolvedText(target, relativePath, content, expectedRevision, parent);
       }),
     );
@@ -343,7 +344,7 @@ export class ProjectFilesService {
     for (const project of this.#options.projects.listProjects()) {
       if (project.id === INBOX_PROJECT_ID || project.source !== 'local' || project.path.trim() === '') continue;
       const root = await realpath(project.path).catch(() => undefined);
-      if (root === undefined || root === file || !isWithinRoot(root, file)) continue;
+      if (root === undefined || root === file || !isInside(root, file)) continue;
       if (!owner || root.length > owner.root.length) owner = { projectId: project.id, root };
     }
     return owner ? { projectId: owner.projectId, relativePath: relative(owner.root, file).split(sep).join('/') } : null;

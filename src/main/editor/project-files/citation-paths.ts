@@ -1,7 +1,8 @@
 import { lstat } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isUnresolvablePathError, isWithinRoot, MAX_RELATIVE_PATH_LENGTH } from './project-files-paths.ts';
+import { isInside } from '../../base/contained-path.ts';
+import { isUnresolvablePathError, MAX_RELATIVE_PATH_LENGTH } from './project-files-paths.ts';
 
 /** The entry of the project that a piece of an agent's text names, or null. Links are never one. */
 export async function resolveCitationPath(root: string, candidate: string): Promise<string | null> {
@@ -10,7 +11,7 @@ export async function resolveCitationPath(root: string, candidate: string): Prom
   if (named === null) return null;
   const path = resolve(root, named);
   const way = relative(root, path);
-  if (way === '' || !isWithinRoot(root, path)) return null;
+  if (way === '' || !isInside(root, path)) return null;
   const segments = way.split(sep);
   let prefix = root;
   for (const [index, segment] of segments.entries()) {

@@ -4,8 +4,6 @@ import { isAbsolute } from 'node:path';
 import { errorCode } from '../../../lib/error-code.ts';
 import { isInside } from '../../base/contained-path.ts';
 
-export { isInside as isWithinRoot } from '../../base/contained-path.ts';
-
 export const MAX_TEXT_FILE_BYTES = 2 * 1024 * 1024;
 /** The most entries one listing shows. */
 export const MAX_DIRECTORY_ENTRIES = 10_000;

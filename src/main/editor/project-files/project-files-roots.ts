@@ -3,13 +3,8 @@ import type { Stats } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/project.ts';
 import type { Project } from '../../../lib/types/project.ts';
-import {
-  isMissingPathError,
-  isWithinRoot,
-  scopedKey,
-  validateEntryName,
-  validateRelativePath,
-} from './project-files-paths.ts';
+import { isInside } from '../../base/contained-path.ts';
+import { isMissingPathError, scopedKey, validateEntryName, validateRelativePath } from './project-files-paths.ts';
 
 /** Answers the folder that a thread works in. */
 export interface ThreadWorkspaceLookup {
@@ -125,7 +120,7 @@ export class ProjectFilesRootResolver {
       const problem = isMissingPathError(cause) ? 'no longer resolves to an entry' : 'could not be resolved';
       throw new Error(`Project path ${problem}: ${relativePath}`, { cause });
     });
-    if (!isWithinRoot(root, absolutePath))
+    if (!isInside(root, absolutePath))
       throw new Error(`Project symbolic link resolves outside the project root: ${relativePath}`);
     return { absolutePath, kind };
   }
@@ -147,7 +142,7 @@ export class ProjectFilesRootResolver {
     const relativePath = directory === '' ? name : `${directory}/${name}`;
     validateRelativePath(relativePath);
     const absolutePath = join(parent, name);
-    if (!isWithinRoot(root, absolutePath)) throw new Error(ESCAPES);
+    if (!isInside(root, absolutePath)) throw new Error(ESCAPES);
     const taken = await lstat(absolutePath).catch((error: unknown) => {
       if (isMissingPathError(error)) return undefined;
       throw error;
@@ -224,13 +219,13 @@ function prefixes(root: string, segments: readonly string[]): string[] {
 
 function insidePath(root: string, segments: readonly string[]): string {
   const path = join(root, ...segments);
-  if (!isWithinRoot(root, path)) throw new Error(ESCAPES);
+  if (!isInside(root, path)) throw new Error(ESCAPES);
   return path;
 }
 
 async function canonicalInside(root: string, path: string): Promise<string> {
   const canonical = await realpath(path);
-  if (!isWithinRoot(root, canonical)) throw new Error(ESCAPES);
+  if (!isInside(root, canonical)) throw new Error(ESCAPES);
   return canonical;
 }
 

@@ -3,8 +3,9 @@ import { copyFile, link, lstat, mkdir, readdir, realpath, rename, rm, unlink } f
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { errorCode } from '../../../lib/error-code.ts';
 import type { DroppedEntry, FileTransferMode, ProjectFileEntry } from '../../../lib/types/project-file.ts';
+import { isInside } from '../../base/contained-path.ts';
 import { temporaryBeside } from '../../base/stored-files.ts';
-import { isMissingPathError, isWithinRoot, validateRelativePath } from './project-files-paths.ts';
+import { isMissingPathError, validateRelativePath } from './project-files-paths.ts';
 import type { ProjectFilesRootResolver } from './project-files-roots.ts';
 
 export interface ProjectFilesTransferOptions {
@@ -50,7 +51,7 @@ export class ProjectFilesTransfer {
       const name = basename(sourcePath);
       const target = await roots.resolveNewPath(destinationRoot, destinationDirectory, name);
       // One project may lie inside another, where the relative paths tell nothing.
-      if (isWithinRoot(source.absolutePath, dirname(target.absolutePath)))
+      if (isInside(source.absolutePath, dirname(target.absolutePath)))
         throw new Error('A folder cannot be pasted into itself');
       if (source.kind === 'directory') await pasteDirectory(source.absolutePath, target.absolutePath, mode);
       else await (mode === 'move' ? moveFile : copyFileWithTemp)(source.absolutePath, target.absolutePath);
@@ -100,8 +101,8 @@ export class ProjectFilesTransfer {
       const answers: DroppedEntry[] = [];
       for (const path of dropped) {
         // Its folder carries it.
-        if ([...dropped].some((other) => other !== path && isWithinRoot(other, path))) continue;
-        if (path === root || !isWithinRoot(root, path))
+        if ([...dropped].some((other) => other !== path && isInside(other, path))) continue;
+        if (path === root || !isInside(root, path))
           answers.push({ entry: await this.#importOne(root, destination, path) });
         else {
           const movedFrom = relativePath(root, path);
@@ -128,7 +129,7 @@ export class ProjectFilesTransfer {
 
   async #importOne(root: string, destination: string, sourcePath: string): Promise<ProjectFileEntry> {
     const source = await resolveImport(sourcePath);
-    if (source.kind === 'directory' && isWithinRoot(source.path, destination))
+    if (source.kind === 'directory' && isInside(source.path, destination))
       throw new Error('A folder cannot be imported into itself');
     const target = await resolveImportTarget(destination, basename(source.path), source.kind === 'directory');
     const path = relativePath(root, target);
