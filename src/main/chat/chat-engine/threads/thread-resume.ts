@@ -7,6 +7,7 @@ import {
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
+import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { forgetRetry } from '../sessions/session-status.ts';
@@ -71,11 +72,17 @@ export async function resumeThreadFromPersistedSession(
     host.log.info('Recovered-thread resume suppressed: the user stopped this thread', { projectId, threadId: id });
     return false;
   }
+  if (host.units['turns-send-prompt'].isStarting(id)) return false;
   const live = host.sessionStatuses.get(sessionId)?.state;
   if (live === 'working' || live === 'waiting' || (!force && (await isHarnessBusy(host, thread, sessionId))))
     return false;
   const interruption = force ? '' : await host.units['thread-lifecycle'].settleInterruptedSubagents(thread);
-  await continueTurn(host, thread, [interruption, note]);
+  try {
+    await continueTurn(host, thread, [interruption, note]);
+  } catch (error) {
+    // The agent follows what the user has written since.
+    if (!(error instanceof TurnUnderWayError)) throw error;
+  }
   return true;
 }
 
@@ -104,7 +111,10 @@ async function continueTurn(
   const implementsSpec =
     !thread.auditState && (await host.units.spec?.getActiveSpec(thread.projectId, thread.id))?.status === 'approved';
   const nudge = [implementsSpec ? SPEC_CONTRACT_CONTINUATION : 'Continue', ...notes].filter(Boolean).join('\n\n');
-  await sendContinuation(host, thread, nudge, implementsSpec ? 'implement' : undefined);
+  await sendContinuation(host, thread, nudge, {
+    specAction: implementsSpec ? 'implement' : undefined,
+    onlyAtRest: true,
+  });
 }
 
 /** Runs an assistant's task again on the model that its settings name by now. */

@@ -16,7 +16,14 @@ import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
-import { prepareTurn, requireActiveThread, STOPPED_EARLY, storeMessage, UNARCHIVE_FIRST } from './turn-preparation.ts';
+import {
+  prepareTurn,
+  requireActiveThread,
+  STOPPED_EARLY,
+  storeMessage,
+  TurnUnderWayError,
+  UNARCHIVE_FIRST,
+} from './turn-preparation.ts';
 import type { DispatchRequest, PreparedTurn, PromptOptions } from './turn-preparation.ts';
 import { bindVantlePiTurn, sendVantleTurn } from './vantle-turn-routing.ts';
 
@@ -75,7 +82,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       if (origin === 'internal') await this.#completeHandoff(projectId, threadId, message.id);
       return message;
     } catch (error) {
-      await this.#settleFailedDispatch(projectId, threadId, error);
+      if (!(error instanceof TurnUnderWayError)) await this.#settleFailedDispatch(projectId, threadId, error);
       throw error;
     }
   }
@@ -159,6 +166,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         await this.#showWorking(current, request.settings);
       return (await this.#sendToVantle(request, thread)) ?? this.#startTurn(request, thread, timer);
     });
+    if (!message && request.onlyAtRest) throw new TurnUnderWayError();
     return message ?? this.#joinTurn(request);
   }
 

@@ -64,8 +64,19 @@ export interface DispatchRequest {
   assignmentContext?: string;
   visiblePrompt: boolean;
   contract?: AnswerContract;
+  /** Refused instead of joining a turn that began meanwhile: what interrupts it would undo the user's newest wish. */
+  onlyAtRest?: boolean;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;
+}
+
+/** The prompt was only for a thread at rest. */
+export class TurnUnderWayError extends Error {
+  override readonly name = 'TurnUnderWayError';
+
+  constructor() {
+    super('The thread has begun another turn meanwhile.');
+  }
 }
 
 /** What may go with a prompt besides its text. */

@@ -237,3 +237,22 @@ test('after a restart only threads that may go on do, and their agents hear of t
     expect.objectContaining({ type: 'message.part.updated', part: expect.objectContaining({ id: 'one' }) }),
   );
 });
+
+test('what the user writes right after a restart is not interrupted by the work that goes on', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(answer('Half'), (turn) => turn.accept());
+  await using running = await start(driver);
+  const { engine } = running;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Before the restart');
+  await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted');
+  const thread = await engine.threadManager.getThread(TEST_PROJECT, 'thread');
+  if (!thread) throw new Error('The thread is gone');
+
+  await Promise.all([
+    engine.resumeRecoveredThreads([thread]),
+    engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'After it'),
+  ]);
+  expect(driver.prompts.map(({ text }) => text.split('\n').at(-1))).toEqual(['Before the restart', 'After it']);
+  expect(driver.steers).toEqual([]);
+  expect(await statusOf(running)).toBe('executing');
+});
