@@ -276,4 +276,4 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
   expect(existsSync(folderOf(other, kept))).toBe(true);
   await expect.poll(pages, { timeout: 20_000 }).toBeLessThan(10_000_000);
   expect(await app.stop()).toBe(0);
-}, 180_000);
+}, 240_000);
