@@ -271,6 +271,24 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
       await page.getByRole('textbox', { name: 'Host' }).waitFor();
     },
   },
+  {
+    name: 'a file of no project',
+    steps: async (page) => {
+      await page.getByRole('navigation', { name: 'Threads' }).waitFor();
+      const path = '/home/maria/letter.txt';
+      await page.evaluate((file) => standIn.emit('openWith:paths', [{ path: file, kind: 'file', name: '' }]), path);
+      await page.getByRole('textbox', { name: `Text of ${path}` }).waitFor();
+    },
+  },
+  {
+    name: 'the switcher',
+    steps: async (page) => {
+      await openThread(page, 'Stop sending accepted');
+      await page.keyboard.down('Control');
+      await page.keyboard.press('Tab');
+      await page.getByRole('listbox', { name: 'What you were at' }).waitFor();
+    },
+  },
   { name: 'keys in the settings', steps: (page) => openSettings(page, 'Keyboard') },
 ];
 
