@@ -60,6 +60,8 @@ export interface ModelRequest {
 const APIS: readonly ModelApi[] = [anthropicMessages, openAiChat, openAiResponses];
 const SIDE_TEXT = 'Side answer';
 const OVER = '(The script is over)';
+/** What the app asks beside the turns of an agent, at a time of its own. */
+const ASIDE = /Write a title for a conversation|message states something lasting/;
 
 export const claudeEnvironment = (url: string): Record<string, string> => ({
   ANTHROPIC_BASE_URL: url,
@@ -109,8 +111,9 @@ export class ModelServer {
     return claudeEnvironment(this.url);
   }
 
+  /** Without what the app asks beside the turns. */
   get lastRequest(): ModelRequest {
-    const last = this.requests.at(-1);
+    const last = this.requests.findLast(({ text }) => !ASIDE.test(text));
     if (!last) throw new Error('Nobody asked the model anything');
     return last;
   }
