@@ -27,13 +27,14 @@ async function openSettings(page: Page, name: string): Promise<void> {
   await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name, exact: true }).click();
 }
 
-async function foundByMeaning(page: Page, query: string): Promise<string> {
+async function findByMeaning(page: Page, query: string, title: string): Promise<void> {
   await page.keyboard.press('Control+k');
   await page.keyboard.type(query);
   await see(page, 'Threads about it');
-  const first = await page.getByRole('listbox', { name: 'Found' }).getByRole('option').first().innerText();
+  const first = page.getByRole('listbox', { name: 'Found' }).getByRole('option').first();
+  // Half the query has finds of its own.
+  await first.filter({ hasText: title }).waitFor();
   await page.keyboard.press('Escape');
-  return first;
 }
 
 test('a thread is found by what it was about, after a restart and with a damaged index, too', async () => {
@@ -61,7 +62,7 @@ test('a thread is found by what it was about, after a restart and with a damaged
     await press(page, 'Choose a file…');
     await see(page, /^[23] threads can be found by meaning/);
     await look(app, 'search-by-meaning');
-    expect(await foundByMeaning(page, 'elephant compost')).toContain('Where does compost go');
+    await findByMeaning(page, 'elephant compost', 'Where does compost go');
     await app.stop();
   }
   const index = join(home.configRoot, 'search/index/thread-index.bin');
@@ -70,11 +71,11 @@ test('a thread is found by what it was about, after a restart and with a damaged
     await using app = await start();
     await openSettings(app.page, 'Search');
     await see(app.page, /^[23] threads can be found by meaning/);
-    expect(await foundByMeaning(app.page, 'elephant compost')).toContain('Where does compost go');
+    await findByMeaning(app.page, 'elephant compost', 'Where does compost go');
     await app.stop();
   }
   expect(readdirSync(join(home.configRoot, 'search/models')).length).toBeGreaterThan(0);
-  expect(home.processes()).toEqual([]);
+  await expect.poll(() => home.processes()).toEqual([]);
 });
 
 test('a model of the user’s own is served from a terminal, and a server that outlived the app can be stopped', async () => {
