@@ -6,7 +6,7 @@ import type { AcpAgent } from '../../src/lib/types/harness.ts';
 import { AcpDriver } from '../../src/main/drivers/acp/acp-driver.ts';
 import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
-import { waitFor } from '../running-app.ts';
+import { OPENCODE_OFFLINE, waitFor } from '../running-app.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -56,7 +56,7 @@ export class AcpHome {
     };
     return agent('OpenCode', 'opencode', ['acp'], {
       ...this.environment,
-      OPENCODE_DISABLE_MODELS_FETCH: '1',
+      ...OPENCODE_OFFLINE,
       npm_config_offline: 'true',
       OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
     });
