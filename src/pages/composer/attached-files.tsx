@@ -1,9 +1,13 @@
-import { Paperclip, X } from 'lucide-react';
+import { Paperclip, Pencil, X } from 'lucide-react';
 import { useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { pictureAddress } from '../conversation/picture-address.ts';
 import type { DraftFile } from '../state/drafts.ts';
+import type { PictureMark } from '../state/picture-marks.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { later } from '../ui/later.tsx';
+
+const MarksDialog = later(async () => (await import('./marks-dialog.tsx')).MarksDialog);
 
 /** What goes with the message. Long texts that were pasted stand among the files, and can go back among the words. */
 export function AttachedFiles({
@@ -11,6 +15,7 @@ export function AttachedFiles({
   files,
   pasted,
   onRemove,
+  onMark,
   onUnfold,
 }: {
   thread: Thread;
@@ -18,8 +23,10 @@ export function AttachedFiles({
   /** Pasted texts by their path. */
   pasted: ReadonlyMap<string, string>;
   onRemove: (file: DraftFile) => void;
+  onMark: (file: DraftFile, marks: readonly PictureMark[]) => void;
   onUnfold: (file: DraftFile, text: string) => void;
 }) {
+  const [marked, setMarked] = useState<DraftFile | null>(null);
   return (
     files.length > 0 && (
       <div className="files">
@@ -39,10 +46,28 @@ export function AttachedFiles({
                   As text
                 </button>
               )}
+              {file.marks && (
+                <IconButton
+                  label={`Draw on ${file.name}`}
+                  icon={Pencil}
+                  title="Draw on it"
+                  onClick={() => setMarked(file)}
+                />
+              )}
               <IconButton label={`Remove ${file.name}`} icon={X} title="Remove" onClick={() => onRemove(file)} />
             </span>
           );
         })}
+        {marked && (
+          <MarksDialog
+            title={marked.name}
+            path={marked.path}
+            marks={marked.marks}
+            confirm="Keep the marks"
+            onSave={(marks) => onMark(marked, marks)}
+            onClose={() => setMarked(null)}
+          />
+        )}
       </div>
     )
   );

@@ -216,6 +216,12 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           files={draft.files}
           pasted={pasted}
           onRemove={(file) => drafts.change(thread, { ...draft, files: without(file) })}
+          onMark={(file, marks) =>
+            drafts.change(thread, {
+              ...draft,
+              files: draft.files.map((each) => (each.path === file.path ? { ...each, marks } : each)),
+            })
+          }
           onUnfold={(file, text) =>
             drafts.change(thread, {
               ...draft,

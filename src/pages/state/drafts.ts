@@ -5,6 +5,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { sentenceOf, type Notices } from './notices.ts';
 import { isElementComment, type ElementComment } from './element-comments.ts';
+import { isPictureMark, type PictureMark } from './picture-marks.ts';
 import { keepSent, readSent } from './sent-drafts.ts';
 import { Store } from './store.ts';
 import { forgetUnsaved, keepUnsaved, readUnsaved } from './unsaved-drafts.ts';
@@ -14,6 +15,8 @@ export interface DraftFile {
   name: string;
   mime: string;
   size?: number;
+  /** What is drawn on this picture, which the message takes along as one with it. Only pictures that can be drawn on have any. */
+  marks?: readonly PictureMark[];
 }
 
 /** A file, a folder, another conversation or a task of the thread's Assignment that the text names behind an @. */
@@ -302,7 +305,8 @@ function isDraftFile(value: unknown): value is DraftFile {
     isRecord(value) &&
     typeof value.path === 'string' &&
     typeof value.name === 'string' &&
-    typeof value.mime === 'string'
+    typeof value.mime === 'string' &&
+    (value.marks === undefined || (Array.isArray(value.marks) && value.marks.every(isPictureMark)))
   );
 }
 

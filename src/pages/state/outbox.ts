@@ -4,6 +4,7 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Conversation } from './conversation.ts';
 import { isEmpty, joined, type Draft } from './drafts.ts';
+import { withMarksBurned } from './picture-marks.ts';
 import { Store } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -48,11 +49,13 @@ export class Outbox {
 
   /** Answers whether the message was taken. */
   async #deliver(thread: Thread, id: string, draft: Draft, earlier: Promise<boolean> | undefined): Promise<boolean> {
-    const { drafts, notices, threads } = this.#workspace;
+    const { api, drafts, notices, threads } = this.#workspace;
     const next = drafts.of(thread).get();
     try {
+      const isMarked = draft.files.some(({ marks }) => marks?.length);
+      const files = isMarked ? await withMarksBurned(api, thread, draft.files) : draft.files;
       await this.#conversationOf(thread.id).send(
-        { ...draft, text: draft.text.trim() },
+        { ...draft, files, text: draft.text.trim() },
         async () => {
           if ((await earlier) === false) throw new Error('The message before this one was not sent.');
           return this.#workspace.requireModel(threads.get(thread.id) ?? thread);
