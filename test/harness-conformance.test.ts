@@ -199,7 +199,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
       });
     await agent.driver.abort(home.project, session);
     expect(endsOf(agent.events)).toEqual(['session.idle']);
-    await waitFor(() => !isRunning(wait) || undefined, 3_000);
+    await waitFor(() => !isRunning(wait) || undefined);
     expect((await toolParts()).filter(({ state }) => state.status === 'running' || state.status === 'pending')).toEqual(
       [],
     );
@@ -409,7 +409,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     })();
     expect(pids.some(isGroupAlive)).toBe(true);
     app.kill('SIGKILL');
-    await waitFor(() => !pids.some(isGroupAlive) || undefined, 5_000);
+    await waitFor(() => !pids.some(isGroupAlive) || undefined);
     rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   });
 });

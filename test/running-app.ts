@@ -11,8 +11,9 @@ const projectRoot = join(import.meta.dirname, '..');
 const WORKSPACE = 'https://app.reroruv.invalid/index.html';
 const START_LIMIT_MS = 30_000;
 
-/** OpenCode then calls nobody, and offers none of its own models. */
+/** OpenCode then calls nobody, and offers none of its own models. With all that it knows, each start takes twice the work. */
 export const OPENCODE_OFFLINE = {
+  OPENCODE_MODELS_PATH: join(import.meta.dirname, 'support/opencode-catalog.json'),
   OPENCODE_DISABLE_MODELS_FETCH: '1',
   OPENCODE_DISABLE_FREE_MODELS: '1',
   OPENCODE_DISABLE_AUTOUPDATE: '1',
@@ -55,7 +56,7 @@ export interface StartOptions {
   /** What dialogs answer, one after the other, instead of appearing. */
   dialogAnswers?: unknown[];
   environment?: Record<string, string>;
-  /** The programs of agents that are installed beside Claude Code and Codex. */
+  /** The programs of agents that are installed beside Claude Code; Codex, if it is set up in this home. */
   agents?: string[];
   /** An X display to draw real windows on. */
   display?: string;
@@ -171,6 +172,8 @@ export async function openWindow(home: TestHome, check: () => void = () => {}, s
       ?.pages()
       .find((each) => each.url().startsWith(WORKSPACE)),
   );
+  // What takes a second on a calm machine takes long beside other tests.
+  page.setDefaultTimeout(START_MS);
   // Without a listener the test client would answer the page's close question beside the app.
   page.on('dialog', () => {});
   return { browser, page };
@@ -182,7 +185,7 @@ export function launch(
   {
     dialogAnswers = [],
     environment = {},
-    agents,
+    agents = existsSync(join(home.folder, '.codex')) ? ['codex'] : [],
     display,
     slot,
     paths = [],

@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { OPENCODE_OFFLINE } from './running-app.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
 import { repositories, TestRepository } from './support/git-repository.ts';
 import { MarketServer, skillText } from './support/market-server.ts';
@@ -140,7 +141,7 @@ test(
   'the harnesses’ own servers and skills are edited in place, and the real programs still load their files',
   LONG,
   async () => {
-    await using work = await AgentAtWork.start('Claude Code');
+    await using work = await AgentAtWork.start('Claude Code', {}, ['codex']);
     const { page, app, folder } = work;
     const home = new TestRepository(work.home.folder);
     const toml = `${home.read('.codex/config.toml')}
@@ -172,7 +173,7 @@ A = "1"
       const env = {
         PATH: process.env['PATH'],
         HOME: home.path,
-        OPENCODE_DISABLE_MODELS_FETCH: '1',
+        ...OPENCODE_OFFLINE,
         npm_config_offline: 'true',
       };
       const running = promisify(execFile)(join(import.meta.dirname, '../node_modules/.bin', program), args, {

@@ -47,7 +47,11 @@ export class AgentAtWork {
     this.folder = home.makeFolder('ledger-api');
   }
 
-  static async start(agent: AgentName, environment: Record<string, string> = {}): Promise<AgentAtWork> {
+  static async start(
+    agent: AgentName,
+    environment: Record<string, string> = {},
+    agents = agent === 'Codex CLI' ? ['codex'] : [],
+  ): Promise<AgentAtWork> {
     await using held = new AsyncDisposableStack();
     const model = held.use(await ModelServer.start());
     const home = held.use(new TestHome());
@@ -62,10 +66,10 @@ export class AgentAtWork {
     const app = held.use(
       await RunningApp.start(home, {
         dialogAnswers: [[home.makeFolder('ledger-api')]],
+        agents,
         environment: {
           ...model.claudeEnvironment,
           ...added,
-          OPENCODE_DISABLE_MODELS_FETCH: '1',
           npm_config_offline: 'true',
           DBUS_SESSION_BUS_ADDRESS: desktop.address,
           ...environment,

@@ -50,7 +50,7 @@ export class AgentsElsewhere {
 
   /** The app on this machine, which has no agents of its own. */
   startApp(home: TestHome): Promise<RunningApp> {
-    const path = searchPath(join(home.folder, '.programs'), []);
+    const path = searchPath(join(home.folder, '.programs'), ['codex']);
     return RunningApp.start(home, {
       dialogAnswers: [[home.makeFolder('ledger')]],
       environment: { PATH: [this.machine.clientFolder, path].join(delimiter) },

@@ -48,7 +48,7 @@ export class MarketServer {
       RERORUV_SKILL_MARKET_URL: `${url}/market`,
       RERORUV_GITHUB_API_URL: `${url}/api`,
       RERORUV_GITHUB_RAW_URL: `${url}/raw`,
-      PATH: [join(this.#folder, 'bin'), searchPath(join(this.#folder, 'programs'))].join(delimiter),
+      PATH: [join(this.#folder, 'bin'), searchPath(join(this.#folder, 'programs'), ['codex'])].join(delimiter),
       GIT_CONFIG_COUNT: '1',
       GIT_CONFIG_KEY_0: `url.file://${this.#folder}/.insteadOf`,
       GIT_CONFIG_VALUE_0: 'https://github.com/',

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs
 import { delimiter, join } from 'node:path';
 
 const PROGRAMS = join(import.meta.dirname, '../../node_modules/.bin');
-/** An app that finds one of these starts it to ask for its models, which takes seconds of work. */
-const COSTLY_AGENTS = ['opencode', 'opencode2', 'cline', 'pi'];
+/** An app that finds one of these starts it to ask for its account, its models and its tools, which takes seconds of work. */
+const COSTLY_AGENTS = ['codex', 'opencode', 'opencode2', 'cline', 'pi'];
 
 export const programPath = (name: string): string => join(PROGRAMS, name);
 
