@@ -62,11 +62,16 @@ export class BrowserExtensionBridge implements ExtensionBridge {
     const { session, extensionId } = this.#services;
     const opened = (async () => {
       const page = await session.openHiddenPage(`chrome-extension://${extensionId}/${COMPAT_BRIDGE_PAGE_FILE_NAME}`);
-      await waitUntilLoaded(page);
-      await page.evaluate('__tdlBridgeBegin()');
-      // Not by `push`, which waits for what is being made here.
-      for (const command of this.#services.greetings())
-        await page.evaluate(`__tdlBridgeReceive(${JSON.stringify(command)})`);
+      try {
+        await waitUntilLoaded(page);
+        await page.evaluate('__tdlBridgeBegin()');
+        // Not by `push`, which waits for what is being made here.
+        for (const command of this.#services.greetings())
+          await page.evaluate(`__tdlBridgeReceive(${JSON.stringify(command)})`);
+      } catch (error) {
+        page.close();
+        throw error;
+      }
       void this.#listen(page);
       return page;
     })();

@@ -41,9 +41,14 @@ export class ExtensionPages {
 
   /** The user has pressed the extension's button. Answers the window in which its pop-up stands. */
   press(tab: BrowserTab, extensionId: string): Promise<string | null> {
+    return this.#openOnce(tab, extensionId, true);
+  }
+
+  /** Unless the user has pressed the button, an extension without a pop-up does nothing. */
+  #openOnce(tab: BrowserTab, extensionId: string, byUser: boolean): Promise<string | null> {
     const key = `${tab.tabId} ${extensionId}`;
     return this.#opening.getOrInsertComputed(key, () =>
-      this.#press(tab, extensionId).finally(() => this.#opening.delete(key)),
+      this.#press(tab, extensionId, byUser).finally(() => this.#opening.delete(key)),
     );
   }
 
@@ -77,7 +82,7 @@ export class ExtensionPages {
       if (!isNew(request, before?.actionPopups) || request.kind !== 'action') continue;
       const tab = this.#tabOf(jar);
       if (tab)
-        this.press(tab, extensionId).catch((error: unknown) =>
+        this.#openOnce(tab, extensionId, false).catch((error: unknown) =>
           Logger.dev('An extension action popup could not be opened:', errorText(error)),
         );
     }
@@ -104,7 +109,7 @@ export class ExtensionPages {
     );
   }
 
-  async #press(tab: BrowserTab, extensionId: string): Promise<string | null> {
+  async #press(tab: BrowserTab, extensionId: string, byUser: boolean): Promise<string | null> {
     const record = this.#extensions.installed(extensionId);
     const { windows } = this.#popups;
     if (!record.enabled || !extensionRunsInJar(record, extensionJarIdFor(tab.projectId, tab.boxId)))
@@ -127,6 +132,7 @@ export class ExtensionPages {
     const popup = bridge
       ? await bridge.ask(`chrome.action.getPopup({ tabId: ${tabNumber} })`)
       : (record.popupPath ?? '');
+    if (popup === '' && !byUser) return null;
     const view = await tab.view.session.extensions.pressButton(extensionId, tab.view, popup !== '');
     if (!view) return null;
     const hosted = this.#host(tab, view, extensionId, 'popup', String(popup));
@@ -161,11 +167,12 @@ export class ExtensionPages {
       return false;
     }
     const url = pageUrl(extensionId, path);
+    const { session } = tab.view;
+    await session.extensions.bringToFront(tab.view).catch(() => {});
+    // Nothing may come between this look and the new panel: two requests at once would open two.
     const [open] = this.#windowsOf(extensionId, tab, 'panel');
     if (open?.tabId === tab.tabId && open.firstUrl === url) return true;
     if (open) this.#popups.windows.close(open.id, 'its extension opened it on another tab');
-    const { session } = tab.view;
-    await session.extensions.bringToFront(tab.view).catch(() => {});
     const view = session.createView();
     const record = this.#host(tab, view, extensionId, 'panel', url);
     const tell = (kind: 'side-panel-opened' | 'side-panel-closed'): void => {
@@ -210,7 +217,7 @@ export class ExtensionPages {
       if (!extension || hidden || tabId === tab.tabId || partitionOf(record) !== tab.partition) continue;
       if (extension.kind === 'panel') this.#popups.windows.change(record, { tabId: tab.tabId, threadId: tab.threadId });
       else if (extension.kind === 'popup')
-        this.press(tab, extension.id).catch((error: unknown) =>
+        this.#openOnce(tab, extension.id, false).catch((error: unknown) =>
           Logger.dev('A retained extension popup could not refresh for its tab:', errorText(error)),
         );
     }

@@ -17,7 +17,7 @@ const notifications: Item[] = [];
 const actionPopups: Item[] = [];
 const shownNotifications = new Set<string>();
 const downloads = new Map<number, Item>();
-const unclaimed: { url: string; id: number }[] = [];
+let unclaimed: { url: string; id: number; at: number }[] = [];
 const claims = new Map<string, (id: number) => void>();
 const generation = crypto.randomUUID();
 const news: BridgeNews = {};
@@ -142,7 +142,8 @@ const CALLS: { [Name in BridgeCallName]: (from: string, ...args: Parameters<Brid
   'downloads.items': () => [...downloads.values()],
   'downloads.command': (_from, method, id) => enqueue('downloads', { method, id }),
   'downloads.claim': (_from, url) => {
-    const index = unclaimed.findIndex((each) => each.url === url);
+    // An older one from there is the user's own.
+    const index = unclaimed.findLastIndex((each) => each.url === url && Date.now() - each.at < CLAIM_LIMIT_MS);
     if (index >= 0) return unclaimed.splice(index, 1)[0]?.id;
     return new Promise<number>((resolve, reject) => {
       claims.set(url, resolve);
@@ -203,7 +204,7 @@ function noteDownload(name: string, [item]: unknown[]): void {
   const claim = claims.get(url);
   claims.delete(url);
   if (claim) claim(id);
-  else unclaimed.push({ url, id });
+  else unclaimed = [...unclaimed, { url, id, at: Date.now() }].slice(-MAX_REQUESTS);
 }
 
 /** Answers go to whoever asked, which is awake; all else wakes the worker. */
