@@ -6,6 +6,7 @@ import { BrowserProcess } from '../browser-process.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';
 import type { Events, TargetInfo } from '../devtools-protocol.ts';
 import { HELPER_PAGE, HELPER_WORKER, JarHelper, writeJarHelper } from './jar-helper.ts';
+import { letUnseenPageCopy } from './unseen-page.ts';
 
 const SCREEN = { width: 1920, height: 1080 };
 const START_LIMIT_MS = 30_000;
@@ -30,6 +31,8 @@ export class JarProcess {
   readonly strayPage = new Signal<PageTarget>();
   /** It stands still while listeners prepare it. */
   readonly serviceWorker = new Signal<{ readonly url: string; readonly session: DevToolsSession }>();
+  /** By an extension's document that is not on the screen. */
+  readonly unseenCopy = new Signal();
   readonly #extension: string;
   readonly #helper = Promise.withResolvers<JarHelper>();
   /** Of pages that are just being opened. */
@@ -180,7 +183,10 @@ export class JarProcess {
     else if (this.#popup && page.url === '') {
       this.#popup.resolve(page);
       this.#popup = undefined;
-    } else page.session.tell('Runtime.runIfWaitingForDebugger', {});
+    } else {
+      letUnseenPageCopy(page.session, () => this.unseenCopy.emit());
+      page.session.tell('Runtime.runIfWaitingForDebugger', {});
+    }
   }
 }
 

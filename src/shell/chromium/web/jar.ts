@@ -266,6 +266,12 @@ export class Jar implements WebSession {
     const { root } = process;
     process.strayPage.subscribe((page) => void this.#place(page));
     process.serviceWorker.subscribe(({ session }) => this.introduce(session));
+    process.unseenCopy.subscribe(
+      () =>
+        void this.#personsView()
+          ?.input.handOverClipboard()
+          .catch(() => {}),
+    );
     downloads.began.subscribe(({ download, frameId }) =>
       this.#download.emit({ download, view: this.#viewOf(frameId) }),
     );
@@ -330,6 +336,10 @@ export class Jar implements WebSession {
     await Promise.race([process.browser.ended, delay(PROCESS_END_MS, undefined, { ref: false })]);
     await delay(0);
     this.#viewIn(targetId)?.close();
+  }
+
+  #personsView(): ChromiumView | undefined {
+    return this.#views.values().find(({ input }) => input.followsPerson);
   }
 
   #viewIn(targetId: string): ChromiumView | undefined {
