@@ -44,6 +44,8 @@ function placeOf(request: IncomingMessage, access: PreviewAccess): Place | numbe
 
 async function send(response: ServerResponse, { path, headers }: Place, read: ReadPiece): Promise<void> {
   const type = mimeTypeForPath(path);
+  // Listened for from the start: a reader may leave while a piece is on its way.
+  const closed = new Promise((resolve) => response.once('close', resolve));
   for (let offset = 0; !response.destroyed;) {
     const { data, size } = await read(path, offset);
     if (size > MAX_FILE_BYTES) throw new Error('The file is too large to preview.');
@@ -61,7 +63,7 @@ async function send(response: ServerResponse, { path, headers }: Place, read: Re
       response.end(piece);
       return;
     }
-    if (!response.write(piece)) await Promise.race([once(response, 'drain'), once(response, 'close')]);
+    if (!response.write(piece)) await Promise.race([once(response, 'drain'), closed]);
   }
 }
 
