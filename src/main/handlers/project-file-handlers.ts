@@ -1,4 +1,3 @@
-import { lstat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { FileTransferMode } from '../../lib/types/project-file.ts';
@@ -17,7 +16,7 @@ export interface ProjectFileHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle' | 'on'>;
   shell: Pick<Shell, 'dialogs' | 'windows'>;
   storage: { getConfig(): Promise<AppConfig> };
-  privilegedIpc: Pick<PrivilegedIpcValidator, 'resolveScopedPath'>;
+  privilegedIpc: Pick<PrivilegedIpcValidator, 'resolveScopedSource'>;
   projectFilesService: ProjectFilesService;
   moveToTrash(path: string): Promise<void>;
   /** Opens a file in the editor of this id, or with the desktop's own choice. */
@@ -190,11 +189,9 @@ function registerTransfers({ ipc, privilegedIpc, projectFilesService: files }: P
 
   /** A page may bring in what the person chose or a project holds, and nothing else of the computer. */
   const admitted = (paths: unknown): Promise<string[]> =>
-    mapConcurrent(validateStringList(paths, 'Source paths'), CLIPBOARD_BATCH, async (path) => {
-      const canonical = await privilegedIpc.resolveScopedPath(path);
-      // A link is refused by whoever would copy it, with the reason.
-      return (await lstat(path)).isSymbolicLink() ? path : canonical;
-    });
+    mapConcurrent(validateStringList(paths, 'Source paths'), CLIPBOARD_BATCH, (path) =>
+      privilegedIpc.resolveScopedSource(path),
+    );
   ipc.handle('projectFiles:importPaths', async (_event, project, sources, directory, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
     return files.importPaths(

@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { isAbsolute, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { SUPPORT_EMAIL } from '../../lib/brand.ts';
@@ -113,6 +113,12 @@ export class PrivilegedIpcValidator {
       if (canonicalRoot !== null && isInside(canonicalRoot, path)) return path;
     }
     throw new ScopedPathError('out_of_scope');
+  }
+
+  /** As `resolveScopedPath`, for what a page wants copied. A link stays one: whoever copies refuses it, with the reason. */
+  async resolveScopedSource(path: string): Promise<string> {
+    const canonical = await this.resolveScopedPath(path);
+    return (await lstat(path)).isSymbolicLink() ? path : canonical;
   }
 
   async #roots(): Promise<string[]> {

@@ -1,4 +1,3 @@
-import { lstat } from 'node:fs/promises';
 import type { Core } from '../../core/core.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
 import { moveToTrash } from '../../editor/system-trash.ts';
@@ -20,11 +19,7 @@ export function startRootOperations(
       const { buckets } = await scopeManager.getBoardViaWorker(projectId);
       return new Map(buckets.map(({ id, name }) => [id, name]));
     },
-    authorizePath: async (path) => {
-      const canonical = await privilegedIpc.resolveScopedPath(path);
-      // The copy refuses a link, with the reason.
-      return (await lstat(path)).isSymbolicLink() ? path : canonical;
-    },
+    authorizePath: (path) => privilegedIpc.resolveScopedSource(path),
     chooseDestination: (name) =>
       shell.dialogs.showSave({ title: 'Save file as', defaultPath: name, ...dialogParent(shell.windows) }),
   });

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { remoteScopeKey } from '../../../lib/vantles/remote-scope-key.ts';
@@ -92,6 +92,17 @@ test('The file tree of a remote thread works in its checkout and exchanges files
   const preview = await run('directoryPreview:open', 'art/a.png');
   expect(preview).toMatchObject({ url: expect.stringMatching(/\/a\.png$/), directory: 'art', entryFile: 'a.png' });
 }, 60_000);
+
+test('What the user changes while a checkout is made stays', async () => {
+  const { vantlePath } = thread.settings;
+  thread.settings = { vantleId: VANTLE };
+  vi.spyOn(projects, 'getProject').mockImplementationOnce(async () => {
+    thread.settings = { vantleId: VANTLE, modelId: 'next' };
+    return undefined;
+  });
+  await run('projectFiles:list', '');
+  expect(thread.settings).toEqual({ vantleId: VANTLE, modelId: 'next', vantlePath });
+});
 
 test('Git works there, and the thread follows its branch', async () => {
   const root = thread.settings.vantlePath ?? '';

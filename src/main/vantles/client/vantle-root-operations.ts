@@ -132,10 +132,16 @@ export class VantleRootOperations {
         'This operation belongs to the previously selected Vantle. Switch back before saving or retrying it.',
       );
     const { vantleId, root } = await resolveVantleThreadRoot(service, thread, projects);
-    // From now on every panel works in the same checkout.
-    if (settings && settings.vantlePath !== root)
-      await threads.bindVantleCheckout(projectId, threadId, { ...settings, vantlePath: root });
+    if (settings && settings.vantlePath !== root) await this.#bindCheckout({ projectId, threadId, vantleId, root });
     return { projectId, threadId, vantleId, root };
+  }
+
+  /** From now on every panel works in the same checkout. The user may have changed the thread while it was cloned. */
+  async #bindCheckout({ projectId, threadId, vantleId, root }: Place): Promise<void> {
+    const { threads } = this.#parts;
+    const settings = (await threads.getThread(projectId, threadId))?.settings;
+    if (settings?.vantleId === vantleId)
+      await threads.bindVantleCheckout(projectId, threadId, { ...settings, vantlePath: root });
   }
 
   /** One side of a copy: a checkout on a Vantle, or a folder of this computer. */
