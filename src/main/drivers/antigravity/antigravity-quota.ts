@@ -1,4 +1,3 @@
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
@@ -7,15 +6,12 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { fetchBounded } from '../../base/fetch-bounded.ts';
 import type { Log } from '../../base/logger.ts';
-import { runProgram } from '../../base/run-program.ts';
 import { readJson } from '../../base/stored-files.ts';
 import { isOfPool, mapAntigravityModelQuotas, mapAntigravityQuotaSummary } from './antigravity-quota-windows.ts';
 import { POOL_ORDER } from './antigravity-quota-windows.ts';
-import { ANTIGRAVITY_PROFILE, antigravityHome } from './antigravity-update-hold.ts';
+import { ANTIGRAVITY_TOKEN_FILES, readAntigravityKeychainToken } from './antigravity-token.ts';
+import { antigravityHome } from './antigravity-update-hold.ts';
 
-const ANTIGRAVITY_TOKEN_FILE_NAMES = ['antigravity-oauth-token', 'oauth-token.json'];
-const KEYCHAIN_ITEM = ['-s', 'gemini', '-a', 'antigravity'];
-const KEYRING_PREFIX = 'go-keyring-base64:';
 const CLOUD_CODE_BASES = 'https://daily-cloudcode-pa.googleapis.com,https://cloudcode-pa.googleapis.com';
 const TOKEN_ENDPOINT = 'https://oauth2.googleapis.com/token';
 const ANTIGRAVITY_USER_AGENT = 'antigravity';
@@ -68,27 +64,12 @@ export class AntigravityQuota {
 
   async #readTokenSet(environment: Environment): Promise<UnknownRecord | undefined> {
     const home = antigravityHome(environment);
-    for (const name of ANTIGRAVITY_TOKEN_FILE_NAMES) {
-      const found = tokenSetOf(await readJson(join(home, ANTIGRAVITY_PROFILE, name)).catch(() => undefined));
+    for (const file of ANTIGRAVITY_TOKEN_FILES) {
+      const found = tokenSetOf(await readJson(join(home, file)).catch(() => undefined));
       if (found) return found;
     }
-    // All homes share one keychain, and its item is that of the user's own.
-    return this.#platform === 'darwin' && home === homedir() ? this.#readKeychain(environment) : undefined;
-  }
-
-  async #readKeychain(env: Environment): Promise<UnknownRecord | undefined> {
-    const { code, end, stdout } = await runProgram('security', ['find-generic-password', ...KEYCHAIN_ITEM, '-w'], {
-      env,
-      timeoutMs: REQUEST_TIMEOUT_MS,
-      maxBytes: 65_536,
-    });
-    const text = stdout.toString().trim();
-    const json = text.startsWith(KEYRING_PREFIX)
-      ? Buffer.from(text.slice(KEYRING_PREFIX.length), 'base64').toString()
-      : text;
-    const found = code === 0 ? tokenSetOf(parseJson(json)) : undefined;
-    if (!found) this.#log.dev('Antigravity keychain token unavailable:', { end, code });
-    return found;
+    const options = { env: environment, platform: this.#platform, log: this.#log };
+    return tokenSetOf(parseJson((await readAntigravityKeychainToken(home, options)) ?? ''));
   }
 
   async #refreshAccessToken(environment: Environment, refreshToken: string): Promise<string | undefined> {

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { lstat, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, posix } from 'node:path';
@@ -8,6 +9,7 @@ import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { vantleDataRoot } from '../../../lib/vantles/layout.ts';
+import { ANTIGRAVITY_TOKEN_FILES, readAntigravityKeychainToken } from '../../drivers/antigravity/antigravity-token.ts';
 import type { VantleService } from './vantle-service.ts';
 
 const FINGERPRINTS = 'source-fingerprints.json';
@@ -24,6 +26,8 @@ interface AccountFile {
   /** Below the account's folder on the Vantle. */
   target: string;
   isCredential: boolean;
+  /** What counts while the source is missing. */
+  substitute?: () => Promise<string | undefined>;
 }
 
 interface AccountFiles {
@@ -59,14 +63,15 @@ export class VantleAccounts {
     if (!known) return {};
     await this.#service.workspace(vantleId, { operation: 'ensure', root });
     const fingerprints = await this.#readFingerprints(vantleId, root);
-    for (const { name, source, target, isCredential } of known.files) {
-      const data = withSettings || isCredential ? await readAccountFile(source) : undefined;
-      if (!data) continue;
+    for (const { name, source, target, isCredential, substitute } of known.files) {
+      if (!withSettings && !isCredential) continue;
+      const data = (await readAccountFile(source)) ?? (await substitute?.());
+      if (data === undefined) continue;
       const digest = createHash('sha256').update(data).digest('hex');
       if (fingerprints[name] === digest) continue;
       const folder = posix.dirname(target);
       if (folder !== '.') await this.#service.workspace(vantleId, { operation: 'mkdir', root, path: folder });
-      await this.#service.putFile(vantleId, root, target, data);
+      await this.#service.putFile(vantleId, root, target, Buffer.from(data));
       fingerprints[name] = digest;
     }
     // Without credentials from here, the harness there may have some of its own in its usual home.
@@ -163,13 +168,17 @@ function accountFiles(harnessId: string, local: Variables, root: string): Accoun
       };
     case 'antigravity':
       return {
-        files: below(
-          local['HOME'] ?? local['USERPROFILE'] ?? home,
-          ['antigravity-oauth-token', 'oauth-token.json'].map((name) => `.gemini/antigravity-cli/${name}`),
-        ),
+        files: [antigravityToken(local['HOME'] ?? local['USERPROFILE'] ?? home)],
         environment: { HOME: root, USERPROFILE: root },
       };
     default:
       return undefined;
   }
+}
+
+function antigravityToken(home: string): AccountFile {
+  const [usual = '', ...others] = ANTIGRAVITY_TOKEN_FILES;
+  const name = others.find((each) => !existsSync(join(home, usual)) && existsSync(join(home, each))) ?? usual;
+  const substitute = (): Promise<string | undefined> => readAntigravityKeychainToken(home);
+  return { name, source: join(home, name), target: name, isCredential: true, substitute };
 }

@@ -1,0 +1,43 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, delimiter, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { VantleAccounts } from './vantle-accounts.ts';
+import type { VantleService } from './vantle-service.ts';
+
+test('Antigravity takes the sign-in along that it uses here, be it in a file or in the keychain of a Mac', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'antigravity-'));
+  const profile = join(home, '.gemini/antigravity-cli');
+  mkdirSync(profile, { recursive: true });
+  const security = `#!/bin/sh\necho go-keyring-base64:${btoa('{"token":{}}')}\n`;
+  writeFileSync(join(home, 'security'), security, { mode: 0o755 });
+  vi.stubEnv('HOME', home).stubEnv('PATH', home + delimiter + process.env['PATH']);
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  onTestFinished(() => {
+    platform.mockRestore();
+    vi.unstubAllEnvs();
+  });
+
+  const put = vi.fn<VantleService['putFile']>();
+  const service = {
+    probe: async () => ({ home: '/home/far' }),
+    workspace: async (_vantleId: string, { operation }: { operation: string }) => {
+      if (operation === 'read') throw new Error('ENOENT');
+    },
+    putFile: put,
+  } as unknown as VantleService;
+  const sent = () => put.mock.calls.splice(0).map(([, , path, data]) => [basename(path), String(data)]);
+  const environment = vi.fn((): Record<string, string> => ({}));
+  const accounts = new VantleAccounts(service, { environment });
+  const account = { id: 'a', harnessId: 'antigravity', containerKind: 'legacy-default' } as const;
+
+  await accounts.sync('far', account);
+  expect(sent()[0]).toEqual(['antigravity-oauth-token', '{"token":{}}']);
+  writeFileSync(join(profile, 'oauth-token.json'), '{"token":1}');
+  await accounts.sync('far', account);
+  expect(sent()[0]).toEqual(['oauth-token.json', '{"token":1}']);
+  // The keychain holds the user's own sign-in, and not that of another account.
+  environment.mockReturnValue({ HOME: join(home, 'other') });
+  expect(await accounts.sync('far', account)).toEqual({});
+  expect(sent()).toEqual([]);
+});
