@@ -157,6 +157,7 @@ test('over HTTP, the answer of the reference server is found behind its progress
   });
   await expect(client.request('tools/call', { ...call, arguments: { duration: 5 } }, 50)).rejects.toThrow('timed out');
   expect(client.usable).toBe(false);
+  await expect(client.listTools()).rejects.toThrow('MCP request refused on a retired connection: tools/list');
 });
 
 test('the first session id goes with every message and is given back at the end', async () => {

@@ -58,6 +58,7 @@ export class RemoteMcpClient extends BaseMcpClient {
   }
 
   async request(method: string, params: unknown, budgetMs = MCP_TIMEOUT_MS): Promise<unknown> {
+    if (this.#retired) throw new Error(`MCP request refused on a retired connection: ${method}`);
     const id = this.#nextId++;
     const timeout = AbortSignal.timeout(budgetMs);
     try {
