@@ -41,7 +41,7 @@ export function MarksDialog({ title, path, marks: before = [], confirm, onSave, 
     <FormDialog
       title={title}
       confirm={confirm}
-      ready={picture !== undefined}
+      ready={failure === undefined}
       onSubmit={async () => onSave(marks)}
       onClose={onClose}
     >
@@ -58,9 +58,8 @@ export function MarksDialog({ title, path, marks: before = [], confirm, onSave, 
           onPointerMove={goOn}
         />
       )}
-      <div className="toolbar">
+      <div className="line">
         <span className="fact">Draw on the picture to show what you mean.</span>
-        <span className="push" />
         <IconButton
           label="Take the last mark away"
           icon={Undo2}

@@ -21,7 +21,7 @@ export async function readPicture(api: PageApi, path: string): Promise<ImageBitm
 
 export function drawMarked(drawing: Drawing, picture: ImageBitmap, marks: readonly PictureMark[]): void {
   const { width, height } = picture;
-  const thickness = Math.max(2, Math.max(width, height) / 300);
+  const thickness = Math.max(2, Math.max(width, height) / 240);
   drawing.drawImage(picture, 0, 0);
   drawing.lineCap = 'round';
   drawing.lineJoin = 'round';
