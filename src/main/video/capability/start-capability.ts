@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { choiceSchema, objectSchema, textSchema } from '../../../lib/gateway/tool-definition.ts';
 import { isOrLiesBelow } from '../../../lib/design/work-roots.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
@@ -110,14 +111,17 @@ export function startCapability({ core, studio }: Video, { operations, execute }
       seconds: Number(input['time']),
     });
 
+  /** By thread. All of these use its one tab, and agents ask for several pictures at once. */
+  const tabs = new KeyedQueue();
+
   return {
     async describe(turn) {
       const { instructions, tools } = await sessions.describeVideo(turn);
       return { instructions, tools: [...TOOLS, ...operations, ...tools] };
     },
     async run(turn, operation, input) {
-      if (operation === 'preview') return preview(turn.request, input);
-      if (operation === 'capture') return capture(turn.request, input);
+      if (operation === 'preview' || operation === 'capture')
+        return tabs.run(turn.request.threadId, () => ({ preview, capture })[operation](turn.request, input));
       const shared = sessions.videoOperation(operation);
       return shared ? shared(turn, input) : execute(operation, input, turn.request);
     },
