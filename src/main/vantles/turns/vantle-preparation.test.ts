@@ -16,22 +16,33 @@ function prepare(isThere: boolean) {
     throw new Error('npm is gone.');
   });
   const published: unknown[] = [];
+  const bindVantleCheckout = vi.fn();
   const parts = {
     service: { probe, workspace: async () => ({ text: 'main' }) },
     accounts: { sync: async () => ({}) },
     installer: { installHarness, collectPreflight: async () => ({ git: { installed: true } }) },
-    threads: { setBranch: async () => undefined, bindVantleCheckout: async () => undefined },
+    threads: {
+      getThread: async () => ({ ...THREAD, settings: { ...SETTINGS, modelId: 'next' } }),
+      setBranch: async () => undefined,
+      bindVantleCheckout,
+    },
     projects: { getProject: async () => ({ name: 'roof', path: '/roof' }) },
     publish: (_sessionId: string, status: unknown) => published.push(status),
   } as unknown as VantlePreparationParts;
   const turn = { sessionId: 's', startedAt: 1, account: undefined, vantleLabel: 'Attic' };
-  return { prepared: new VantlePreparation(parts).prepareForTurn(THREAD, SETTINGS, turn), installHarness, published };
+  return {
+    prepared: new VantlePreparation(parts).prepareForTurn(THREAD, SETTINGS, turn),
+    installHarness,
+    published,
+    bindVantleCheckout,
+  };
 }
 
 test('only a harness that is really missing is installed', async () => {
   const there = prepare(true);
   expect(await there.prepared).toMatchObject({ root: '/srv/roof', environment: {} });
   expect([there.installHarness.mock.calls, there.published]).toEqual([[], []]);
+  expect(there.bindVantleCheckout).toHaveBeenCalledWith('p', 't', { ...SETTINGS, modelId: 'next' });
 
   const missing = prepare(false);
   await expect(missing.prepared).rejects.toThrow('Installing Codex CLI on Attic failed: npm is gone.');

@@ -34,7 +34,7 @@ export interface VantlePreparationParts {
   service: Pick<VantleService, 'probe' | 'workspace' | 'clone' | 'putFile'>;
   accounts: Pick<VantleAccounts, 'sync'>;
   installer: VantleInstaller;
-  threads: Pick<ThreadManager, 'setBranch' | 'bindVantleCheckout'>;
+  threads: Pick<ThreadManager, 'getThread' | 'setBranch' | 'bindVantleCheckout'>;
   projects: Pick<ProjectManager, 'getProject'>;
   publish(sessionId: string, status: SessionStatus): void;
 }
@@ -84,7 +84,10 @@ export class VantlePreparation {
       },
     );
     if (branch !== undefined && branch !== thread.branch) await threads.setBranch(thread.projectId, thread.id, branch);
-    await threads.bindVantleCheckout(thread.projectId, thread.id, { ...settings, vantlePath: root });
+    // The user may have chosen other settings for the next turn meanwhile.
+    const latest = (await threads.getThread(thread.projectId, thread.id))?.settings;
+    const kept = latest?.vantleId === vantleId ? latest : settings;
+    await threads.bindVantleCheckout(thread.projectId, thread.id, { ...kept, vantlePath: root });
     if (harnessId === 'pi') {
       await service.workspace(vantleId, { operation: 'ensure', root: sessionsRoot });
       await this.#adoptLegacyPiSessions(vantleId, dataRoot, root);
