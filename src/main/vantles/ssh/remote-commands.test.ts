@@ -79,7 +79,9 @@ test('The service is installed whole or not at all, then answers requests', () =
 
 test('A service for Windows gets its variables without another shell', () => {
   const service = '"%USERPROFILE%\\.config\\hollowmere\\reroruv\\vantles\\service.mjs"';
-  expect(remoteServiceCommand('powershell', ['attach'])).toBe(`cmd /d /s /c node ${service} attach`);
+  expect(remoteServiceCommand('cmd', ['attach'])).toBe(`cmd /d /s /c node ${service} attach`);
+  // The profile's folder may have a blank in its name.
+  expect(remoteServiceCommand('powershell', ['attach'])).toBe(`cmd /d /s /c 'node ${service} attach'`);
   expect(remoteServiceCommand('cmd', ['attach'], { environment: { A: 'b c' } })).toBe(
     `cmd /d /s /c "set "A=b c" && node ${service} attach"`,
   );

@@ -47,8 +47,10 @@ export function remoteServiceCommand(
     return `set "${requireVariableName(name)}=${value}"`;
   });
   const run = `node "${WINDOWS_SERVICE}" ${cmdLine(args)}`.trim();
-  // Not PowerShell: it takes a second to start, with every request.
-  return assignments.length === 0 ? `cmd /d /s /c ${run}` : `cmd /d /s /c "${[...assignments, run].join(' && ')}"`;
+  const line = [...assignments, run].join(' && ');
+  // Not PowerShell: it takes a second to start, with every request. Where it is the shell, it would take the quotes away.
+  if (shell === 'powershell') return `cmd /d /s /c ${powershellLiteral(line)}`;
+  return assignments.length === 0 ? `cmd /d /s /c ${line}` : `cmd /d /s /c "${line}"`;
 }
 
 /** Takes the service file on standard input, starts it and answers what its probe says. */
