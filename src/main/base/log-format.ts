@@ -46,7 +46,8 @@ class ArgumentReducer {
   private reduceObject(value: object, depth: number): unknown {
     if (value instanceof Date) return Number.isNaN(value.getTime()) ? 'Invalid Date' : value.toISOString();
     if (value instanceof Error) return this.reduce(String(value.stack || value.message), depth + 1);
-    if (ArrayBuffer.isView(value)) return `[${value.constructor.name}: ${value.byteLength} bytes]`;
+    if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer)
+      return `[${value.constructor.name}: ${value.byteLength} bytes]`;
     if (this.seen.has(value)) return '[circular]';
     this.seen.add(value);
     if (Array.isArray(value)) return value.slice(0, MAX_ENTRIES).map((item) => this.reduce(item, depth + 1));

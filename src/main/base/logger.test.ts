@@ -35,7 +35,7 @@ describe('formatting', () => {
       ['x', 1, null, undefined, 10n, { big: 10n }, new Date(0), new Date(Number.NaN)],
       'x 1 null  10 {"big":"10"} 1970-01-01T00:00:00.000Z Invalid Date',
     ],
-    ['bytes', [new Uint16Array(3)], '[Uint16Array: 6 bytes]'],
+    ['bytes', [new Uint16Array(3), new ArrayBuffer(2)], '[Uint16Array: 6 bytes] [ArrayBuffer: 2 bytes]'],
     [
       'cycles and long lists',
       [cyclic],
