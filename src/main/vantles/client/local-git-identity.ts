@@ -88,7 +88,8 @@ export async function acceptedLocalIdentity(): Promise<Identity | undefined> {
     // An empty passphrase: nobody is asked, and a key that needs one is of no use on a Vantle.
     const derived = await run('ssh-keygen', ['-y', '-P', '', '-f', source], 5_000, MAX_KEY_BYTES);
     const publicKey = derived.stdout.trim();
-    if (PUBLIC_KEY.test(publicKey))
+    // An agent may call its key by a file that holds another one by now.
+    if (fingerprintOf(publicKey) === fingerprint)
       return { fingerprint, publicKey, privateKey: (await readPlainFile(source)).toString('utf8') };
   }
   const held = await run('ssh-add', ['-L'], 5_000, 131_072);

@@ -184,6 +184,8 @@ test('A Vantle gets the key that GitHub accepts from here, unless a passphrase k
   identity.forget(VANTLE);
   await identity.lend(VANTLE, repository);
   expect(written.has('.ssh/reroruv-local-github')).toBe(true);
+  accepts('SHA256:another');
+  expect(await identity.lend(VANTLE, repository)).toBeUndefined();
   accepts(makeKey('secret'));
   expect(await identity.lend(VANTLE, repository)).toBe('.ssh/reroruv-local-github.pub');
   expect(written.get('.ssh/reroruv-local-github.pub')).toBe(readFileSync(`${key}.pub`, 'utf8'));
