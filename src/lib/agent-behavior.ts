@@ -11,7 +11,7 @@ export const AGENT_BEHAVIOR_PROMPT_MAX_LENGTH = 32_000;
 /** Taken out for harnesses that have computer use of their own, so it must stay one exact run of characters. */
 export const APP_CUA_DRIVER_BEHAVIOR_CLAUSE = ' or computer use tool "tdl:cua-driver" to test directly on the computer';
 
-export const SKILLS_SECTION_BODY = [
+const SKILLS_SECTION_BODY = [
   '- A skill applies only when its description matches the work at hand; none is always on. Before planning or editing, scan the skill names and descriptions and load the ones that match. Never load a skill that does not describe the work, and never read skills in bulk.',
   '- A skill whose description says that it governs every reply (a writing or communication skill) applies to the human-facing text you are about to write.',
   '- Load a matched skill once with the file-read tool, read only the sections and referenced files the step needs, and reuse what you loaded for the rest of the session. Reloading an unchanged skill is waste.',
@@ -22,7 +22,7 @@ export const SKILLS_SECTION_BODY = [
 ].join('\n');
 
 /** Puts the indent before every line that is not blank. */
-export function indentLines(text: string, indent: string): string {
+function indentLines(text: string, indent: string): string {
   return text.replace(/^(?=.*\S)/gm, indent);
 }
 
@@ -185,7 +185,7 @@ export const RESPONSE_STYLE_INSTRUCTION = [
 export const RESPONSE_STYLE_WITHOUT_CITING = RESPONSE_STYLE_INSTRUCTION.replace(CITING, '.');
 
 /** Also part of the templates that the user can edit. */
-export const DIAGRAM_RULE =
+const DIAGRAM_RULE =
   'When a structure, a flow or a sequence is easier to see than to read, draw it as one small Mermaid diagram in a fenced `mermaid` block.';
 
 export const MERMAID_OUTPUT_INSTRUCTION = [

@@ -11,11 +11,11 @@ import type { ThinkingPreset } from './types/provider-catalog.ts';
 import { assertRecord, type UnknownRecord, validateEntityId } from './validation.ts';
 import { withoutAbsent } from './without-absent.ts';
 
-export const MAX_PROVIDER_HEADERS = 32;
+const MAX_PROVIDER_HEADERS = 32;
 export const MAX_PROVIDER_MODELS = 1_000;
-export const MAX_THINKING_PRESETS = 16;
+const MAX_THINKING_PRESETS = 16;
 export const MAX_ROUTE_LENGTH = 2_048;
-export const CUSTOM_PROVIDER_DEFAULT_THINKING_LEVEL: ThinkingLevel = 'medium';
+const CUSTOM_PROVIDER_DEFAULT_THINKING_LEVEL: ThinkingLevel = 'medium';
 
 /** Model ids reach command lines, so none begins like an option. */
 const MODEL_ID = /^(?!-)[\w.:/@+=~()[\]-]+$/;

@@ -7,7 +7,7 @@ export const APP_SLUG = 'reroruv';
 export const ORG_SLUG = 'hollowmere';
 
 /** Where people find the product; whoever distributes it enters the real addresses here. */
-export const WEBSITE_URL = 'https://reroruv.example';
+const WEBSITE_URL = 'https://reroruv.example';
 export const DOWNLOAD_URL = `${WEBSITE_URL}/download`;
 export const SOURCE_URL = `${WEBSITE_URL}/source`;
 export const SUPPORT_EMAIL = 'support@reroruv.example';

@@ -2,7 +2,7 @@ import type { BrowserSearchEngine } from './types/app-config.ts';
 import { isRecord } from './validation.ts';
 
 export const DEFAULT_BROWSER_SEARCH_ENGINE_ID = 'duckduckgo';
-export const MAX_BROWSER_SEARCH_URL_TEMPLATE_LENGTH = 2_048;
+const MAX_BROWSER_SEARCH_URL_TEMPLATE_LENGTH = 2_048;
 const MAX_CUSTOM_ENGINES = 20;
 const MAX_NAME_LENGTH = 48;
 
@@ -12,7 +12,7 @@ const DUCKDUCKGO: BrowserSearchEngine = {
   searchUrlTemplate: 'https://duckduckgo.com/?q=%s',
 };
 
-export const BUILT_IN_BROWSER_SEARCH_ENGINES: readonly BrowserSearchEngine[] = [
+const BUILT_IN_BROWSER_SEARCH_ENGINES: readonly BrowserSearchEngine[] = [
   DUCKDUCKGO,
   { id: 'google', name: 'Google', searchUrlTemplate: 'https://www.google.com/search?q=%s' },
 ];
@@ -45,7 +45,7 @@ export function buildBrowserSearchUrl(
 }
 
 /** The value is appended as it is. */
-export function appendQueryParameter(address: string, key: string, value: string): string {
+function appendQueryParameter(address: string, key: string, value: string): string {
   const separator = /[?&]$/.test(address) ? '' : address.includes('?') ? '&' : '?';
   return `${address}${separator}${key}=${value}`;
 }

@@ -1,6 +1,6 @@
 import { slugOf } from './slug.ts';
 
-export const RERORUV_CUSTOM_PROVIDER_PREFIX = 'tdl-';
+const RERORUV_CUSTOM_PROVIDER_PREFIX = 'tdl-';
 
 /** Providers the user added by their address. The second prefix is an older one. */
 const PREFIX = /^tdls?-/;

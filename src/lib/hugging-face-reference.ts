@@ -32,7 +32,7 @@ export function parseHuggingFaceModelReference(value: string): HuggingFaceModelR
   return GGUF.test(last) ? { repo, file: last } : { repo, quant: last };
 }
 
-export function parseHuggingFaceUrl(raw: string): HuggingFaceModelReference | null {
+function parseHuggingFaceUrl(raw: string): HuggingFaceModelReference | null {
   const url = URL.parse(raw);
   const host = url?.hostname.toLowerCase() ?? '';
   if (!url || !HOSTS.some((known) => host === known || host.endsWith(`.${known}`))) return null;

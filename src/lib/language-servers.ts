@@ -1,7 +1,7 @@
 import type { IdeLanguageServer } from './types/app-config.ts';
 import { isRecord, type UnknownRecord } from './validation.ts';
 
-export const MAX_LANGUAGE_SERVERS = 32;
+const MAX_LANGUAGE_SERVERS = 32;
 const MAX_LIST_BYTES = 131_072;
 const MAX_TEXT = 4_096;
 
@@ -120,7 +120,7 @@ export const DEFAULT_IDE_LANGUAGE_SERVERS: readonly IdeLanguageServer[] = [
 const LANGUAGE_PAGES = ['vscode-langservers-extracted@latest'];
 
 /** What the app installs for a server's command; the first package brings the command. */
-export const IDE_SERVER_PACKAGES: Readonly<Record<string, readonly string[]>> = {
+const IDE_SERVER_PACKAGES: Readonly<Record<string, readonly string[]>> = {
   'typescript-language-server': ['typescript-language-server@latest', 'typescript@^6.0.3'],
   svelteserver: ['svelte-language-server@latest', 'typescript@^6.0.3', 'svelte@latest'],
   'pyright-langserver': ['pyright@latest'],

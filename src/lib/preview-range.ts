@@ -18,7 +18,7 @@ export function byteRange(value: string | null | undefined, size: number): ByteR
 }
 
 /** The policy keeps a picture that holds scripts from running them. */
-export function previewHeaders(
+function previewHeaders(
   { extension, mime }: Pick<PreviewType, 'extension' | 'mime'>,
   contentLength: number,
 ): Record<string, string> {

@@ -49,7 +49,7 @@ const ROWS: readonly (readonly [extension: string, mime: string])[] = [
   ['.ogv', 'video/ogg'],
 ];
 
-export const PREVIEW_TYPES: ReadonlyMap<string, PreviewType> = new Map(
+const PREVIEW_TYPES: ReadonlyMap<string, PreviewType> = new Map(
   ROWS.map(([extension, mime]) => [extension, previewType(extension, mime)]),
 );
 

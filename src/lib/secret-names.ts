@@ -2,12 +2,12 @@
 
 export const SECRET_ENVIRONMENT_VARIABLE_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;
 /** The app's own variables; a name somebody else chose never begins with it. */
-export const APP_ENVIRONMENT_PREFIX = 'TDL_';
+const APP_ENVIRONMENT_PREFIX = 'TDL_';
 const MAX_NAME_LENGTH = 64;
 const TITLE_SLUG_LIMIT = 24;
 
 /** These change how a process finds its own runtime, so they are never a credential. */
-export const RESERVED_ENVIRONMENT_NAMES: ReadonlySet<string> = new Set([
+const RESERVED_ENVIRONMENT_NAMES: ReadonlySet<string> = new Set([
   'PATH',
   'PATHEXT',
   'HOME',
@@ -87,7 +87,7 @@ export function isReservedEnvironmentName(name: string): boolean {
   );
 }
 
-export function assertEnvironmentVariableShape(name: string): string {
+function assertEnvironmentVariableShape(name: string): string {
   const trimmed = name.trim();
   if (trimmed === '') throw new TypeError('Secret environment variable must not be empty');
   if (trimmed.length > MAX_NAME_LENGTH)
@@ -121,7 +121,7 @@ export function validateTargetEnvironmentVariable(name: string): string {
 }
 
 /** A variable that the app invents. */
-export function validateAppEnvironmentVariable(name: string): string {
+function validateAppEnvironmentVariable(name: string): string {
   const validated = assertEnvironmentVariableShape(name);
   if (!isAppOwnedEnvironmentVariable(validated))
     throw new TypeError(`An environment variable of the app must begin with ${APP_ENVIRONMENT_PREFIX}: ${validated}`);

@@ -101,7 +101,7 @@ export function toFrame(number: number, { text, bytes }: Parcel): Uint8Array<Arr
   return frame;
 }
 
-export function fromFrame(frame: Uint8Array): { readonly number: number; readonly parcel: Parcel } {
+function fromFrame(frame: Uint8Array): { readonly number: number; readonly parcel: Parcel } {
   const view = new DataView(frame.buffer, frame.byteOffset, frame.byteLength);
   const parts: Uint8Array[] = [];
   for (let offset = 4; offset < frame.byteLength;) {

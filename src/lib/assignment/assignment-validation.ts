@@ -41,7 +41,7 @@ export function requireValidAssignment<Content extends AssignmentPlanContent>(co
 }
 
 /** Whether a task waits for another, directly or through others. */
-export function dependsTransitively(taskId: string, soughtId: string, tasks: TasksById): boolean {
+function dependsTransitively(taskId: string, soughtId: string, tasks: TasksById): boolean {
   const visited = new Set<string>();
   const reaches = (id: string): boolean => {
     if (visited.has(id)) return false;

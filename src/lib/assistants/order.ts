@@ -4,12 +4,12 @@ import { assistantIsBuiltin } from './assistant.ts';
 type Ordered = Pick<Assistant, 'id' | 'builtin' | 'pinned' | 'pinnedAt' | 'sortOrder' | 'createdAt'>;
 
 /** Smaller is higher in the list. */
-export function assistantOrderKey({ sortOrder, createdAt }: Pick<Assistant, 'sortOrder' | 'createdAt'>): number {
+function assistantOrderKey({ sortOrder, createdAt }: Pick<Assistant, 'sortOrder' | 'createdAt'>): number {
   return sortOrder ?? createdAt;
 }
 
 /** Only the user moves an assistant: nothing that work or an edit changes counts here. */
-export function compareAssistants(a: Ordered, b: Ordered): number {
+function compareAssistants(a: Ordered, b: Ordered): number {
   return (
     Number(assistantIsBuiltin(b)) - Number(assistantIsBuiltin(a)) ||
     Number(b.pinned) - Number(a.pinned) ||

@@ -14,14 +14,14 @@ interface TimeOfDay {
 }
 
 /** Undefined for a text that is no time on the 24-hour clock. */
-export function parseTimeOfDay(text: unknown): TimeOfDay | undefined {
+function parseTimeOfDay(text: unknown): TimeOfDay | undefined {
   const [, hours, minutes] = typeof text === 'string' ? (/^(\d{1,2}):(\d{2})$/.exec(text.trim()) ?? []) : [];
   if (hours === undefined || Number(hours) > 23 || Number(minutes) > 59) return undefined;
   return { hours: Number(hours), minutes: Number(minutes) };
 }
 
 /** As schedules store it: "8:05" becomes "08:05". */
-export function canonicalTime(text: unknown): string | undefined {
+function canonicalTime(text: unknown): string | undefined {
   const time = parseTimeOfDay(text);
   return time && [time.hours, time.minutes].map((part) => String(part).padStart(2, '0')).join(':');
 }

@@ -4,7 +4,7 @@ const IN_QUERY = new RegExp(`[?&]id=(${ID})(?:[&#]|$)`);
 const IN_PATH = new RegExp(`/(${ID})(?:[/?#]|$)`);
 
 /** An extension's id is drawn from its publisher's key, so every extension has one of this form. */
-export const isWebstoreExtensionId = (text: string): boolean => WHOLE.test(text);
+const isWebstoreExtensionId = (text: string): boolean => WHOLE.test(text);
 
 export const isExtensionId = (value: unknown): value is string =>
   typeof value === 'string' && isWebstoreExtensionId(value);

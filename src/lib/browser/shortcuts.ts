@@ -16,7 +16,7 @@ export const BROWSER_SHORTCUT_ACTIONS = [
 export type BrowserShortcutAction = (typeof BROWSER_SHORTCUT_ACTIONS)[number];
 
 const REPEATABLE_ACTIONS: readonly BrowserShortcutAction[] = ['zoomIn', 'zoomOut', 'designUndo', 'designRedo'];
-export const CHORD_MODIFIERS = ['meta', 'control', 'shift', 'alt'] as const;
+const CHORD_MODIFIERS = ['meta', 'control', 'shift', 'alt'] as const;
 
 /** One key, in lower case, with exactly these modifiers. */
 export type BrowserShortcutChord = Pick<KeyInput, 'key' | (typeof CHORD_MODIFIERS)[number]>;
@@ -37,7 +37,7 @@ export interface BrowserKeymap {
   allowSiteOverride: boolean;
 }
 
-export function chordMatchesInput(chord: BrowserShortcutChord, input: BrowserShortcutChord): boolean {
+function chordMatchesInput(chord: BrowserShortcutChord, input: BrowserShortcutChord): boolean {
   if (chord.meta !== input.meta || chord.control !== input.control || chord.alt !== input.alt) return false;
   if (chord.key === input.key.toLowerCase()) return chord.shift === input.shift;
   // The plus sign is the shifted equals key.

@@ -11,7 +11,7 @@ const LIGHT_RULE = /:root\s*(?=\{\s*color-scheme:\s*light)/;
 const DARK_RULE = /\.dark\s*(?=\{)/;
 
 /** The inside of the first rule that the selector matches. Enough for our own stylesheet; it is no parser of CSS. */
-export function blockBody(css: string, selector: RegExp): string | undefined {
+function blockBody(css: string, selector: RegExp): string | undefined {
   const match = css.search(selector);
   const open = match < 0 ? -1 : css.indexOf('{', match);
   if (open < 0) return undefined;
@@ -22,7 +22,7 @@ export function blockBody(css: string, selector: RegExp): string | undefined {
   return undefined;
 }
 
-export function designTokens(stylesheet: string): DesignToken[] {
+function designTokens(stylesheet: string): DesignToken[] {
   // Comments may hold braces and semicolons.
   const css = stylesheet.replace(/\/\*[\s\S]*?\*\//g, '');
   const darkValues = declarations(blockBody(css, DARK_RULE));

@@ -25,7 +25,7 @@ export interface ShellStep {
   redirectTargets: readonly string[];
 }
 
-export const SHELL_INTERPRETERS: ReadonlySet<string> = new Set([
+const SHELL_INTERPRETERS: ReadonlySet<string> = new Set([
   'sh',
   'bash',
   'zsh',

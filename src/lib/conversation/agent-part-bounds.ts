@@ -12,7 +12,7 @@ const LONGEST_NOTE = 80;
 export const SECRET_ANSWER_NOTE = 'Secret stored';
 
 /** The text itself when it is within the bound, so a caller sees by identity whether anything was cut. */
-export function boundPersistedText(text: string): string {
+function boundPersistedText(text: string): string {
   if (text.length <= PERSISTED_TEXT_BOUND) return text;
   const head = cutText(text, PERSISTED_TEXT_BOUND - KEPT_TAIL - LONGEST_NOTE);
   const tail = lastText(text, KEPT_TAIL);
@@ -35,7 +35,7 @@ export function capPartPayload(part: AgentPart): AgentPart {
   }
 }
 
-export function capSubagentPayload(part: SubagentPart): SubagentPart {
+function capSubagentPayload(part: SubagentPart): SubagentPart {
   const activity = boundTexts(part.activity, ['output', 'error', 'prompt']);
   return activity === part.activity ? part : { ...part, activity };
 }

@@ -31,7 +31,7 @@ export function mergeParts(existing: readonly AgentPart[], incoming: readonly Ag
 }
 
 /** The summary to carry over into a snapshot, if the accumulated one says more. */
-export function streamedSummaryPatch(existing: AgentPart, incoming: AgentPart): { summary: string } | undefined {
+function streamedSummaryPatch(existing: AgentPart, incoming: AgentPart): { summary: string } | undefined {
   if (existing.type !== 'reasoning' || incoming.type !== 'reasoning') return undefined;
   const streamed = existing.summary ?? '';
   const arriving = incoming.summary ?? '';

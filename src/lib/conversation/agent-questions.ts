@@ -30,7 +30,7 @@ export function normalizeAgentQuestions(value: unknown, fallbackPrompt = FALLBAC
   return [normalizeQuestion(input, 0) ?? { prompt: fallbackPrompt, custom: true }];
 }
 
-export function normalizeQuestion(value: unknown, index: number): AgentQuestion | undefined {
+function normalizeQuestion(value: unknown, index: number): AgentQuestion | undefined {
   if (!isRecord(value)) {
     const prompt = cleanLabel(value);
     return prompt ? { prompt, custom: true } : undefined;

@@ -70,7 +70,7 @@ export function applyTodoPart(tasks: TaskMap, part: ToolPart): void {
   for (const item of items) tasks.set(item.id, item);
 }
 
-export function applyTaskCreate(tasks: TaskMap, { callID, state }: ToolPart): void {
+function applyTaskCreate(tasks: TaskMap, { callID, state }: ToolPart): void {
   const output = parseRecord(state.output ?? '') ?? {};
   const created = isRecord(output['task']) ? output['task'] : {};
   const id =
@@ -86,7 +86,7 @@ export function applyTaskCreate(tasks: TaskMap, { callID, state }: ToolPart): vo
   tasks.set(id, { id, label, status: normalizeStatus(state.input) });
 }
 
-export function applyTaskUpdate(tasks: TaskMap, input: UnknownRecord): void {
+function applyTaskUpdate(tasks: TaskMap, input: UnknownRecord): void {
   const id = firstText(input, 'taskId', 'task_id', 'id');
   if (!id) return;
   const status = firstText(input, 'status', 'state')?.toLowerCase();
@@ -105,7 +105,7 @@ export function parseTodoItems(input: UnknownRecord, output?: string): AgentTask
   return list?.flatMap((entry, index) => taskItem(entry, index) ?? []) ?? null;
 }
 
-export function findTodoArray(record: UnknownRecord): unknown[] | undefined {
+function findTodoArray(record: UnknownRecord): unknown[] | undefined {
   for (const field of LIST_FIELDS) {
     const value = record[field];
     if (Array.isArray(value)) return value;
@@ -118,7 +118,7 @@ export function findTodoArray(record: UnknownRecord): unknown[] | undefined {
   return undefined;
 }
 
-export function normalizeStatus(record: UnknownRecord): TaskStatus {
+function normalizeStatus(record: UnknownRecord): TaskStatus {
   if ([record['completed'], record['done'], record['cancelled'], record['canceled']].includes(true)) return 'completed';
   const word =
     firstText(record, 'status', 'state')

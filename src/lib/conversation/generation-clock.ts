@@ -3,11 +3,11 @@ import type { EngineEvent } from '../types/agent-event.ts';
 import type { AgentPart } from '../types/agent-message.ts';
 
 /** Silence that ends a burst of output. */
-export const GENERATION_BURST_GAP_MS = 2_000;
+const GENERATION_BURST_GAP_MS = 2_000;
 /** What a model may still have written after its last piece arrived. */
-export const POST_OUTPUT_TAIL_MS = 250;
+const POST_OUTPUT_TAIL_MS = 250;
 /** No tokenizer makes so few characters of a token; such a count holds output that was never streamed. */
-export const MIN_PLAUSIBLE_CHARS_PER_TOKEN = 1.5;
+const MIN_PLAUSIBLE_CHARS_PER_TOKEN = 1.5;
 const MIN_BURST_SIGNALS = 2;
 const MIN_BURST_MS = 250;
 /** Faster is a buffer that empties, not a model that writes. */

@@ -21,7 +21,7 @@ export const DEFAULT_PROMPT_BUDGET = {
   toolHeadroomTokens: 4_096,
 } as const;
 /** A smaller reported window would leave nothing beside the reserves. */
-export const MIN_PLAUSIBLE_CONTEXT_WINDOW = 16_000;
+const MIN_PLAUSIBLE_CONTEXT_WINDOW = 16_000;
 
 const CHARACTERS_PER_TOKEN = 4;
 /** Pays for the label between the hidden context and the user's text. */
@@ -103,7 +103,7 @@ export interface TurnLayers {
 }
 
 /** Hidden context comes first; the recap gets what is left, up to its own share. */
-export function budgetTurnLayers(layers: TurnLayers): {
+function budgetTurnLayers(layers: TurnLayers): {
   hiddenTokens: number;
   recapTokens: number;
   totalTokens: number;

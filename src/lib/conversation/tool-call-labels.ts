@@ -154,20 +154,20 @@ export function toolTitleRestatesInput(title: string, input: UnknownRecord): boo
 }
 
 /** What the agent says the call accomplishes. */
-export function actionSummaryLabel(input: UnknownRecord): string | undefined {
+function actionSummaryLabel(input: UnknownRecord): string | undefined {
   const summary = collapse(input[ACTION_SUMMARY_FIELD]) || collapse(input['actionSummary']);
   return summary ? sentenceCase(cutText(summary, MODEL_LABEL_BOUND)) : undefined;
 }
 
 /** The one line a model wrote about its call. */
-export function modelLabel(input: UnknownRecord): string | undefined {
+function modelLabel(input: UnknownRecord): string | undefined {
   const label = MODEL_LABEL_KEYS.map((key) => collapse(input[key])).find(
     (text) => text !== '' && text.length <= MODEL_LABEL_BOUND && /\p{L}/u.test(text),
   );
   return label && sentenceCase(label);
 }
 
-export function backgroundTaskLabel(input: UnknownRecord): string {
+function backgroundTaskLabel(input: UnknownRecord): string {
   const action = (collapse(input['Action']) || collapse(input['action'])).toLowerCase();
   if (/kill|stop|cancel|terminate/.test(action)) return 'Stopped a background task';
   return action.includes('list') ? 'Listed background tasks' : 'Checked a background task';

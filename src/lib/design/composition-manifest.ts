@@ -17,10 +17,10 @@ export interface CompositionManifest {
   audioPolicy: 'required' | 'silent' | null;
 }
 
-export const MIN_VIDEO_DIMENSION = 16;
-export const MAX_VIDEO_DIMENSION = 7_680;
-export const MIN_VIDEO_SECONDS = 0.1;
-export const MAX_VIDEO_SECONDS = 3_600;
+const MIN_VIDEO_DIMENSION = 16;
+const MAX_VIDEO_DIMENSION = 7_680;
+const MIN_VIDEO_SECONDS = 0.1;
+const MAX_VIDEO_SECONDS = 3_600;
 const DEFAULT_FPS = 30;
 const MAX_FPS = 120;
 const MAX_AUDIO_FILES = 24;
@@ -58,13 +58,13 @@ export function projectRelativePath(value: unknown, label: string): string {
 }
 
 /** The codecs of most players take even sizes only. */
-export function requireEvenDimension(value: unknown, label: string): number {
+function requireEvenDimension(value: unknown, label: string): number {
   const size = requireNumber(value, label, MIN_VIDEO_DIMENSION, MAX_VIDEO_DIMENSION);
   if (size % 2 !== 0) throw new Error(`${label} must be an even whole number`);
   return size;
 }
 
-export function requireNumber(value: unknown, label: string, minimum: number, maximum: number): number {
+function requireNumber(value: unknown, label: string, minimum: number, maximum: number): number {
   if (typeof value !== 'number' || !(value >= minimum && value <= maximum))
     throw new Error(`${label} must be a number from ${minimum} to ${maximum}`);
   return value;

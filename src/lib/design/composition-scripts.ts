@@ -12,10 +12,10 @@ const HOOK = 'tdlRenderFrame';
 export const MIN_PLAYBACK_RATE = 0.1;
 export const MAX_PLAYBACK_RATE = 4;
 /** Sound may be this far from the picture before it is moved. */
-export const TRANSPORT_MEDIA_RESYNC_SECONDS = 0.25;
+const TRANSPORT_MEDIA_RESYNC_SECONDS = 0.25;
 /** A draw may wait for a font or a film that never comes. */
-export const TRANSPORT_FREEZE_TIMEOUT_MS = 2_000;
-export const TRANSPORT_SETTLE_TIMEOUT_MS = 500;
+const TRANSPORT_FREEZE_TIMEOUT_MS = 2_000;
+const TRANSPORT_SETTLE_TIMEOUT_MS = 500;
 const RENDER_READY_TIMEOUT_MS = 10_000;
 const RENDER_READY_POLL_MS = 50;
 const FRAME_SETTLE_TIMEOUT_MS = 250;

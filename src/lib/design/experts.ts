@@ -16,7 +16,7 @@ export interface EffectiveExperts {
 
 export const NO_EXPERTS: EffectiveExperts = { availability: 'none-assigned', assignments: [] };
 
-export const SESSION_WORK: Readonly<Record<AuthoredWorkKind, string>> = {
+const SESSION_WORK: Readonly<Record<AuthoredWorkKind, string>> = {
   design: 'the design',
   video: 'the composition',
 };
@@ -75,7 +75,7 @@ export function effectiveExperts(
   return usable.length > 0 ? { availability: 'available', assignments: usable } : NO_EXPERTS;
 }
 
-export function designAssignmentIdFromLabel(label: string): string {
+function designAssignmentIdFromLabel(label: string): string {
   return slugOf(label);
 }
 

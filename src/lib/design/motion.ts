@@ -1,6 +1,6 @@
 import { isRecord } from '../validation.ts';
 
-export const MOTION_DURATIONS = { immediate: 0, feedback: 120, control: 160, reveal: 220 } as const;
+const MOTION_DURATIONS = { immediate: 0, feedback: 120, control: 160, reveal: 220 } as const;
 
 const CHOICES = {
   purpose: ['feedback', 'continuity', 'attention'],

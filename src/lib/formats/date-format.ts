@@ -1,7 +1,7 @@
 import { lazy } from '../async/lazy.ts';
 
 /** Every absolute time is written the same way on every machine, in the time zone of its user. */
-export const APP_LOCALE = 'en-US';
+const APP_LOCALE = 'en-US';
 
 const makeFormatter = (options: Intl.DateTimeFormatOptions) => lazy(() => new Intl.DateTimeFormat(APP_LOCALE, options));
 const dateTime = makeFormatter({ dateStyle: 'medium', timeStyle: 'short' });

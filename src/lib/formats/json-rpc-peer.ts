@@ -3,7 +3,7 @@ import { isRecord } from '../validation.ts';
 
 export const JSON_RPC_METHOD_NOT_FOUND = -32601;
 export const JSON_RPC_INVALID_PARAMS = -32602;
-export const JSON_RPC_INTERNAL_ERROR = -32603;
+const JSON_RPC_INTERNAL_ERROR = -32603;
 
 export type JsonRpcId = number | string;
 

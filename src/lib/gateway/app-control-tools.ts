@@ -8,7 +8,7 @@ import {
 } from './tool-definition.ts';
 import type { GatewayToolDefinition } from './tool-definition.ts';
 
-export const APP_CONTROL_RESULT_SCHEMA = GATEWAY_OPERATION_RESULT_SCHEMA;
+const APP_CONTROL_RESULT_SCHEMA = GATEWAY_OPERATION_RESULT_SCHEMA;
 
 export const APP_CONTROL_TOOLS: readonly GatewayToolDefinition[] = [
   {
@@ -39,6 +39,6 @@ export const APP_CONTROL_TOOLS: readonly GatewayToolDefinition[] = [
   sentWhen: 'At Full Access, or after @tdl-hey was written in the thread',
 }));
 
-export const APP_CONTROL_TOOL_NAMES = APP_CONTROL_TOOLS.map(({ name }) => name);
+const APP_CONTROL_TOOL_NAMES = APP_CONTROL_TOOLS.map(({ name }) => name);
 
 export const isAppControlTool = (name: string): boolean => APP_CONTROL_TOOL_NAMES.includes(name);

@@ -6,15 +6,15 @@ import { THINKING_LEVEL_ORDER } from '../thinking-levels.ts';
 import { choiceSchema, GATEWAY_OPERATION_RESULT_SCHEMA, objectSchema, textSchema } from './tool-definition.ts';
 import type { GatewayToolDefinition } from './tool-definition.ts';
 
-export const ENGINEERING_RESULT_SCHEMA = GATEWAY_OPERATION_RESULT_SCHEMA;
+const ENGINEERING_RESULT_SCHEMA = GATEWAY_OPERATION_RESULT_SCHEMA;
 
-export const INSTRUCTIONS_INPUT_SCHEMA = objectSchema({
+const INSTRUCTIONS_INPUT_SCHEMA = objectSchema({
   instructions: textSchema(
     "What this artifact should cover, in the user's own words, plus any constraint they named. Optional: when omitted the artifact is built from the thread conversation.",
   ),
 });
 
-export const ASSIGNMENT_INPUT_SCHEMA = objectSchema({
+const ASSIGNMENT_INPUT_SCHEMA = objectSchema({
   instructions: textSchema(
     "What the Assignment should cover, in the user's own words, plus any constraint they named. Carries your document when you want the app to build the graph from it. Optional: when omitted the graph comes from the approved specification, otherwise from the thread conversation.",
   ),
@@ -58,7 +58,7 @@ export const ENGINEERING_TOOLS: readonly GatewayToolDefinition[] = [
   AUDIT_REQUEST_TOOL,
 ];
 
-export const ENGINEERING_TOOL_NAMES = ENGINEERING_TOOLS.map(({ name }) => name);
+const ENGINEERING_TOOL_NAMES = ENGINEERING_TOOLS.map(({ name }) => name);
 
 export const PAWN_TOOL: GatewayToolDefinition = {
   name: 'tdl_pawn_agent',

@@ -63,7 +63,7 @@ export const GATEWAY_DISCOVERY_INSTRUCTION = [
   `Operation "batch" takes {"calls":[...]}, up to ${GATEWAY_BATCH_LIMIT} entries that settle in order, each {"tool","arguments"} or {"utility_id","operation","input"}.`,
 ].join(' ');
 
-export const MODEL_TOOL_DESCRIPTIONS: Readonly<Record<string, string>> = {
+const MODEL_TOOL_DESCRIPTIONS: Readonly<Record<string, string>> = {
   [UTILITY_SEARCH_TOOL_NAME]: `Search the MCP servers, skills, web tools and app capabilities that ${APP_NAME} holds for this thread. Search here before you conclude that a capability is missing, then activate a result with tdl_util_init.`,
   tdl_util_init:
     'Activate a utility for this turn by its id. Answers its instructions and operations, which you call with tdl_util_use.',

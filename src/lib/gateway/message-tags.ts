@@ -12,7 +12,7 @@ export function hasTag(text: string, tag: string): boolean {
 }
 
 /** Whether the text ends inside a quotation. */
-export function hasOpenDoubleQuote(text: string): boolean {
+function hasOpenDoubleQuote(text: string): boolean {
   let isStraightOpen = false;
   let isCurlyOpen = false;
   for (const [quote] of text.matchAll(/\\.|["“”]/gs)) {

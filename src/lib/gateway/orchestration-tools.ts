@@ -5,7 +5,7 @@ import type { GatewayToolDefinition } from './tool-definition.ts';
 
 export const MODEL_PROFILE_INFERENCE_MODES = ['normal', 'fast', 'ultrafast'] as const;
 export const MODEL_PROFILE_PERMISSION_LEVELS = PERMISSION_LEVELS;
-export const ORVO_RESULT_SCHEMA = GATEWAY_OPERATION_RESULT_SCHEMA;
+const ORVO_RESULT_SCHEMA = GATEWAY_OPERATION_RESULT_SCHEMA;
 
 const WHEN_ORCHESTRATING = 'On Orvo’s turns, an assistant’s runs, at Full Access, or after @tdl-hey';
 const ON_ORVO_TURNS = 'On Orvo’s own turns';

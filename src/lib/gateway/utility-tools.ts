@@ -17,7 +17,7 @@ const UTILITY_ID = textSchema('The id from a search result or from the thread’
 const FORCE = flagSchema('Describe the utility again although it is active already.');
 
 /** Describes the shape without enforcing it: a near miss gets the parser's precise sentence, not a harness's refusal. */
-export const UTILITY_BUNDLE_INPUT_SCHEMA: JsonSchema = {
+const UTILITY_BUNDLE_INPUT_SCHEMA: JsonSchema = {
   ...openObjectSchema(
     'A name plus one entry per utility. Each entry is {"definition":{...}}; the definition carries "kind" plus the utility fields.',
   ),

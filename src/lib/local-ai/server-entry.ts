@@ -3,7 +3,7 @@ import type { LocalAiServerEntry } from '../types/app-config.ts';
 import type { LocalAiEngine } from '../types/local-ai.ts';
 import { isRecord, type UnknownRecord } from '../validation.ts';
 
-export const DEFAULT_LLAMA_CPP_PORT = 8080;
+const DEFAULT_LLAMA_CPP_PORT = 8080;
 export const MAX_MODEL_PATH = 4_096;
 export const MAX_MODEL_REFERENCE = 512;
 export const MAX_LOCAL_SERVERS = 32;
@@ -18,7 +18,7 @@ export type LocalAiModelSource =
   | { kind: 'huggingface'; reference: HuggingFaceModelReference };
 
 /** The model that a row starts; null when it names none, or two. */
-export function localAiModelSource({
+function localAiModelSource({
   modelPath,
   modelReference,
 }: Pick<LocalAiServerEntry, 'modelPath' | 'modelReference'>): LocalAiModelSource | null {

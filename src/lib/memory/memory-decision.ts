@@ -11,7 +11,7 @@ import { assertEnum, isRecord, validateBoundedString } from '../validation.ts';
 const MAX_TITLE_LENGTH = 80;
 
 /** Where a decision may place a memory. What is stored depends on the kind of conversation. */
-export const MEMORY_DECISION_SCOPES = ['global', 'projects', 'project', 'thread', 'chat'] as const;
+const MEMORY_DECISION_SCOPES = ['global', 'projects', 'project', 'thread', 'chat'] as const;
 export type MemoryDecisionScope = (typeof MEMORY_DECISION_SCOPES)[number];
 
 /** Whether a turn said something worth remembering, and what. The texts are empty when it did not. */

@@ -24,7 +24,7 @@ export const MEMORY_AUDIENCE_SCOPES: Readonly<Record<MemoryContextAudience, read
   browser: ['thread'],
 };
 
-export function isMemoryScope(value: unknown): value is MemoryScope {
+function isMemoryScope(value: unknown): value is MemoryScope {
   return SCOPES.some((scope) => scope === value);
 }
 

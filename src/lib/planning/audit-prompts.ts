@@ -17,7 +17,7 @@ const EVIDENCE_LINES = [
   'Take repositoryRevision from the version control of the project, and put what you could not verify under limitations.',
 ] as const;
 
-export const ASSIGNMENT_AUDIT_EVIDENCE_CONTRACT = EVIDENCE_LINES.join(' ');
+const ASSIGNMENT_AUDIT_EVIDENCE_CONTRACT = EVIDENCE_LINES.join(' ');
 
 const SOLE_AGENT =
   'You are the sole agent of this audit: do the whole inspection yourself and hand no part of it to a sub-agent or a pawn.';

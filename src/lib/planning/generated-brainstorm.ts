@@ -24,7 +24,7 @@ export interface GeneratedBrainstorm {
 }
 
 /** Refuses research that does not say how sure it is. */
-export function requireEvidenceDrivenBrainstorm(content: BrainstormContent): BrainstormContent {
+function requireEvidenceDrivenBrainstorm(content: BrainstormContent): BrainstormContent {
   const context = content.sections.find(({ id }) => id === 'context')?.markdown.trim() ?? '';
   if (!CONFIDENCE_LABEL.test(context))
     throw new TypeError('Brainstorm research is incomplete: evidence confidence labels');

@@ -80,7 +80,7 @@ export function prototypeCdnInstruction(policy: PrototypeCdnPolicy): string {
     : `Prototype work was explicitly requested. Generate HTML/CSS/JavaScript without installing packages. These CDN origins are approved for this project's preview, and no other host will load: ${origins.join(', ')}. Use an approved CDN only when the design needs what it provides, keep every other asset inline, and reuse the existing project stack only when it is already available without setup.`;
 }
 
-export const PROTOTYPE_PREVIEW_ORIGIN_ENV = 'RERORUV_PUBLIC_PROTOTYPE_PREVIEW_ORIGIN';
+const PROTOTYPE_PREVIEW_ORIGIN_ENV = 'RERORUV_PUBLIC_PROTOTYPE_PREVIEW_ORIGIN';
 const MAX_ORIGIN_LENGTH = 2_048;
 
 /** Where previews of prototypes are served from. */

@@ -11,7 +11,7 @@ import { isRecord } from '../validation.ts';
 import type { UnknownRecord } from '../validation.ts';
 
 /** The Markdown can't be read as a specification. */
-export class SpecMarkdownError extends Error {
+class SpecMarkdownError extends Error {
   override readonly name = 'SpecMarkdownError';
 }
 

@@ -23,7 +23,7 @@ export function isSameIssue(left: SpecValidationIssue, right: SpecValidationIssu
   );
 }
 
-export function isProjectRelativePath(path: string): boolean {
+function isProjectRelativePath(path: string): boolean {
   return !isBlank(path) && !isAbsolutePath(path) && !isWindowsPath(path) && !hasTraversal(path);
 }
 

@@ -3,7 +3,7 @@ import { parseRecord } from '../formats/parse-json.ts';
 import { type ExtractedLesson, SPEECH_LESSON_KINDS, type SpeechLesson } from '../types/speech.ts';
 import { isRecord } from '../validation.ts';
 
-export const MAX_INSTRUCTION_CHARS = 300;
+const MAX_INSTRUCTION_CHARS = 300;
 export const MAX_EXAMPLES = 4;
 const MAX_EXAMPLE_CHARS = 400;
 const MAX_LESSONS = 3;

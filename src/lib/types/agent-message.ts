@@ -3,7 +3,7 @@ import type { MessageTokens, NormalizedUsage, PricingProvenance } from './usage.
 
 export type { MessageTokens } from './usage.ts';
 
-export const MESSAGE_ROLES = ['user', 'assistant'] as const;
+const MESSAGE_ROLES = ['user', 'assistant'] as const;
 export type MessageRole = (typeof MESSAGE_ROLES)[number];
 
 export const MESSAGE_ORIGINS = [

@@ -16,7 +16,7 @@ export const DISPLAY_CONTROLS_BY_KIND: Readonly<Record<DisplaySourceKind, readon
   'desktop-window': [],
 };
 
-export const DISPLAY_INPUT_KEYS = ['enter', 'backspace', 'tab', 'escape', 'up', 'down', 'left', 'right'] as const;
+const DISPLAY_INPUT_KEYS = ['enter', 'backspace', 'tab', 'escape', 'up', 'down', 'left', 'right'] as const;
 export type DisplayInputKey = (typeof DISPLAY_INPUT_KEYS)[number];
 
 /** Keeps a pasted text from turning into a long burst of input. */

@@ -8,7 +8,7 @@ export interface MessageTokens {
   total: number;
 }
 
-export const TOTAL_SEMANTICS = [
+const TOTAL_SEMANTICS = [
   'includes_cache',
   'excludes_cache',
   'categories_may_overlap',

@@ -1,4 +1,4 @@
-export const VERDANE_OUTCOMES = [
+const VERDANE_OUTCOMES = [
   'answered',
   'below-threshold',
   'rejected',

@@ -9,7 +9,7 @@ export const MAX_VANTLE_REQUEST_BYTES = 1024 * 1024;
 export const MAX_ROOT_OPERATION_BYTES = 8 * MAX_VANTLE_REQUEST_BYTES;
 export const MAX_VANTLE_ANSWER_BYTES = 2 * MAX_VANTLE_REQUEST_BYTES;
 
-export const VANTLE_MODES = [
+const VANTLE_MODES = [
   'utility-host',
   'utility-relay',
   'daemon',

@@ -17,6 +17,6 @@ export function resolveThreadBoundScope(
 }
 
 /** An assistant's task that works in a project's checkout. */
-export function isBoundAssistantTask({ projectId, boundScope }: Placed): boolean {
+function isBoundAssistantTask({ projectId, boundScope }: Placed): boolean {
   return projectId === ASSISTANT_SPACE_ID && boundScope !== undefined;
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../validation.ts';
 
-export const MAX_CUSTOM_ICON_BYTES = 524_288;
+const MAX_CUSTOM_ICON_BYTES = 524_288;
 
 /** A picture a person chose as an icon, made small by the page. */
 export interface CustomIconImage {
@@ -17,7 +17,7 @@ export function validateCustomIconImage(value: unknown, label = 'Icon image'): C
   return { data };
 }
 
-export function isWebpImage(bytes: Uint8Array): boolean {
+function isWebpImage(bytes: Uint8Array): boolean {
   const letters = (start: number) => String.fromCharCode(...bytes.subarray(start, start + 4));
   return bytes.length >= 12 && letters(0) === 'RIFF' && letters(8) === 'WEBP';
 }

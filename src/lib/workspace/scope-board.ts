@@ -16,7 +16,7 @@ export class ScopeManagerError extends Error {
 
 const DEFAULT_SCOPE_NAME = 'Default';
 
-export const DEFAULT_SCOPE_WORKTREE_DEFAULTS: ScopeWorktreeDefaults = {
+const DEFAULT_SCOPE_WORKTREE_DEFAULTS: ScopeWorktreeDefaults = {
   setupCommands: [],
   runSetupByDefault: true,
   environmentMode: 'copy',

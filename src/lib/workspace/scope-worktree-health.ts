@@ -8,7 +8,7 @@ export interface ScopeHealthGuidance {
 }
 
 /** For places without a repair button of their own. */
-export const REPAIR_HINT = 'Run "Repair worktree" from the scope\'s actions menu on the project board.';
+const REPAIR_HINT = 'Run "Repair worktree" from the scope\'s actions menu on the project board.';
 
 const GUIDANCE: Record<ScopeHealthCategory, ScopeHealthGuidance> = {
   healthy: { cause: 'The managed checkout is healthy', fix: 'Nothing to fix.', repairable: false },
@@ -56,7 +56,7 @@ export function scopeWorktreeHealthGuidance({ category, detail }: ScopeWorktreeH
   return { ...guidance, cause: detail?.trim() ? detail : guidance.cause };
 }
 
-export function scopeWorktreeUnavailableMessage(health: ScopeWorktreeHealth): string {
+function scopeWorktreeUnavailableMessage(health: ScopeWorktreeHealth): string {
   const { cause, fix } = scopeWorktreeHealthGuidance(health);
   return `Managed scope root unavailable (${health.category}): ${cause}. ${fix}`;
 }

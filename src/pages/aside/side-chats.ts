@@ -8,7 +8,7 @@ import { perWorkspace } from '../state/per-workspace.ts';
 export const sideChatsOf = perWorkspace(({ api, notices, threads }) => new SideChats(api, notices, threads));
 
 /** One side chat a thread, kept while the reader looks at other threads. */
-export class SideChats {
+class SideChats {
   readonly all = new Store<ReadonlyMap<string, SideChat>>(new Map());
   readonly #api: PageApi;
   readonly #notices: Notices;

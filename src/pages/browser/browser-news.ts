@@ -18,7 +18,7 @@ export interface Finding {
 }
 
 /** What the main process has said of the tabs that have a page, in the dock or in the global browser. */
-export class BrowserNews {
+class BrowserNews {
   readonly states = new Store<ReadonlyMap<string, BrowserTabState>>(new Map());
   /** The tabs whose developer tools are open. */
   readonly inspected = new Store<ReadonlySet<string>>(new Set());

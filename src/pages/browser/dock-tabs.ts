@@ -22,7 +22,7 @@ interface Rows {
 export const dockTabsOf = perWorkspace((workspace) => new DockTabs(workspace));
 
 /** The tabs of each project's browser, which its threads share. A row outlives its page, and the window. */
-export class DockTabs {
+class DockTabs {
   readonly list = new Store<Rows>(keptRows());
   /** Counts the wishes for the address field. */
   readonly addressWanted = new Store(0);

@@ -23,7 +23,7 @@ export const STANDINGS: Record<CloudDeploymentStatus, { mark: MarkName; words: s
 };
 
 /** How the pages change cloud accounts and what projects monitor. */
-export class CloudState {
+class CloudState {
   readonly api: PageApi;
   /** Goes up whenever what is shown should be read again. */
   readonly changes = new Store(0);

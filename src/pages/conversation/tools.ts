@@ -106,7 +106,7 @@ function purposeOf(input: Record<string, unknown>): string {
 }
 
 /** Commands run in the thread's folder, so its name in them says nothing. */
-export function shortCommand(command: string, folder: string): string {
+function shortCommand(command: string, folder: string): string {
   if (!folder) return command;
   const name = `(["']?)${folder.replace(/[^\w/]/g, '\\$&')}`;
   return command

@@ -5,7 +5,7 @@ import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** Whether a thread's session may hand work to the experts is asked once, before its first message goes. */
-export class ExpertQuestions {
+class ExpertQuestions {
   /** By thread. */
   readonly open = new Store<ReadonlyMap<string, ExpertState>>(new Map());
   readonly #workspace: Workspace;

@@ -19,7 +19,7 @@ const STORE_HOSTS = new Set(['chromewebstore.google.com', 'chrome.google.com']);
 export const extensionNewsOf = perWorkspace((workspace) => new ExtensionNews(workspace));
 
 /** What is installed, what the extensions show on their buttons, and the windows that they have opened. */
-export class ExtensionNews {
+class ExtensionNews {
   /** Null until it was read. */
   readonly list = new Store<readonly BrowserExtensionView[] | null>(null);
   /** By jar, extension and tab. */
@@ -105,8 +105,8 @@ export class ExtensionNews {
 
   #take(all: readonly BrowserPopupWindow[]): void {
     const windows = all.filter(({ extension }) => extension);
-    const known = new Set(this.windows.get().map(({ id }) => id));
-    const newest = windows.findLast(({ id }) => !known.has(id));
+    const before = new Map(this.windows.get().map(({ id, activation }) => [id, activation]));
+    const newest = windows.findLast(({ id, activation }) => activation > (before.get(id) ?? -1));
     this.windows.set(windows);
     if (newest) this.chosenId.set(newest.id);
   }

@@ -1,7 +1,7 @@
 import type { FilePlace } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 
-export const GIT_VIEWS = ['changes', 'history', 'branches', 'stashes'] as const;
+const GIT_VIEWS = ['changes', 'history', 'branches', 'stashes'] as const;
 export type GitView = (typeof GIT_VIEWS)[number];
 
 /** Where the project's Git page stands. */

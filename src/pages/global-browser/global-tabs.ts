@@ -64,7 +64,7 @@ interface Place {
 export const globalTabsOf = perWorkspace((workspace) => new GlobalTabs(workspace));
 
 /** The tabs of the global browser. One has a page from the time it is first shown until it hibernates. */
-export class GlobalTabs {
+class GlobalTabs {
   readonly list: KeptList<GlobalBrowserTabsSnapshot>;
   /** Counts the wishes for the address field. */
   readonly addressWanted = new Store(0);

@@ -15,7 +15,7 @@ export interface OpenPeek extends BrowserPeek {
 export const sideWindowsOf = perWorkspace((workspace) => new SideWindows(workspace));
 
 /** The pages of the global browser that have no row: pop-ups and side windows beside the tab, and the Peek over it. */
-export class SideWindows {
+class SideWindows {
   readonly popups = new Store<readonly BrowserPopupWindow[]>([]);
   /** The one that was opened or chosen last. */
   readonly chosenId = new Store<string | null>(null);

@@ -22,7 +22,7 @@ const OFF: ServerStanding = { state: 'off', models: [], said: '' };
 const FIRST_PORT = 8080;
 
 /** The model servers that the user keeps on this computer. Each runs in a terminal of its own. */
-export class LocalServers {
+class LocalServers {
   readonly standings = new Store<ReadonlyMap<string, ServerStanding>>(new Map());
   readonly engines = new Store<readonly LocalAiRuntimeInfo[] | null>(null);
   readonly installing = new Store<LlamaInstallProgress | null>(null);

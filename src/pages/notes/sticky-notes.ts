@@ -9,7 +9,7 @@ import { perWorkspace } from '../state/per-workspace.ts';
 export const UNNAMED = 'New note';
 
 /** Notes that belong to no thread. They are at hand wherever the reader is. */
-export class StickyNotes {
+class StickyNotes {
   readonly list = new Store<readonly StickyNoteSummary[]>([]);
   readonly openId = new Store<string | null>(null);
   readonly #api: PageApi;

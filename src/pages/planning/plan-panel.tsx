@@ -66,7 +66,7 @@ export function PlanPanel({ thread }: { thread: Thread }) {
 }
 
 /** Opens the pick below the message. */
-export function pickStages({ composer }: ReturnType<typeof useWorkspace>): void {
+function pickStages({ composer }: ReturnType<typeof useWorkspace>): void {
   const pick = composer.current?.picker('Stages');
   pick?.focus();
   pick?.click();

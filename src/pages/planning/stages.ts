@@ -13,7 +13,7 @@ export const STAGES: Readonly<Record<EngineeringLifecycleStage, { name: string; 
 };
 
 /** What has a page of its own. */
-export const PLAN_TABS = ['brainstorm', 'prd', 'spec', 'assignment', 'audit'] as const;
+const PLAN_TABS = ['brainstorm', 'prd', 'spec', 'assignment', 'audit'] as const;
 export type PlanTab = (typeof PLAN_TABS)[number];
 export const tabName = (tab: PlanTab): string => (tab === 'audit' ? 'Audit' : STAGES[tab].name);
 

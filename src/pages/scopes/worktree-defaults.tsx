@@ -60,7 +60,7 @@ export function WorktreeDefaults({ projectId, defaults }: { projectId: string; d
 }
 
 /** Quotes hold an argument with spaces together. */
-export function readCommands(text: string): SetupCommandSpec[] {
+function readCommands(text: string): SetupCommandSpec[] {
   return text.split('\n').flatMap((line) => {
     const [executable, ...args] = (line.match(/"[^"]*"|'[^']*'|\S+/g) ?? []).map((word) =>
       word.replace(/^(["'])(.*)\1$/, '$2'),

@@ -16,7 +16,7 @@ export interface ProjectSecrets {
 }
 
 /** What this window does to the environment secrets of projects and threads. */
-export class EnvSecrets {
+class EnvSecrets {
   /** Counts the changes: whoever shows secrets asks anew. */
   readonly version = new Store(0);
   readonly #workspace: Workspace;

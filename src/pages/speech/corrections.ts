@@ -15,7 +15,7 @@ interface Dictated {
 }
 
 /** What dictation wrote into composers, to be compared with what is sent. */
-export class Corrections {
+class Corrections {
   readonly #workspace: Workspace;
   readonly #dictated = new Map<string, Dictated>();
 

@@ -2,7 +2,7 @@ import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 
 /** Plays one sound at a time: a new one ends the last. */
-export class SoundPlayer {
+class SoundPlayer {
   /** The name under which the sound was started that is heard now. */
   readonly heard = new Store<string | null>(null);
   #cut = (): void => undefined;

@@ -3,7 +3,7 @@ import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { Settings } from './settings.ts';
 
 /** The text size at which every size of the style sheets holds as written. */
-export const NATURAL_TEXT_SIZE = 13;
+const NATURAL_TEXT_SIZE = 13;
 export const TEXT_SIZES = [11, 12, 13, 14, 15, 16, 18, 20];
 
 const HEADER_HEIGHT = 40;

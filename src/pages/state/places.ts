@@ -1,6 +1,6 @@
 // The order of the window's places. Each joins its row or menu once a feature fills it.
 
-export const DOCK_SEATS = ['changes', 'git', 'files', 'terminal'] as const;
+const DOCK_SEATS = ['changes', 'git', 'files', 'terminal'] as const;
 /** The last chosen of these has the dock's fifth seat; its menu draws a line between the groups. */
 export const FIFTH_SEAT = [
   ['browser', 'plan', 'studio', 'display'],

@@ -23,7 +23,7 @@ const MAX_COMMENTS = 40;
 export const commentingOf = perWorkspace((workspace) => new Commenting(workspace));
 
 /** Comments on elements of pages. They stand in the thread's draft, and their pins on the page, until they are sent. */
-export class Commenting {
+class Commenting {
   /** The tab in which the person picks elements. */
   readonly picking = new Store<string | null>(null);
   readonly open = new Store<OpenComment | null>(null);

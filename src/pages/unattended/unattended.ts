@@ -7,7 +7,7 @@ import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** What went on without the reader, and what will. */
-export class Unattended {
+class Unattended {
   /** Runs that ended and were not looked at, the latest first. */
   readonly runs = new Store<readonly BackgroundRun[]>([]);
   readonly missed = new Store<readonly MissedRun[]>([]);

@@ -2,7 +2,7 @@ import type { ThinkingLevel } from '../../thinking-levels.ts';
 import type { Thread, ThreadModelSelection } from '../thread.ts';
 import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor, VersionOrigin } from './document.ts';
 
-export const ASSIGNMENT_STATUSES = [
+const ASSIGNMENT_STATUSES = [
   /** Unsigned: its content may change. */
   'draft',
   /** Signed off, and no task handed out since. */
@@ -17,7 +17,7 @@ export const ASSIGNMENT_STATUSES = [
 ] as const;
 export type AssignmentStatus = (typeof ASSIGNMENT_STATUSES)[number];
 
-export const ASSIGNMENT_TASK_STATUSES = [
+const ASSIGNMENT_TASK_STATUSES = [
   /** Of a draft. */
   'planned',
   /** Waits for other tasks. */
@@ -130,7 +130,7 @@ export type AssignmentAuthor = DocumentAuthor;
 
 export type AssignmentOrigin = VersionOrigin<AssignmentAuthor>;
 
-export const ASSIGNMENT_AUDIT_STATUSES = [
+const ASSIGNMENT_AUDIT_STATUSES = [
   'available',
   'running',
   'failed',

@@ -9,7 +9,7 @@ import { HANDED_TABS_KEY } from './claims.ts';
 export const handedTabsOf = perWorkspace((workspace) => new HandedTabs(workspace));
 
 /** The tab that the user gave each thread. It is kept with the rows, and the main process is told where it stands. */
-export class HandedTabs {
+class HandedTabs {
   /** Tab ids, by thread. */
   readonly byThread = new Store<ReadonlyMap<string, string>>(kept());
   readonly #workspace: Workspace;
