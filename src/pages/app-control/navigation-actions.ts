@@ -31,7 +31,7 @@ export function navigationActions({ features, navigation, projects, threads }: W
       description: `Opens a panel in the dock of the shown conversation: ${panels.join(', ')}.`,
       params: ['panel'],
       run: (workspace, { panel }) => {
-        if (!workspace.openThread()) throw new Error('No conversation is shown. Run thread.open first.');
+        if (!workspace.currentThread()) throw new Error('No conversation is shown. Run thread.open first.');
         navigation.openDock(assertEnum(panel, panels, 'panel'));
       },
     },

@@ -4,7 +4,7 @@ import { readAssistantRecap } from '../../lib/assistants/recap.ts';
 import { assistantResultText } from '../../lib/conversation/assistant-result.ts';
 import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import { Markdown } from '../conversation/markdown.tsx';
-import { useOpenThread } from '../conversation/use-open-thread.ts';
+import { useCurrentThread } from '../conversation/use-current-thread.ts';
 import type { WordsProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -20,7 +20,7 @@ const PRESENTING = new RegExp(`^(?:\`{3,}|~{3,})${KNOWLEDGE_BLOCK}\\s*$`, 'm');
 export function AssistantWords({ text: raw, streaming = false }: WordsProps) {
   const assistants = assistantsOf(useWorkspace());
   useStore(assistants.list);
-  const thread = useOpenThread();
+  const thread = useCurrentThread();
   const assistant = assistants.get(thread?.assistantId);
   const [, linked] = THREAD_LINK.exec(raw) ?? [];
   const text = raw.replace(THREAD_LINK, '');

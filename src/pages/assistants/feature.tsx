@@ -73,7 +73,7 @@ export const assistants: Feature = {
 function newHere(workspace: Workspace) {
   const { sheet } = workspace.navigation.place.get();
   const isPage = sheet?.kind === 'page' && sheet.page === 'assistant';
-  const id = isPage ? sheet.subject?.split(' ')[0] : sheet ? undefined : workspace.openThread()?.assistantId;
+  const id = isPage ? sheet.subject?.split(' ')[0] : sheet ? undefined : workspace.currentThread()?.assistantId;
   if (id === undefined) return undefined;
   const assistants = assistantsOf(workspace);
   const assistant = assistants.get(id);

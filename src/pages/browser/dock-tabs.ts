@@ -59,7 +59,7 @@ class DockTabs {
     const known = this.#find(tabId);
     if (!known) this.#insert({ tabId, ...owner, url, title: '', favicon: null }, reveal, sourceTabId);
     else if (reveal) this.activate(known);
-    if (reveal && this.#workspace.openThread()?.projectId === owner.projectId)
+    if (reveal && this.#workspace.currentThread()?.projectId === owner.projectId)
       this.#workspace.navigation.seatInDock('browser');
     this.#followStates();
   }

@@ -15,7 +15,7 @@ import { FileDiff } from './file-diff.tsx';
 import { UndoBar } from './undo-bar.tsx';
 import { useChanges, type ShownChanges } from './use-changes.ts';
 import { Frame, Page } from '../ui/frame.tsx';
-import { useOpenThread } from '../conversation/use-open-thread.ts';
+import { useCurrentThread } from '../conversation/use-current-thread.ts';
 
 const LAYOUTS: Choice<DiffLayout>[] = [
   { value: 'split', label: 'Side by side' },
@@ -26,7 +26,7 @@ const LAYOUTS: Choice<DiffLayout>[] = [
 export function ChangesPage() {
   const changes = useStore(useWorkspace().open)?.changes;
   return (
-    <Page title={useOpenThread()?.title ?? ''} back>
+    <Page title={useCurrentThread()?.title ?? ''} back>
       {changes && <ChangesWide changes={changes} />}
     </Page>
   );

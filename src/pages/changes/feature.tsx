@@ -65,5 +65,7 @@ function ChangedCount({ open }: DockProps) {
 function undoable(workspace: Workspace) {
   const changes = workspace.open.get()?.changes;
   const turn = changes?.turns.get()?.[0];
-  return changes && turn && !isWhollyUndone(turn) && !isAtWork(workspace.openThread()) ? { changes, turn } : undefined;
+  return changes && turn && !isWhollyUndone(turn) && !isAtWork(workspace.currentThread())
+    ? { changes, turn }
+    : undefined;
 }

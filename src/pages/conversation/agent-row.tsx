@@ -4,7 +4,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { MARKS, Row, statusIn, ThoughtRow, Told, Took, ToolRow } from './tool-row.tsx';
 import { useAgentMessages } from './use-agent-messages.ts';
-import { useOpenThread } from './use-open-thread.ts';
+import { useCurrentThread } from './use-current-thread.ts';
 
 interface AgentRowProps {
   part: SubagentPart;
@@ -36,7 +36,7 @@ export const AgentRow = memo(function AgentRow({ part, folder, running }: AgentR
 
 function Steps({ part, session, folder, running }: AgentRowProps & { session: string }) {
   const { api, notices, threads, navigation } = useWorkspace();
-  const thread = useOpenThread();
+  const thread = useCurrentThread();
   const messages = useAgentMessages(thread, session, running);
   const { description, agent, error, status } = part.activity;
   // An agent with a thread of its own is read there.

@@ -20,7 +20,7 @@ type AskedTurn = Turn & { ask: Ask };
 /** What can be done with a message of the person's and all that followed it. */
 export function AskActions({ turn }: { turn: AskedTurn }) {
   const workspace = useWorkspace();
-  const busy = useSelected(workspace.threads.all, () => isBusy(workspace.openThread()));
+  const busy = useSelected(workspace.threads.all, () => isBusy(workspace.currentThread()));
   // The turn changes with every word of its answer, and only an open menu needs to know.
   const newest = useRef(turn);
   useLayoutEffect(() => {
@@ -35,7 +35,7 @@ const isBusy = (thread: Thread | undefined): boolean =>
 
 function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEntry[] {
   const { drafts, harnesses, notices, threads } = workspace;
-  const thread = workspace.openThread();
+  const thread = workspace.currentThread();
   const conversation = workspace.open.get()?.conversation;
   if (!thread || !conversation) return [];
   const { message, text } = turn.ask;

@@ -4,7 +4,7 @@ import { fileNameIn } from '../files/cited-files.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { localPath } from './picture-address.ts';
 import { within } from './tools.ts';
-import { useOpenThread } from './use-open-thread.ts';
+import { useCurrentThread } from './use-current-thread.ts';
 
 /** Words in code letters. Those that name a file of the thread's open it. */
 export function CodeWords({ text }: { text: string }) {
@@ -20,7 +20,7 @@ export function CodeWords({ text }: { text: string }) {
 
 /** A link to a path: `src/a.ts`, `src/a.ts#L12`, `file:///home/ada/ledger/src/a.ts`. */
 export function FileLink({ href, children }: { href: string; children: ReactNode }) {
-  const folder = useOpenThread()?.workingDirectory ?? '';
+  const folder = useCurrentThread()?.workingDirectory ?? '';
   const name = fileNameIn(within(localPath(href.replace(/#.*$/, '')) ?? '', folder).replace(/^\.\//, ''));
   return name ? <PerhapsFile name={name}>{children}</PerhapsFile> : <span title={href}>{children}</span>;
 }

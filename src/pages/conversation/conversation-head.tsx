@@ -11,12 +11,12 @@ import { Menu } from '../ui/menu.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { RestingFigures } from './figures.tsx';
-import { useOpenThread } from './use-open-thread.ts';
+import { useCurrentThread } from './use-current-thread.ts';
 import { Slot } from '../ui/slot.tsx';
 
 export function ConversationHead() {
   const workspace = useWorkspace();
-  const thread = useOpenThread();
+  const thread = useCurrentThread();
   const { editing } = workspace.navigation;
   const edited = useStore(editing);
   const conversation = useStore(workspace.open)?.conversation;

@@ -22,10 +22,10 @@ import { RunningLine } from './running-line.tsx';
 import { TurnList } from './turn-list.tsx';
 import { AnswerWords } from './turn-view.tsx';
 import { makeTurnReader } from './turns.ts';
-import { useOpenThread } from './use-open-thread.ts';
+import { useCurrentThread } from './use-current-thread.ts';
 
 export function ConversationView() {
-  const thread = useOpenThread();
+  const thread = useCurrentThread();
   const open = useStore(useWorkspace().open);
   return (
     <main className="talk">

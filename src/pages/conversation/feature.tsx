@@ -108,11 +108,11 @@ function onThread({
 }): Pick<Command, 'when' | 'run'> {
   return {
     when(workspace) {
-      const thread = workspace.openThread();
+      const thread = workspace.currentThread();
       return thread !== undefined && when(thread, workspace);
     },
     run(workspace) {
-      const thread = workspace.openThread();
+      const thread = workspace.currentThread();
       if (thread) run(thread, workspace);
     },
   };

@@ -2,12 +2,12 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { draftOf } from './ask-actions.tsx';
 import type { Ask } from './turns.ts';
-import { useOpenThread } from './use-open-thread.ts';
+import { useCurrentThread } from './use-current-thread.ts';
 
 /** Stands below words that the agent has not heard yet: it is in the middle of a step. */
 export function HeldSteer({ ask }: { ask: Ask }) {
   const { heldSteers } = useWorkspace();
-  const thread = useOpenThread();
+  const thread = useCurrentThread();
   const isHeld = useSelected(heldSteers.ids, (ids) => ids.has(ask.message.id));
   if (!isHeld || !thread) return null;
   return (

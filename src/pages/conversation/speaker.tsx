@@ -13,7 +13,7 @@ export function Speaker({ message, author }: { message: AgentMessage; author: Me
   const { name, color = pickColorForSeed(name), iconType, customSvg, projectId = '', threadId = '' } = author;
   const reply = () => {
     const { drafts, threads, composer } = workspace;
-    const thread = workspace.openThread();
+    const thread = workspace.currentThread();
     if (!thread) return;
     const text = message.parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join(' ');
     drafts.change(thread, {

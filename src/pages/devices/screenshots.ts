@@ -24,7 +24,7 @@ export class Screenshots {
     const { api, notices, open, settings } = workspace;
     api.on('screenshot:captured', (capture) => {
       this.#waiting.push(capture);
-      const thread = workspace.openThread();
+      const thread = workspace.currentThread();
       if (!thread)
         notices.add({
           kind: 'info',
@@ -59,7 +59,7 @@ export class Screenshots {
 
   async #attach(): Promise<void> {
     const { api, drafts, notices } = this.#workspace;
-    const thread = this.#workspace.openThread();
+    const thread = this.#workspace.currentThread();
     if (!thread) return;
     for (const { path } of this.#waiting.splice(0)) {
       const kept = await notices.attempt(() => api.invoke('screenshot:retain', scopeOf(thread), path));

@@ -1,5 +1,5 @@
 import { ChevronDown, Maximize2, X } from 'lucide-react';
-import { useOpenThread } from '../conversation/use-open-thread.ts';
+import { useCurrentThread } from '../conversation/use-current-thread.ts';
 import type { DockProps, DockTab } from '../feature.ts';
 import { FIFTH_SEAT, hasOwnSeat } from '../state/places.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -20,7 +20,7 @@ export function useDock(): ShownDock | undefined {
   const workspace = useWorkspace();
   const wanted = useSelected(workspace.navigation.place, (place) => place.dock);
   const open = useStore(workspace.open);
-  const thread = useOpenThread();
+  const thread = useCurrentThread();
   if (!wanted || !thread || open?.threadId !== thread.id) return undefined;
   const tabs = workspace.features.dockTabs.filter(({ when }) => when?.(thread, workspace) ?? true);
   const tab = tabs.find(({ id }) => id === wanted) ?? tabs[0];

@@ -1,4 +1,4 @@
-import { useOpenThread } from '../conversation/use-open-thread.ts';
+import { useCurrentThread } from '../conversation/use-current-thread.ts';
 import { keyOfPlace } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
 import { Frame, Page } from '../ui/frame.tsx';
@@ -19,7 +19,7 @@ export function FilesPanel() {
 export function FilesWide() {
   const folder = useOpenFolder();
   return (
-    <Page title={useOpenThread()?.title ?? ''} back>
+    <Page title={useCurrentThread()?.title ?? ''} back>
       {folder && <SideBySide folder={folder} />}
     </Page>
   );

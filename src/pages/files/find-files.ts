@@ -7,7 +7,7 @@ const MOST_FILES = 5;
 
 /** Files of the folder that the open thread works in. */
 export async function findFiles(workspace: Workspace, query: string): Promise<Hit[]> {
-  const thread = workspace.openThread();
+  const thread = workspace.currentThread();
   const folder = thread && workspace.folders.of(thread);
   if (!folder) return [];
   const { place, tree, files } = folder;

@@ -9,7 +9,7 @@ export async function openInBrowser(workspace: Workspace, place: FilePlace, path
   const served = await notices.attempt(() =>
     api.invoke('directoryPreview:open', place.projectId, path, ...restOf(place)),
   );
-  const thread = workspace.openThread();
+  const thread = workspace.currentThread();
   if (!served) return;
   if (!thread) return void window.open(served.url, '_blank', 'noreferrer');
   const { dockTabsOf } = await import('../browser/dock-tabs.ts');

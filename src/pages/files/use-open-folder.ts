@@ -1,10 +1,10 @@
-import { useOpenThread } from '../conversation/use-open-thread.ts';
+import { useCurrentThread } from '../conversation/use-current-thread.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 /** The folder in which the open thread works. */
 export function useOpenFolder(): WorkFolder | undefined {
   const { folders } = useWorkspace();
-  const thread = useOpenThread();
+  const thread = useCurrentThread();
   return thread && folders.of(thread);
 }

@@ -52,7 +52,7 @@ function shownPlace(workspace: Workspace): FilePlace | undefined {
     const { scopeBucketId } = parseGitSubject(sheet.tab === 'git' ? sheet.subject : undefined);
     return { projectId: sheet.projectId, ...(scopeBucketId && { scopeBucketId }) };
   }
-  const thread = workspace.openThread();
+  const thread = workspace.currentThread();
   return thread && isInProject(thread) ? placeOfThread(thread) : undefined;
 }
 

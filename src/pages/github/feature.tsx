@@ -81,7 +81,7 @@ export const github: Feature = {
 function shownPlace(workspace: Workspace): FilePlace | undefined {
   const { sheet } = workspace.navigation.place.get();
   if (sheet?.kind === 'project') return { projectId: sheet.projectId };
-  const thread = workspace.openThread();
+  const thread = workspace.currentThread();
   return thread && resolveThreadBoundScope(thread) ? placeOfThread(thread) : undefined;
 }
 

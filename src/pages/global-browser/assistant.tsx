@@ -34,7 +34,8 @@ export function Assistant({ tab }: { tab: GlobalBrowserTab | undefined }) {
   useEffect(() => {
     const { threadId: before } = navigation.place.get();
     return () => {
-      const isBorrowed = (workspace.openThread()?.projectId ?? GLOBAL_BROWSER_PROJECT_ID) === GLOBAL_BROWSER_PROJECT_ID;
+      const isBorrowed =
+        (workspace.currentThread()?.projectId ?? GLOBAL_BROWSER_PROJECT_ID) === GLOBAL_BROWSER_PROJECT_ID;
       // Whoever was led to its card stays with it.
       if (isBorrowed && !navigation.cardFocus.get()) navigation.openThreadAside(before);
     };

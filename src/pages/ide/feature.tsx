@@ -41,9 +41,9 @@ export const ide: Feature = {
     {
       title: 'Switch IDE Mode on or off for this project',
       also: 'language servers completion editor',
-      when: (workspace) => workspace.openThread() !== undefined,
+      when: (workspace) => workspace.currentThread() !== undefined,
       run: (workspace) => {
-        const thread = workspace.openThread();
+        const thread = workspace.currentThread();
         if (thread) ideOf(workspace).toggle(placeOfThread(thread));
       },
     },

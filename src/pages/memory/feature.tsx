@@ -10,7 +10,7 @@ export const memory: Feature = {
       if (id !== MEMORY_PROPOSAL_NOTICE) return;
       rememberedOf(workspace).changed();
       // The offer stands in the conversation itself.
-      if (workspace.openThread()?.id === action?.threadId) workspace.notices.dismiss(id);
+      if (workspace.currentThread()?.id === action?.threadId) workspace.notices.dismiss(id);
     });
   },
   Offers: later(async () => (await import('./memory-offers.tsx')).MemoryOffers),

@@ -58,7 +58,7 @@ export const planning: Feature = {
       also: 'stages brainstorm prd specification assignment audit',
       keys: 'Mod Shift E',
       when: hasThread,
-      run: (workspace) => openPlan(workspace, workspace.openThread()?.id ?? ''),
+      run: (workspace) => openPlan(workspace, workspace.currentThread()?.id ?? ''),
     },
     {
       title: 'Show the plan beside the conversation',
@@ -78,7 +78,7 @@ export const planning: Feature = {
     },
   ],
   commandsNow(workspace) {
-    const thread = workspace.openThread();
+    const thread = workspace.currentThread();
     return thread ? ofThread(workspace, thread) : [];
   },
   threadMenu: (workspace, thread) => auditEntries(workspace, thread),

@@ -80,7 +80,7 @@ export class Dictation {
       const recording = await (native ? recordNatively(api, scope, native.pressedAt).catch(inPage) : inPage());
       this.take.set({ thread, phase: 'listening', recording });
       // Enter ends it there.
-      if (this.#workspace.openThread()?.id === thread.id) this.#workspace.composer.current?.focus();
+      if (this.#workspace.currentThread()?.id === thread.id) this.#workspace.composer.current?.focus();
       this.#cue('listeningStarted');
       noteDictated();
       if (model) void api.invoke('speech:preloadAsr', model.runtime, model.id);
@@ -163,7 +163,7 @@ export class Dictation {
       });
     this.#cue('transcriptReady');
     const now = drafts.of(thread).get();
-    const isOpen = this.#workspace.openThread()?.id === thread.id;
+    const isOpen = this.#workspace.currentThread()?.id === thread.id;
     const { before, after } = roomFor(now.text, isOpen ? composer.current?.caret() : undefined);
     outbox.release(thread.id);
     drafts.change(thread, { ...now, text: before + text + after });

@@ -33,7 +33,7 @@ export const speech: Feature = {
       title: 'Dictate a message',
       also: 'speak voice microphone record',
       when: (workspace) => !workspace.spoken.get() && showsConversation(workspace),
-      run: (workspace) => void dictation(workspace).then((it) => it.toggle(workspace.openThread())),
+      run: (workspace) => void dictation(workspace).then((it) => it.toggle(workspace.currentThread())),
     },
     {
       title: 'Stop dictating and write it down',

@@ -34,7 +34,7 @@ export function followRecordingKey(workspace: Workspace): void {
     void (async () => {
       const { dictationOf } = await import('./dictation.ts');
       const isNative = await armed;
-      await dictationOf(workspace).toggle(workspace.openThread(), isNative ? { pressedAt } : undefined);
+      await dictationOf(workspace).toggle(workspace.currentThread(), isNative ? { pressedAt } : undefined);
     })();
   };
   addEventListener('keydown', onKey, true);

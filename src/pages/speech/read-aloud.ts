@@ -41,7 +41,7 @@ export class ReadAloud {
   async read(id: string, markdown: string): Promise<void> {
     const { api, settings } = this.#workspace;
     this.stop();
-    const reading = { id, threadId: this.#workspace.openThread()?.id };
+    const reading = { id, threadId: this.#workspace.currentThread()?.id };
     this.now.set(reading);
     const models = speechModelsOf(this.#workspace);
     const player = soundPlayerOf(this.#workspace);

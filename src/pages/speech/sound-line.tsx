@@ -12,7 +12,7 @@ export function SoundLine() {
   const spoken = useStore(workspace.spoken);
   const read = useStore(aloud.now);
   const { sheet } = useStore(workspace.navigation.place);
-  const open = useSelected(workspace.threads.all, () => workspace.openThread()?.id);
+  const open = useSelected(workspace.threads.all, () => workspace.currentThread()?.id);
   const titleOf = (threadId: string | undefined) => threadId && workspace.threads.get(threadId)?.title;
   const away = (threadId: string | undefined) => sheet !== null || threadId !== open;
   const sound =

@@ -46,7 +46,7 @@ async function threadInFolderOf(workspace: Workspace, projectId: string): Promis
   const { navigation, threads } = workspace;
   const isThere = (thread: Thread | undefined): boolean =>
     thread !== undefined && keyOfPlace(placeOfThread(thread)) === keyOfPlace({ projectId });
-  if (!isThere(workspace.openThread())) {
+  if (!isThere(workspace.currentThread())) {
     const [latest] = threads
       .ofProject(projectId)
       .filter(isThere)
@@ -54,14 +54,14 @@ async function threadInFolderOf(workspace: Workspace, projectId: string): Promis
     if (latest) navigation.openThread(latest.id);
     else await workspace.newThread(projectId);
   }
-  const thread = workspace.openThread();
+  const thread = workspace.currentThread();
   return isThere(thread) ? thread : undefined;
 }
 
 /** Adds files to the message that is being written. */
 export async function attachFiles(workspace: Workspace, paths: readonly string[]): Promise<void> {
-  if (!workspace.openThread()) await workspace.newThread();
-  const thread = workspace.openThread();
+  if (!workspace.currentThread()) await workspace.newThread();
+  const thread = workspace.currentThread();
   if (!thread) return;
   const draft = workspace.drafts.of(thread).get();
   workspace.drafts.change(thread, {

@@ -178,7 +178,7 @@ export class Workspace {
   }
 
   #followOpenThread(): void {
-    const thread = this.openThread();
+    const thread = this.currentThread();
     const open = this.open.get();
     if (open?.threadId === thread?.id) return;
     open?.close();
@@ -187,7 +187,7 @@ export class Workspace {
     this.api.send('app:setOpenThread', thread ? { projectId: thread.projectId, threadId: thread.id } : null);
   }
 
-  openThread(): Thread | undefined {
+  currentThread(): Thread | undefined {
     const id = this.navigation.place.get().threadId;
     return id ? this.threads.get(id) : undefined;
   }
@@ -300,7 +300,7 @@ export class Workspace {
   }
 
   #projectAtHand(): string | undefined {
-    const open = this.openThread()?.projectId;
+    const open = this.currentThread()?.projectId;
     return open && !HIDDEN_CONTAINER_PROJECT_IDS.includes(open) ? open : this.projects.list.get()?.[0]?.id;
   }
 
@@ -345,7 +345,7 @@ export class Workspace {
   }
 
   async openInEditor(path: string): Promise<void> {
-    const thread = this.openThread();
+    const thread = this.currentThread();
     if (!thread) return;
     const place = placeOfThread(thread);
     await this.notices.attempt(() =>

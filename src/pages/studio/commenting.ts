@@ -107,14 +107,14 @@ class Commenting {
   /** Whoever turns to another comment of the page has written this one. */
   #keepWords(tabId: string): void {
     const open = this.open.get();
-    const thread = this.#workspace.openThread();
+    const thread = this.#workspace.currentThread();
     const words = open?.words.trim();
     if (thread && words && open?.tabId === tabId && words !== open.comment.words)
       this.save(thread, { ...open.comment, words });
   }
 
   #saved(id: string): ElementComment | undefined {
-    const thread = this.#workspace.openThread();
+    const thread = this.#workspace.currentThread();
     return (
       thread &&
       this.#workspace.drafts
@@ -141,7 +141,7 @@ class Commenting {
       const comment = { id, words: '', target, ...(file && { file }) };
       return this.open.set({ tabId, comment, anchor, words: begun?.words ?? '' });
     }
-    const thread = this.#workspace.openThread();
+    const thread = this.#workspace.currentThread();
     const comment =
       thread &&
       this.#workspace.drafts

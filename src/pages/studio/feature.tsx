@@ -30,8 +30,8 @@ export const studio: Feature = {
     {
       title: 'Open the studio',
       also: 'designs videos films screens board history export cut',
-      when: (workspace) => isProject(workspace.openThread()?.projectId ?? HIDDEN_CONTAINER_PROJECT_IDS[0] ?? ''),
-      run: (workspace) => openStudio(workspace, workspace.openThread()?.projectId ?? '', {}),
+      when: (workspace) => isProject(workspace.currentThread()?.projectId ?? HIDDEN_CONTAINER_PROJECT_IDS[0] ?? ''),
+      run: (workspace) => openStudio(workspace, workspace.currentThread()?.projectId ?? '', {}),
     },
   ],
 };

@@ -187,7 +187,7 @@ export function useOpenScreen({ projectId, threadId, directory }: WorkPlace, kin
       api.invoke('design:open', projectId, threadId, directory, entry, true, kind),
     );
     if (!opened) return;
-    if (workspace.openThread()?.projectId !== projectId) navigation.openThread(threadId);
+    if (workspace.currentThread()?.projectId !== projectId) navigation.openThread(threadId);
     navigation.openDock('browser');
   };
 }

@@ -73,7 +73,7 @@ export class Switcher {
     if (this.choice.get()) return;
     this.#next(async () => {
       const id = await this.#stopAtHand();
-      this.#lastThreadId = this.#workspace.openThread()?.id ?? '';
+      this.#lastThreadId = this.#workspace.currentThread()?.id ?? '';
       if (id && id !== this.#visited[0])
         this.#visited = [id, ...this.#visited.filter((each) => each !== id)].slice(0, MOST * 2);
     });
@@ -86,7 +86,7 @@ export class Switcher {
   /** Undefined on pages that are no thread's. */
   async #stopAtHand(): Promise<string | undefined> {
     const { navigation, features } = this.#workspace;
-    const thread = this.#workspace.openThread();
+    const thread = this.#workspace.currentThread();
     const { sheet, dock } = navigation.place.get();
     const tabId = sheet?.kind === 'page' ? sheet.page : dock;
     if (!thread || (sheet && tabId !== 'files')) return undefined;
@@ -106,7 +106,7 @@ export class Switcher {
       .flatMap((id) => threads.ofProject(id))
       .sort((a, b) => b.lastActivity - a.lastActivity);
     const visited = this.#visited.flatMap((id) => threads.get(id) ?? []);
-    const open = this.#workspace.openThread();
+    const open = this.#workspace.currentThread();
     const all = [...new Set([...(open ? [open] : []), ...visited, ...listed])]
       .filter(({ projectId }) => projectId !== GLOBAL_BROWSER_PROJECT_ID)
       .slice(0, MOST);
@@ -141,7 +141,7 @@ export class Switcher {
         thread,
         part: { tab, name, where },
         open: () => {
-          if (this.#workspace.openThread()?.id !== thread.id) navigation.openThread(thread.id);
+          if (this.#workspace.currentThread()?.id !== thread.id) navigation.openThread(thread.id);
           navigation.openDock(tab.id);
           show();
           requestAnimationFrame(() => document.querySelector<HTMLElement>(EDITABLE)?.focus());

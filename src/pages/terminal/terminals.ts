@@ -68,7 +68,7 @@ export const terminalsOf = perWorkspace(({ api }) => new Terminals(api));
 
 /** A new terminal beside the open thread. */
 export function openTerminal(workspace: Workspace, what?: Pick<TerminalTab, 'directory'>): void {
-  const thread = workspace.openThread();
+  const thread = workspace.currentThread();
   if (!thread) return;
   workspace.navigation.openDock('terminal');
   terminalsOf(workspace).open(thread.id, what);

@@ -45,7 +45,7 @@ export const threads: Feature = {
     },
   ],
   commandsNow(workspace) {
-    const thread = workspace.openThread();
+    const thread = workspace.currentThread();
     return [
       ...(thread ? ofThread(workspace, thread) : []),
       ...(workspace.projects.list.get() ?? []).flatMap((project) => ofProject(workspace, project)),

@@ -16,7 +16,7 @@ const idOf = ({ source, name }: ToolCatalogEntry): string => `${source} ${name}`
 /** Every tool that a model may be sent, for the project and the model of the thread that was open last. */
 export function ToolsTab() {
   const workspace = useWorkspace();
-  const [thread] = useState(() => workspace.openThread());
+  const [thread] = useState(() => workspace.currentThread());
   const { harnessId, providerId, modelId } = thread?.settings ?? {};
   const [refreshes, setRefreshes] = useState(0);
   const [wantedHarness, setHarness] = useState(harnessId);

@@ -48,7 +48,7 @@ export function UtilityUse({ utility }: { utility: Utility }) {
 export function ScopePick({ value, onChange }: { value: UtilityScope; onChange: (scope: UtilityScope) => void }) {
   const workspace = useWorkspace();
   const projects = useStore(workspace.projects.list) ?? [];
-  const thread = workspace.openThread();
+  const thread = workspace.currentThread();
   const scopes: UtilityScope[] = [
     { level: 'global' },
     ...projects.map(({ id }): UtilityScope => ({ level: 'project', projectId: id })),

@@ -23,7 +23,7 @@ export const browserAgent: Feature = {
       params: ['url'],
       run: async (workspace, params) => {
         const url = validateBrowserUrl(params['url']);
-        const thread = workspace.openThread();
+        const thread = workspace.currentThread();
         if (!thread) throw new Error('No thread is open.');
         const { dockTabsOf } = await import('../dock-tabs.ts');
         const { tabId } = dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id }, url);
