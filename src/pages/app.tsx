@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { EarlyWordsField } from './composer/early-words-field.tsx';
 import { ConversationHead } from './conversation/conversation-head.tsx';
 import { ConversationView } from './conversation/conversation-view.tsx';
 import { Dock, DockHead, useDock } from './dock/dock.tsx';
@@ -39,6 +40,7 @@ export function App() {
       </Columns>
       <NoticeList />
       <CloseQuestion />
+      <EarlyWordsField />
       <Slot name="Overlay" props={{}} />
       {asked && (
         <Confirm

@@ -222,6 +222,26 @@ describe('threads', () => {
 });
 
 describe('drafts', () => {
+  test('what is typed after asking for a new thread waits for it', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await message(page).fill('For later');
+    await page.evaluate(() => standIn.held.set('thread:create', Promise.withResolvers()));
+    await page.keyboard.press('Control+n');
+    await page.keyboard.type('Count all tests');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('And the');
+    await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
+    await soon(() => callsOf(page, 'agent:sendPrompt')).toHaveLength(1);
+    const [[, threadId, , text] = []] = await callsOf(page, 'agent:sendPrompt');
+    expect([threadId, text]).toEqual([expect.stringMatching(/^new-/), 'Count all tests']);
+    await soon(() => message(page).inputValue()).toBe('And the');
+    await page.keyboard.type(' slow ones');
+    await soon(() => message(page).inputValue()).toBe('And the slow ones');
+    await open(page, 'Upgrade Fastify');
+    await soon(() => message(page).inputValue()).toBe('For later');
+  });
+
   test('are there again after a restart, and saved before the window closes', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');

@@ -45,6 +45,8 @@ export class StandIn {
   world: World;
   config: AppConfig;
   failing = new Map<string, string>();
+  /** Channels whose answer waits. */
+  held = new Map<string, PromiseWithResolvers<void>>();
   /** While something is measured: answers are not copied, and nothing is kept for a reload. */
   isMeasured = false;
 
@@ -84,6 +86,7 @@ export class StandIn {
   invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<unknown> => {
     this.calls.push({ channel, args });
     await new Promise((resolve) => setTimeout(resolve, 1));
+    await this.held.get(channel)?.promise;
     const failure = this.failing.get(channel);
     if (failure) throw new Error(failure);
     const handler: unknown = this.#handlers[channel];

@@ -17,6 +17,7 @@ import { followAppearance } from './appearance.ts';
 import { findModel, ModelCatalogs, selectModel } from './catalogs.ts';
 import { CitedFiles } from '../files/cited-files.ts';
 import { Drafts } from './drafts.ts';
+import { EarlyWords } from './early-words.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
 import { HeldSteers } from './held-steers.ts';
@@ -82,6 +83,7 @@ export class Workspace {
   readonly folders: WorkFolders;
   readonly citedFiles: CitedFiles;
   readonly outbox: Outbox;
+  readonly earlyWords: EarlyWords;
   readonly heldSteers: HeldSteers;
   readonly notedThreads: NotedThreads;
   /** The thread on the screen, once the page has heard of it. */
@@ -115,6 +117,7 @@ export class Workspace {
     this.folders = new WorkFolders(api, this.notices);
     this.citedFiles = new CitedFiles(api);
     this.outbox = new Outbox(this);
+    this.earlyWords = new EarlyWords(this.drafts, this.outbox);
     this.heldSteers = new HeldSteers(api, this.notices, this.drafts);
     this.notedThreads = new NotedThreads(api);
     this.navigation.place.subscribe(() => this.#followOpenThread());
@@ -269,6 +272,14 @@ export class Workspace {
   }
 
   async #beginThread(projectId: string, scopeBucketId: string, from: Sheet | null): Promise<void> {
+    this.earlyWords.expect();
+    const thread = await this.#freshThread(projectId, scopeBucketId);
+    if (!thread) return this.earlyWords.leaveWith(this.openThread());
+    this.earlyWords.giveTo(thread);
+    this.navigation.arriveAt(thread.id, from);
+  }
+
+  async #freshThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
     const untouched = this.threads
       .ofProject(projectId)
       .find((thread) => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
@@ -277,15 +288,15 @@ export class Workspace {
     if (untouched?.settings && settings && this.#isGone(untouched.settings))
       await this.threads.changeSettings(untouched, settings);
     const vantleId = untouched ? undefined : await this.#machineForNew();
-    const thread =
+    return (
       untouched ??
-      (await this.threads.create({
+      this.threads.create({
         projectId,
         providerId,
         ...(settings && { settings: { ...settings, ...(vantleId && { vantleId }) } }),
         ...(scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && { scopeBucketId }),
-      }));
-    if (thread) this.navigation.arriveAt(thread.id, from);
+      })
+    );
   }
 
   /** Nothing while new threads begin on this computer. */

@@ -1,0 +1,29 @@
+import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { useReturningFocus } from '../ui/use-returning-focus.ts';
+
+/** Has the keyboard while a new thread is being made, wherever the focus was. */
+export function EarlyWordsField() {
+  const { earlyWords } = useWorkspace();
+  const typed = useStore(earlyWords.typed);
+  return typed && <Field text={typed.text} />;
+}
+
+function Field({ text }: { text: string }) {
+  const { earlyWords } = useWorkspace();
+  useReturningFocus();
+  return (
+    <textarea
+      className="early-words"
+      autoFocus
+      aria-label="First words of the new thread"
+      value={text}
+      onChange={(event) => earlyWords.write(event.target.value)}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        earlyWords.send();
+      }}
+    />
+  );
+}

@@ -1,0 +1,60 @@
+import type { Thread } from '../../lib/types/thread.ts';
+import { EMPTY_DRAFT, joined, type Drafts } from './drafts.ts';
+import type { Outbox } from './outbox.ts';
+import { Store } from './store.ts';
+
+interface Typed {
+  /** Ended with Enter. */
+  sent: string;
+  text: string;
+}
+
+/** What is typed from the moment a new thread is asked for until it is there. */
+export class EarlyWords {
+  /** Null while no thread is awaited. */
+  readonly typed = new Store<Typed | null>(null);
+  readonly #drafts: Drafts;
+  readonly #outbox: Outbox;
+
+  constructor(drafts: Drafts, outbox: Outbox) {
+    this.#drafts = drafts;
+    this.#outbox = outbox;
+  }
+
+  expect(): void {
+    this.typed.update((typed) => typed ?? { sent: '', text: '' });
+  }
+
+  write(text: string): void {
+    this.typed.update((typed) => typed && { ...typed, text });
+  }
+
+  send(): void {
+    this.typed.update((typed) => typed && { sent: [typed.sent, typed.text].filter(Boolean).join('\n\n'), text: '' });
+  }
+
+  giveTo(thread: Thread): void {
+    const { sent, text } = this.#take();
+    this.#add(thread, sent);
+    if (sent) void this.#outbox.send(thread);
+    this.#add(thread, text);
+  }
+
+  /** No thread came: the words stay in sight, and are not sent to anybody. */
+  leaveWith(thread: Thread | undefined): void {
+    const { sent, text } = this.#take();
+    if (thread) for (const words of [sent, text]) this.#add(thread, words);
+  }
+
+  #take(): Typed {
+    const typed = this.typed.get() ?? { sent: '', text: '' };
+    this.typed.set(null);
+    return typed;
+  }
+
+  #add(thread: Thread, text: string): void {
+    if (!text) return;
+    const draft = this.#drafts.of(thread).get();
+    this.#drafts.change(thread, { ...draft, ...joined(draft, { ...EMPTY_DRAFT, text }) });
+  }
+}
