@@ -274,7 +274,7 @@ export class Workspace {
   async #beginThread(projectId: string, scopeBucketId: string, from: Sheet | null): Promise<void> {
     this.earlyWords.expect();
     const thread = await this.#freshThread(projectId, scopeBucketId);
-    if (!thread) return this.earlyWords.leaveWith(this.openThread());
+    if (!thread) return this.earlyWords.leaveWith(this.currentThread());
     this.earlyWords.giveTo(thread);
     this.navigation.arriveAt(thread.id, from);
   }
