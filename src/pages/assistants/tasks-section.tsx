@@ -6,7 +6,7 @@ import type { Assistant } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
-import { threadEntries } from '../threads/thread-item.tsx';
+import { threadEntries } from '../threads/thread-entries.ts';
 import { DetailHeading } from '../ui/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
@@ -15,7 +15,7 @@ import { StateLine } from '../ui/state-line.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { atMoment } from './assistant-face.ts';
 import { assistantsOf } from './assistants.ts';
-import { RenameField } from '../threads/thread-item.tsx';
+import { RenameField } from '../ui/rename-field.tsx';
 
 const FEW = 8;
 

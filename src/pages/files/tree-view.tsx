@@ -17,7 +17,7 @@ import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { RenameField } from '../threads/thread-item.tsx';
+import { RenameField } from '../ui/rename-field.tsx';
 import { ContextMenu } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useEntryActions, type Naming } from './use-entry-actions.ts';

@@ -4,7 +4,7 @@ import type { Command, Feature } from '../feature.ts';
 import type { Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import { projectEntries } from './project-entries.ts';
-import { threadEntries } from './thread-item.tsx';
+import { threadEntries } from './thread-entries.ts';
 
 /** Other words for what the menus offer, by the first word there. */
 const ALSO: Readonly<Record<string, string>> = {

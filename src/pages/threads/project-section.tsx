@@ -9,7 +9,7 @@ import { DeleteProject } from './delete-project.tsx';
 import { projectEntries } from './project-entries.ts';
 import { ProjectLook } from './project-look.tsx';
 import { ProjectMark } from './project-mark.tsx';
-import { RenameField } from './thread-item.tsx';
+import { RenameField } from '../ui/rename-field.tsx';
 import { ThreadLines, useThreadOrder } from './thread-lines.tsx';
 import { useThreadSearch } from './use-thread-search.ts';
 

@@ -1,0 +1,95 @@
+import type { Thread } from '../../lib/types/thread.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
+import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
+import { canMarkThreadUnread } from '../../lib/workspace/thread-status.ts';
+import { showKeys } from '../state/shortcuts.ts';
+import type { ThreadListKind } from '../state/threads.ts';
+import type { Workspace } from '../state/workspace.ts';
+import type { MenuEntry } from '../ui/menu.tsx';
+
+/** The keys that move a thread while its line has the focus. */
+export const MOVE_UP = 'Mod Shift ArrowUp';
+export const MOVE_DOWN = 'Mod Shift ArrowDown';
+
+/** What can be done with a thread, in its menu and in the palette. `list` is where it moves up and down. */
+export function threadEntries(
+  workspace: Workspace,
+  thread: Thread,
+  rename: () => void,
+  list: ThreadListKind = 'project',
+): MenuEntry[] {
+  const {
+    threads,
+    api: {
+      windowInfo: { platform },
+    },
+  } = workspace;
+  const around = threads.around(thread, list);
+  const hasRuns = [...threads.all.get().values()].some(({ assistantTaskId }) => assistantTaskId === thread.id);
+  return [
+    { label: 'Rename', keys: 'F2', run: rename },
+    { label: thread.pinned ? 'Unpin' : 'Pin', run: () => void threads.setPinned(thread, !thread.pinned) },
+    {
+      label: thread.bookmarked ? 'Remove the bookmark' : 'Bookmark',
+      run: () => void threads.setBookmarked(thread, !thread.bookmarked),
+    },
+    thread.read
+      ? {
+          label: 'Mark as unread',
+          disabled: !canMarkThreadUnread(thread.status),
+          run: () => void threads.markUnread(thread),
+        }
+      : { label: 'Mark as read', run: () => void threads.markRead(thread) },
+    {
+      label: 'Move up',
+      keys: showKeys(MOVE_UP, platform),
+      apart: true,
+      disabled: around[0]?.id === thread.id,
+      run: () => void threads.step(thread, -1, list),
+    },
+    {
+      label: 'Move down',
+      keys: showKeys(MOVE_DOWN, platform),
+      disabled: around.at(-1)?.id === thread.id,
+      run: () => void threads.step(thread, 1, list),
+    },
+    ...otherScopes(workspace, thread),
+    { label: 'Copy as a new thread', apart: true, run: () => void workspace.copyThread(thread) },
+    ...otherProjects(workspace, thread),
+    { label: 'Export to a file', run: () => void threads.export(thread) },
+    ...workspace.features.all.flatMap(({ threadMenu }) => threadMenu?.(workspace, thread) ?? []),
+    { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
+    {
+      label: 'Delete…',
+      run: () =>
+        workspace.asked.set({
+          title: 'Delete this thread?',
+          text: `“${thread.title}” and its conversation go for good${hasRuns ? ', with all its runs' : ''}. Files it changed stay as they are.`,
+          confirm: 'Delete',
+          run: () => void threads.delete(thread),
+        }),
+    },
+  ];
+}
+
+/** Where else in its project the thread can work, once its scopes are known. */
+function otherScopes({ scopes, threads }: Workspace, thread: Thread): MenuEntry[] {
+  const buckets = scopes.boards.get().get(thread.projectId)?.buckets ?? [];
+  const entries = buckets
+    .filter(
+      ({ id, archivedAt }) => id !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) && archivedAt === undefined,
+    )
+    .map(({ id, name }) => ({
+      label: name,
+      disabled: scopeSwapRefusal({ thread, targetBucketId: id, buckets }) !== undefined,
+      run: () => void threads.moveToScope(thread, id),
+    }));
+  return entries.length ? [{ label: 'Move to another scope', entries }] : [];
+}
+
+function otherProjects(workspace: Workspace, thread: Thread): MenuEntry[] {
+  const entries = (workspace.projects.list.get() ?? [])
+    .filter(({ id }) => id !== thread.projectId)
+    .map(({ id, name }) => ({ label: name, run: () => void workspace.copyThread(thread, id) }));
+  return entries.length ? [{ label: 'Copy to another project', entries }] : [];
+}
