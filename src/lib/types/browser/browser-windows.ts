@@ -41,6 +41,8 @@ export interface BrowserPopupWindow {
   extension: { id: string; name: string; kind: ExtensionWindowKind } | null;
   /** Of a page that sizes itself; null until it is known. */
   size: BrowserViewport | null;
+  /** Rises whenever its extension wants it in front. */
+  activation: number;
 }
 
 export type PopupWindowAction = 'open' | 'duplicate' | 'moveBox' | 'duplicateBox' | 'fullscreen';

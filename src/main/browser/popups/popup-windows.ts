@@ -22,6 +22,8 @@ export interface PopupRecord extends BrowserPageOwner {
   size: BrowserViewport | null;
   /** Put away, and kept for the next time. */
   hidden: boolean;
+  /** How often it was called to the front again. */
+  activation: number;
 }
 
 interface Hosted {
@@ -79,9 +81,11 @@ export class BrowserPopupWindows {
 
   list(): BrowserPopupWindow[] {
     const shown = this.all().filter(({ hidden }) => !hidden);
-    return shown.map(({ id, tabId, projectId, side, favicon, crashed, firstUrl, view, extension, size }) => {
-      const { url, title, isLoading: loading } = view.navigation;
-      return { id, tabId, projectId, side, url: url || firstUrl, title, favicon, loading, crashed, extension, size };
+    return shown.map((record) => {
+      const { id, tabId, projectId, side, favicon, crashed, extension, size, activation } = record;
+      const { url, title, isLoading: loading } = record.view.navigation;
+      const page = { url: url || record.firstUrl, title, favicon, loading, crashed };
+      return { id, tabId, projectId, side, ...page, extension, size, activation };
     });
   }
 
@@ -107,6 +111,7 @@ export class BrowserPopupWindows {
       extension,
       size: null,
       hidden: false,
+      activation: 0,
     };
     this.#records.set(record.id, record);
     this.#track(record);
@@ -136,7 +141,10 @@ export class BrowserPopupWindows {
   }
 
   /** Changes what the window's page is told. */
-  change(record: PopupRecord, fields: Partial<Pick<PopupRecord, 'hidden' | 'size' | 'tabId' | 'threadId'>>): void {
+  change(
+    record: PopupRecord,
+    fields: Partial<Pick<PopupRecord, 'activation' | 'hidden' | 'size' | 'tabId' | 'threadId'>>,
+  ): void {
     Object.assign(record, fields);
     if (this.#records.has(record.id)) this.#publish();
   }

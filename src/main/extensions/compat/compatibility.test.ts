@@ -150,6 +150,11 @@ test('an extension finds the interfaces that the app answers for, and hears of e
   const shown = await news();
   expect(JSON.stringify([shown, await news()])).toMatch(/"badgeText":"4".*"title":"Done"/s);
 
+  void worker.evaluate(`chrome.windows.getAll().then(([{ id }]) => chrome.windows.update(id, { focused: true }))`);
+  await expect
+    .poll(async () => (await news()).mailbox)
+    .toMatchObject({ actionPopups: [{ kind: 'focus-window', tabId: expect.any(Number) as number }] });
+
   const cookies = worker.evaluate(`chrome.cookies.getAll({ domain: 'shop.example' }).then(JSON.stringify)`);
   const asked = (await news()).cookies?.[0] as { requestId: number };
   expect(asked).toMatchObject({ filter: { domain: 'shop.example' } });

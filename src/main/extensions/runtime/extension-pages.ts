@@ -79,13 +79,29 @@ export class ExtensionPages {
       else void this.#tabNumbered(jar, request.tabId).then((tab) => tab && this.#openPanel(tab, extensionId, mail));
     }
     for (const request of mail.actionPopups) {
-      if (!isNew(request, before?.actionPopups) || request.kind !== 'action') continue;
+      if (!isNew(request, before?.actionPopups)) continue;
+      if (request.kind === 'focus-window') void this.#bringForward(jar, extensionId, request.tabId);
+      if (request.kind !== 'action') continue;
       const tab = this.#tabOf(jar);
       if (tab)
         this.#openOnce(tab, extensionId, false).catch((error: unknown) =>
           Logger.dev('An extension action popup could not be opened:', errorText(error)),
         );
     }
+  }
+
+  /** A window that the extension has opened comes beside the tab on the screen. Otherwise it means a tab. */
+  async #bringForward(jar: BrowserJar, extensionId: string, tabNumber: number): Promise<void> {
+    const { window, views } = this.#extensions.environment.browser;
+    for (const record of this.#windowsOf(extensionId, jar, 'window')) {
+      if ((await record.view.extensionTabId().catch(() => -1)) !== tabNumber) continue;
+      const { tabId, threadId } = this.#tabOf(jar) ?? record;
+      return this.#popups.windows.change(record, { tabId, threadId, activation: record.activation + 1 });
+    }
+    const tab = await this.#tabNumbered(jar, tabNumber);
+    if (!tab) return;
+    window?.focus();
+    if (tab.tabId === views.activeTabId) tab.view.surface.focus();
   }
 
   closeAllOf(extensionId: string, jar: BrowserJar): void {

@@ -98,6 +98,11 @@ const CALLS: { [Name in BridgeCallName]: (from: string, ...args: Parameters<Brid
     changed();
   },
   'action.openPopup': () => request(actionPopups, { kind: 'action', tabId: -1 }),
+  'window.focus': async (_from, windowId) => {
+    const [tab] = await chrome.tabs.query({ windowId, active: true });
+    if (tab?.id !== undefined)
+      request(actionPopups, { kind: 'focus-window', tabId: tab.id, url: chrome.runtime.getURL('') });
+  },
   'menus.create': (_from, item) => {
     if (menus.some(({ id }) => id === item['id']))
       throw new Error(`Cannot create item with duplicate id ${String(item['id'])}`);

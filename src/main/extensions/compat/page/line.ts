@@ -9,6 +9,7 @@ export const BRIDGE_PORT = '__tdl:bridge';
 export interface BridgeCalls {
   'action.set': (patch: Record<string, unknown>, tabId: number | null) => void;
   'action.openPopup': () => void;
+  'window.focus': (windowId: number) => void;
   'menus.create': (item: Record<string, unknown>) => void;
   'menus.update': (id: string, changes: Record<string, unknown>) => void;
   'menus.remove': (id: string | null) => void;

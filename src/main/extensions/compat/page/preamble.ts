@@ -13,6 +13,7 @@ import { supplyNotifications } from './notifications.ts';
 import { supplyCookies, supplyPermissions, supplyPrivacy, supplyWebNavigation } from './queries.ts';
 import { supplyRuntime } from './runtime.ts';
 import { supplySidePanel } from './side-panel.ts';
+import { supplyWindows } from './windows.ts';
 
 /** What an event of the app means here, by its kind. */
 export type Handlers = {
@@ -27,6 +28,7 @@ const SUPPLIES: readonly Supply[] = [
   supplyCookies,
   supplyDownloads,
   supplySidePanel,
+  supplyWindows,
   supplyWebNavigation,
   supplyPrivacy,
   supplyPermissions,
