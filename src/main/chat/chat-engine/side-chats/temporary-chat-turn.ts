@@ -90,7 +90,11 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   });
   // A card may keep the turn waiting for as long as its user likes.
   const ended = units['turns-sessions'].waitForSessionCompletion(sessionId, null, 'Side chat');
-  ended.catch(() => {});
+  let isOver = false;
+  const end = (): void => {
+    isOver = true;
+  };
+  ended.then(end, end);
   units['lifecycle-boot'].registerSession(
     sessionId,
     projectId,
@@ -105,8 +109,8 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   const access = turnAccess(projectId, settings);
   askForProjectPrograms(host, driver, sessionId, access)
     .then((allowed) => {
-      // The side chat was stopped or closed while its card waited.
-      if (state.userAbortedSessions.has(sessionId) || !host.sessionRegistry.has(sessionId))
+      // The side chat was stopped or closed while its card waited, and may have begun another turn.
+      if (isOver || !host.sessionRegistry.has(sessionId))
         throw new TemporaryChatCancelledError('The turn was stopped before it started.');
       return driver.sendPrompt(
         projectPath,
@@ -124,6 +128,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
       );
     })
     .catch((error: unknown) => {
+      if (isOver) return;
       setSessionStatus(host, sessionId, { state: 'idle' });
       clearCompletionWaiter(host, sessionId)?.reject(error instanceof Error ? error : new Error(String(error)));
     });

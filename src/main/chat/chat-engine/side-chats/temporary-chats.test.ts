@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
@@ -101,7 +102,7 @@ test('a running answer can be stopped, and the side chat goes on', async () => {
   });
   const asked = ask('Long story?');
   const stopped = expect(asked).rejects.toThrow('Temporary chat stopped by user');
-  await vi.waitFor(() => expect(engine.state.completionWaiters.size).toBe(1));
+  await vi.waitFor(() => expect(driver.prompts).toHaveLength(1));
   await expect(ask('And?')).rejects.toThrow('The agent is still working');
   await expect(chats.abortTemporaryChat(TEST_PROJECT, 'elsewhere', 'side')).rejects.toThrow(
     'does not belong to this thread',
@@ -119,6 +120,24 @@ test('a running answer can be stopped, and the side chat goes on', async () => {
   expect(await conversation()).toEqual(['user: Long story?', 'assistant: Well', 'user: Short then?']);
   await engine.dispose();
   expect(engine.state.temporaryChats.size).toBe(0);
+});
+
+test('a side chat that is stopped at once sends nothing, whatever is asked next', async () => {
+  await using running = await start();
+  const { engine, driver, chats, ask } = running;
+  const looked = Promise.withResolvers<undefined>();
+  using _ = vi.spyOn(ProjectPrograms.prototype, 'unallowed').mockReturnValueOnce(looked.promise);
+  const asked = expect(ask('Too soon?')).rejects.toThrow('Temporary chat stopped by user');
+  await vi.waitFor(() => expect(engine.state.completionWaiters.size).toBe(1));
+  await chats.abortTemporaryChat(TEST_PROJECT, 't', 'side');
+  await asked;
+  driver.play(async (turn) => {
+    looked.resolve(undefined);
+    await turn.wait(0);
+    return answer('Now.')(turn);
+  });
+  await ask('Now?');
+  expect(driver.prompts.map(({ text }) => text)).toEqual(['Now?']);
 });
 
 test("a question of a side chat is the side chat's alone, and goes with its turn", async () => {
