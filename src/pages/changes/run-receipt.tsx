@@ -8,7 +8,7 @@ import type {
   RunReceipt,
 } from '../../lib/types/run-receipt.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { Row } from '../conversation/tool-row.tsx';
+import { StepRow } from '../conversation/step-row.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
@@ -128,9 +128,9 @@ function Group({
 
 function Check({ check: { command, outcome, exitCode, tail } }: { check: ReceiptCheck }) {
   return (
-    <Row mark={OUTCOMES[outcome]} verb="Ran" code={command} figure={exitCode ? `code ${exitCode}` : ''}>
+    <StepRow mark={OUTCOMES[outcome]} verb="Ran" code={command} figure={exitCode ? `code ${exitCode}` : ''}>
       {() => <pre>{tail ?? 'It printed nothing.'}</pre>}
-    </Row>
+    </StepRow>
   );
 }
 

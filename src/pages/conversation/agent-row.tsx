@@ -2,7 +2,9 @@ import { memo } from 'react';
 import type { AgentMessage, SubagentPart } from '../../lib/types/agent-message.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { MARKS, Row, statusIn, ThoughtRow, Told, Took, ToolRow } from './tool-row.tsx';
+import { MARKS, statusIn, StepRow, Told, Took } from './step-row.tsx';
+import { ThoughtRow } from './thought-row.tsx';
+import { ToolRow } from './tool-row.tsx';
 import { useAgentMessages } from './use-agent-messages.ts';
 import { useCurrentThread } from './use-current-thread.ts';
 
@@ -17,7 +19,7 @@ export const AgentRow = memo(function AgentRow({ part, folder, running }: AgentR
   const { activity } = part;
   const status = activity.background ? activity.status : statusIn(running, activity.status);
   return (
-    <Row
+    <StepRow
       mark={MARKS[status]}
       verb="Agent"
       note={<b>{activity.description || activity.agent}</b>}
@@ -30,7 +32,7 @@ export const AgentRow = memo(function AgentRow({ part, folder, running }: AgentR
           <Told text={summaryOf(part)} />
         )
       }
-    </Row>
+    </StepRow>
   );
 });
 

@@ -3,7 +3,7 @@ import { useOpenFolder } from '../files/use-open-folder.ts';
 import { fileNameIn } from '../files/cited-files.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { localPath } from './picture-address.ts';
-import { within } from './tools.ts';
+import { within } from './tool-line.ts';
 import { useCurrentThread } from './use-current-thread.ts';
 
 /** Words in code letters. Those that name a file of the thread's open it. */

@@ -2,7 +2,7 @@ import { standaloneFileAddress, treeFileAddress } from '../../lib/app-file-addre
 import { previewTypeForPath } from '../../lib/preview-types.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { addressedPlace, placeOfThread } from '../state/file-place.ts';
-import { within } from './tools.ts';
+import { within } from './tool-line.ts';
 
 export interface PictureAddress {
   url: string;

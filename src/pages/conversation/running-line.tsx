@@ -21,7 +21,7 @@ import { Failure } from './failure.tsx';
 import { RunningFigures } from './figures.tsx';
 import { SavedReset } from './saved-reset.tsx';
 import { stepAtWork } from './step-at-work.ts';
-import { lineOf } from './tools.ts';
+import { lineOf } from './tool-line.ts';
 import type { Turn } from './turns.ts';
 
 /** Models think for this long without a word, but seldom longer. */

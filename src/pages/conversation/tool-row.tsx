@@ -1,73 +1,19 @@
-import { ChevronRight } from 'lucide-react';
-import { memo, useMemo, useState, type ReactNode } from 'react';
+import { memo, useMemo } from 'react';
 import { previewTypeForPath } from '../../lib/preview-types.ts';
 import { STOPPED_BY_USER } from '../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
-import type { ActivityStatus, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
+import type { ActivityStatus, ToolPart } from '../../lib/types/agent-message.ts';
 import { languageOf } from '../changes/change-names.ts';
 import { DiffView } from '../diff/diff-view.tsx';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
-import { Mark, type MarkName } from '../ui/mark.tsx';
-import { clock, duration } from '../ui/times.ts';
-import { useNow } from '../ui/use-now.ts';
+import { duration } from '../ui/times.ts';
 import type { NamedUtilities } from './app-tool-line.ts';
 import { changesOf, editsOf } from './line-changes.ts';
-import { Markdown } from './markdown.tsx';
 import { Picture } from './picture.tsx';
 import { pictureName } from './picture-address.ts';
-import { argumentLines, commandOf, lineOf, pathOf, wasRefused } from './tools.ts';
-
-export const MARKS: Record<ActivityStatus, MarkName> = {
-  pending: 'todo',
-  running: 'run',
-  completed: 'done',
-  error: 'fail',
-  aborted: 'stop',
-};
-
-interface RowProps {
-  mark: MarkName;
-  verb: string;
-  code?: string;
-  /** All of it, where the code is shortened. */
-  title?: string;
-  note?: ReactNode;
-  figure?: ReactNode;
-  open?: boolean;
-  /** Made only when the row is opened. Whoever opened it by hand wants to see everything. */
-  children?: (byHand: boolean) => ReactNode;
-}
-
-export function Row({ mark, verb, code, title = code, note, figure, open = false, children }: RowProps) {
-  const [chosen, choose] = useState<boolean>();
-  const isOpen = chosen ?? open;
-  return (
-    <details
-      className="tool"
-      open={isOpen}
-      onToggle={(event) => {
-        if (event.currentTarget.open !== isOpen) choose(!isOpen);
-      }}
-    >
-      <summary>
-        <Mark name={mark} />
-        <ChevronRight className="i fold" />
-        <span className="verb">{verb}</span>
-        {code && <code title={title}>{firstLine(code)}</code>}
-        <span className="note">{note}</span>
-        <span className="fact">{figure}</span>
-      </summary>
-      {isOpen && children?.(chosen === true)}
-    </details>
-  );
-}
-
-/** Some agents never say that a call has begun, and one that was cut off never says that it has ended. */
-export function statusIn(running: boolean, status: ActivityStatus): ActivityStatus {
-  if (status !== 'pending' && status !== 'running') return status;
-  return running ? 'running' : 'aborted';
-}
+import { MARKS, Output, statusIn, StepRow, Took } from './step-row.tsx';
+import { argumentLines, commandOf, lineOf, pathOf, wasRefused } from './tool-line.ts';
 
 export const ToolRow = memo(function ToolRow({
   part,
@@ -84,7 +30,7 @@ export const ToolRow = memo(function ToolRow({
   const line = lineOf(part, folder, utilities);
   if (wasRefused(part) || part.state.error === STOPPED_BY_USER)
     return (
-      <Row
+      <StepRow
         mark="stop"
         verb={line.verb}
         code={line.code}
@@ -93,7 +39,7 @@ export const ToolRow = memo(function ToolRow({
         figure={wasRefused(part) ? 'Rejected' : 'Stopped by you'}
       >
         {() => <Result part={part} shown={line.code} status={status} whole />}
-      </Row>
+      </StepRow>
     );
   const changes = changesOf(part);
   const isNew = toolKindOf(part.tool) === 'write' && changes;
@@ -103,7 +49,7 @@ export const ToolRow = memo(function ToolRow({
     <Took status={status} time={part.state.time} />
   );
   return (
-    <Row
+    <StepRow
       mark={MARKS[status]}
       verb={isNew ? 'Edited' : line.verb}
       code={line.code}
@@ -113,7 +59,7 @@ export const ToolRow = memo(function ToolRow({
       open={status === 'error'}
     >
       {(byHand) => <Result part={part} shown={line.code} status={status} whole={byHand} />}
-    </Row>
+    </StepRow>
   );
 });
 
@@ -184,7 +130,7 @@ export const LookedRow = memo(function LookedRow({
     .filter(Boolean)
     .join(', ');
   return (
-    <Row
+    <StepRow
       mark={running ? 'run' : 'done'}
       verb="Looked"
       note={`at ${note}`}
@@ -203,7 +149,7 @@ export const LookedRow = memo(function LookedRow({
           <Pictures parts={parts} />
         </>
       )}
-    </Row>
+    </StepRow>
   );
 });
 
@@ -218,95 +164,3 @@ function Pictures({ parts }: { parts: readonly ToolPart[] }) {
     <Picture key={path} source={path} name={pictureName(path)} />
   ));
 }
-
-export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: ReasoningPart; running: boolean }) {
-  const text = part.summary || part.text;
-  const { start, end } = part.time ?? {};
-  return (
-    <Row
-      mark={running ? 'run' : 'done'}
-      verb="Thought"
-      note={firstLine(text.replaceAll('**', ''))}
-      figure={start && end ? duration(end - start) : ''}
-    >
-      {() => <Told text={part.text || text} />}
-    </Row>
-  );
-});
-
-/** What the person answered, in one line; the questions are inside. */
-/** Turns that the app began by itself, where the work led there. */
-const GOES_ON =
-  /^(?:Rework after |Auditor requested |Resume Assignment coordination$|Start (?:Achievement|brainstorm)$|Review Brainstorm$)/;
-
-export const DidRow = memo(function DidRow({ action, body }: { action: string; body: string }) {
-  const answers = body
-    .split('\n')
-    .filter((line) => line.startsWith('   - '))
-    .map((line) => line.slice(5));
-  const said = action.startsWith('Alternative for ') ? firstLine(body) : answers.join(', ');
-  // Another conversation handed this one its work.
-  const [, sender] = /^Task (from .+)/s.exec(action) ?? [];
-  return (
-    <Row
-      mark="done"
-      verb={sender ? 'Task' : GOES_ON.test(action) ? 'Next' : 'You'}
-      note={<b>{said || (sender ?? action)}</b>}
-    >
-      {() => <Output text={body} wrap />}
-    </Row>
-  );
-});
-
-export function Took({ status, time }: { status: ActivityStatus; time: { start: number; end?: number } | undefined }) {
-  const running = status === 'running' && time !== undefined;
-  const now = useNow(running ? 1_000 : null);
-  if (!time) return null;
-  return running ? clock(now - time.start) : time.end ? duration(time.end - time.start) : null;
-}
-
-/** What agents write for themselves and for each other. */
-export const Told = ({ text }: { text: string }) => (
-  <div className="told">
-    <Markdown text={text.trim() || 'Nothing has been said yet.'} />
-  </div>
-);
-
-/** As much of a long failure as is shown unasked: its reason mostly stands at the end. */
-const LAST_LINES = 8;
-
-/** What a call gave back, below the whole of what was called where the row shows only a part of that. */
-export function Output({
-  head = '',
-  text,
-  wrap = false,
-  end = false,
-}: {
-  head?: string;
-  text: string;
-  wrap?: boolean;
-  end?: boolean;
-}) {
-  const [whole, setWhole] = useState(!end);
-  const lines = text.trimEnd().split('\n');
-  const hidden = whole ? 0 : lines.length - LAST_LINES;
-  if (!text && !head) return null;
-  return (
-    <pre className={wrap ? 'wrap' : undefined} tabIndex={0}>
-      {head && (
-        <b>
-          {head}
-          {text && '\n'}
-        </b>
-      )}
-      {hidden > 1 && (
-        <button type="button" className="more-lines" onClick={() => setWhole(true)}>
-          {hidden} lines before these
-        </button>
-      )}
-      {(hidden > 1 ? lines.slice(hidden) : lines).join('\n')}
-    </pre>
-  );
-}
-
-const firstLine = (text: string): string => text.trim().split('\n', 1)[0] ?? '';

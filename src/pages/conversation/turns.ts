@@ -14,7 +14,7 @@ import type {
 } from '../../lib/types/agent-message.ts';
 import { summarizeUserMessage } from '../../lib/conversation/user-message-summary.ts';
 import { pictureName } from './picture-address.ts';
-import { isLooking, isQuestionTool, isTaskListTool } from './tools.ts';
+import { isLooking, isQuestionTool, isTaskListTool } from './tool-line.ts';
 
 type Tasks = readonly AgentTaskItem[];
 

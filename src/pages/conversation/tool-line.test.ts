@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { editsOf } from './line-changes.ts';
-import { isQuestionTool, lineOf } from './tools.ts';
+import { isQuestionTool, lineOf } from './tool-line.ts';
 
 const call = (tool: string, state: Partial<ToolPart['state']> = {}): ToolPart => ({
   type: 'tool',
