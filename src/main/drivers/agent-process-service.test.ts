@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -115,6 +115,25 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     service.watchProcess('s1', root, 'sh', folder);
     expect(await service.stopRecorded(['s1'])).toBe(true);
     expect(processExists(root)).toBe(true);
+  });
+
+  it('ends what a crashed harness left in a folder that goes, and nothing elsewhere', async () => {
+    const service = new AgentProcessService({ journal });
+    service.claimSession('s1', 'p', 't');
+    const env = { ...process.env, [OWNED_PROCESS_MARKER]: INSTANCE_OWNER_ID, [OWNED_SESSION_MARKER]: 's1' };
+    const leaveServer = async (cwd: string): Promise<number> => {
+      const harness = spawn('sh', ['-c', 'sleep 60 >/dev/null & echo $!; kill -9 $$'], { cwd, env });
+      const [output] = await once(harness.stdout, 'data');
+      await once(harness, 'exit');
+      return Number(output);
+    };
+    const checkout = join(folder, 'checkout');
+    await mkdir(checkout);
+    const [inside, outside] = [await leaveServer(checkout), await leaveServer(folder)];
+    await service.endProcessesIn(checkout);
+    expect([inside, outside].map(processExists)).toEqual([false, true]);
+    await service.killThread('p', 't');
+    expect(processExists(outside)).toBe(false);
   });
 
   it('is itself in the journal from its first look until it ends well', async () => {

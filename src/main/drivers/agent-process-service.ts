@@ -1,3 +1,4 @@
+import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { INSTANCE_OWNER_ID, isRecycledPid, isSharedDaemon } from '../base/process-ownership.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { detectPorts, type ProcessOwnership, readOwnership, resolveWorkingDirectories } from './process-probes.ts';
@@ -220,6 +221,31 @@ export class AgentProcessService {
       if (!this.families.has(sessionId)) this.owners.delete(sessionId);
   }
 
+  /**
+   * For a folder that is about to go: what agents started there ends, also when its harness has died. Harnesses and the
+   * user's shells stay.
+   */
+  async endProcessesIn(folder: string): Promise<void> {
+    await this.scan({ force: true });
+    const table = this.latest;
+    const isLeftBehind = (pid: number): boolean => {
+      const entry = table?.get(pid);
+      return entry !== undefined && table?.isOrphan(entry) === true;
+    };
+    const started = [...this.families.values()].flatMap(({ roots, tracked }) => [
+      ...[...roots.values()].filter(({ pid, isListed }) => isListed === true || isLeftBehind(pid)),
+      ...tracked.values(),
+    ]);
+    const [place, folders] = await Promise.all([
+      canonicalPath(folder).catch(() => folder),
+      this.resolveWorkingDirectories(started.map(({ pid }) => pid)),
+    ]);
+    const inside = started.filter(({ pid, cwd }) => isInside(place, folders.get(pid) ?? cwd));
+    if (inside.length === 0) return;
+    await this.stop(inside);
+    await this.scan({ force: true });
+  }
+
   /** At quit. The journal keeps what could not be stopped for the next launch. */
   async killAll(): Promise<void> {
     await this.findLeftBehind([...this.families.keys()]);
@@ -243,10 +269,14 @@ export class AgentProcessService {
         return family === undefined ? [] : [...family.tracked, ...family.roots];
       }),
     );
-    if (recorded.size === 0) return true;
+    return this.stop([...recorded.values()]);
+  }
+
+  private async stop(recorded: readonly Recorded[]): Promise<boolean> {
+    if (recorded.length === 0) return true;
     if (this.platform === 'win32') {
       await Promise.allSettled(
-        [...recorded.values()].filter(({ command }) => !isSharedDaemon(command)).map(({ pid }) => this.killTree(pid)),
+        recorded.filter(({ command }) => !isSharedDaemon(command)).map(({ pid }) => this.killTree(pid)),
       );
       return true;
     }
@@ -255,7 +285,7 @@ export class AgentProcessService {
       this.log.error('Processes were left running: the process table could not be read');
       return false;
     }
-    const alive = [...recorded.values()].filter(
+    const alive = recorded.filter(
       (each) => isSameProcess(each, table.get(each.pid)) && !table.isUnderSharedDaemon(each.pid),
     );
     await Promise.allSettled(alive.map(({ pid }) => this.killTree(pid, false, table)));

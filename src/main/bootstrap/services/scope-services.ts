@@ -29,7 +29,7 @@ interface ScopeServiceOptions {
     readonly threadManager: ThreadManager;
     readonly projectFilesService: ProjectFilesService;
     readonly chatEngine: ChatEngine;
-    readonly agentProcesses: Pick<AgentProcessService, 'watchProcess'>;
+    readonly agentProcesses: Pick<AgentProcessService, 'watchProcess' | 'endProcessesIn'>;
   };
 }
 
@@ -83,6 +83,7 @@ export function createScopeServices({
       hasActiveProcessesFor: (...scope) => later.chatEngine.units.processes.hasActiveProcessesInScope(...scope),
     },
     watchProcess: (...started) => later.agentProcesses.watchProcess(undefined, ...started),
+    endProcessesIn: (folder) => later.agentProcesses.endProcessesIn(folder),
     onBoardChanged: (target) =>
       void followRoot(target).catch((error: unknown) =>
         Logger.error('Threads could not follow their scope to its folder:', error),

@@ -40,6 +40,7 @@ export interface ScopeWorktreeOptions {
   /** Without it no thread is counted, moved or deleted. */
   scopeThreads?: ScopeThreads;
   watchProcess?: WorktreeHost['watchProcess'];
+  endProcessesIn?: WorktreeHost['endProcessesIn'];
   /** After each change that the service makes to a board. */
   onBoardChanged?: (target: ScopeTarget) => void;
 }
@@ -58,7 +59,7 @@ export class ScopeWorktreeService {
   constructor(
     scopes: ScopeManager,
     projects: WorktreeProjects,
-    { activeProcesses, scopeThreads, watchProcess, onBoardChanged }: ScopeWorktreeOptions = {},
+    { activeProcesses, scopeThreads, watchProcess, endProcessesIn, onBoardChanged }: ScopeWorktreeOptions = {},
   ) {
     const changed = <Result>(projectId: string, scopeBucketId: string, result: Result): Result => {
       onBoardChanged?.({ projectId, scopeBucketId });
@@ -67,6 +68,7 @@ export class ScopeWorktreeService {
     this.#host = {
       projects,
       ...(watchProcess && { watchProcess }),
+      ...(endProcessesIn && { endProcessesIn }),
       scopes: {
         getBoard: (projectId) => scopes.getBoard(projectId),
         getBoardSnapshot: (projectId) => scopes.getBoardSnapshot(projectId),

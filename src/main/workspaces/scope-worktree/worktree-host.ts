@@ -20,6 +20,8 @@ export interface WorktreeHost {
   projects: WorktreeProjects;
   /** Setup commands may run for long: whoever is told ends them with the app, or after its crash. */
   watchProcess?: (pid: number, command: string, cwd: string) => void;
+  /** What agents left running in a checkout ends with it. */
+  endProcessesIn?: (folder: string) => Promise<void>;
 }
 
 export interface ManagedWorktree {

@@ -100,7 +100,10 @@ test("what git can't tell is never nothing to lose", async () => {
 });
 
 test('a scope goes with its checkout and, if wanted, its branch; its threads are settled in between', async () => {
-  await using fixture = await worktreeFixture();
+  const ended: [string, boolean][] = [];
+  await using fixture = await worktreeFixture({
+    endProcessesIn: async (folder) => void ended.push([folder, existsSync(folder)]),
+  });
   const { repo, git, commit, service, create, rootOf } = fixture;
   const { target, path } = await create('Old');
   commit(path, 'b.txt', 'two');
@@ -113,6 +116,7 @@ test('a scope goes with its checkout and, if wanted, its branch; its threads are
       seen.push(existsSync(path), rootOf(target)?.kind);
     },
   );
+  expect(ended).toEqual([[path, true]]);
   expect(seen).toEqual([false, 'worktree']);
   expect(rootOf(target)).toBeUndefined();
   expect(git(repo, 'branch', '--list', 'tdl/old')).toBe('');

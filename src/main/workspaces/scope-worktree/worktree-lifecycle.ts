@@ -89,7 +89,7 @@ export class WorktreeLifecycle {
     }
     const repoPath = await this.#requireRepository(target.projectId);
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(repoPath, worktree.path, force);
+    await removeWorktreeCheckout(this.#host, repoPath, worktree.path, force);
     this.#host.scopes.detachManagedRoot(target.projectId, target.scopeBucketId);
   }
 
@@ -104,7 +104,7 @@ export class WorktreeLifecycle {
       );
     if (repoPath === undefined) throw new Error(REPOSITORY_REQUIRED);
     assertConfirmed(now, confirmed.get(target.scopeBucketId));
-    await removeWorktreeCheckout(repoPath, worktree.path, force);
+    await removeWorktreeCheckout(this.#host, repoPath, worktree.path, force);
     this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
   }
 
@@ -119,7 +119,7 @@ export class WorktreeLifecycle {
     const worktree = requireManaged(this.#host, target);
     const repoPath = await this.#requireRepository(target.projectId);
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(repoPath, worktree.path, true);
+    await removeWorktreeCheckout(this.#host, repoPath, worktree.path, true);
     await settleThreads?.();
     if (deleteBranch) {
       await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((error: unknown) =>
@@ -135,7 +135,7 @@ export class WorktreeLifecycle {
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     if (repoPath === undefined) throw new Error('Project not found');
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(repoPath, worktree.path, false).catch((cause: unknown) => {
+    await removeWorktreeCheckout(this.#host, repoPath, worktree.path, false).catch((cause: unknown) => {
       throw new Error(
         `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${errorText(cause)})`,
         { cause },
@@ -163,7 +163,7 @@ export class WorktreeLifecycle {
     const repoPath = await localProjectPath(this.#host.projects, projectId);
     if (repoPath === undefined) throw new Error(`${REPOSITORY_REQUIRED}s`);
     for (const worktree of worktrees) await this.#assertNothingNew(projectId, worktree, repoPath, confirmed);
-    for (const { path } of worktrees) await removeWorktreeCheckout(repoPath, path, true);
+    for (const { path } of worktrees) await removeWorktreeCheckout(this.#host, repoPath, path, true);
   }
 
   hasActiveProcesses({ projectId, scopeBucketId }: ScopeTarget): boolean | Promise<boolean> {

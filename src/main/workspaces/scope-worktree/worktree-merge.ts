@@ -120,7 +120,7 @@ export class WorktreeMerge {
     // A thread at work refuses to move, and must then still have its folder.
     if (mode === 'merge-move-to-default')
       await this.#options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
-    await removeWorktreeCheckout(repoPath, sourcePath, true);
+    await removeWorktreeCheckout(this.#host, repoPath, sourcePath, true);
     if (mode === 'merge-delete') await this.#options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
     await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
       throw new Error(`${branch} could not be deleted after the merge: ${errorText(cause)}`, { cause });

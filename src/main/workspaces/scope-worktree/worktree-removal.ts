@@ -5,13 +5,19 @@ import { Logger } from '../../base/logger.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
 import { listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
+import type { WorktreeHost } from './worktree-host.ts';
 import { CHECKOUT_OF_ITS_OWN } from './worktree-measure.ts';
 
 /**
  * Removes a checkout with its registration; unforced, only one that holds nothing git would miss. The folder is set aside
  * first, so that it is never found half erased: it is there, or it is gone.
  */
-export async function removeWorktreeCheckout(repoPath: string, worktreePath: string, force: boolean): Promise<void> {
+export async function removeWorktreeCheckout(
+  { endProcessesIn }: Pick<WorktreeHost, 'endProcessesIn'>,
+  repoPath: string,
+  worktreePath: string,
+  force: boolean,
+): Promise<void> {
   if (resolve(repoPath) === resolve(worktreePath))
     throw new Error('Refusing to remove the project root as a managed worktree checkout');
   if (await pathIsAccessible(worktreePath)) {
@@ -20,6 +26,7 @@ export async function removeWorktreeCheckout(repoPath: string, worktreePath: str
         `The checkout at ${worktreePath} could not be removed because it still holds uncommitted or untracked work`,
       );
     }
+    await endProcessesIn?.(worktreePath);
     await erase(worktreePath);
   }
   await dropRegistration(repoPath, worktreePath);
