@@ -2,9 +2,8 @@ import { GenerationClock, noteGeneration } from '../../lib/conversation/generati
 import { liveRate } from '../../lib/conversation/generation-rate.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { EngineEvent, UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -20,10 +19,9 @@ import {
   type Messages,
 } from './live-messages.ts';
 import { sentenceOf } from './notices.ts';
-import { wordsOfComments } from './element-comments.ts';
-import { referencesOf } from './prompt-references.ts';
+import { asShown, deliver, outgoingMessage } from './outgoing-message.ts';
 import { Store } from './store.ts';
-import type { Threads } from './threads.ts';
+import { isAtWork, type Threads } from './threads.ts';
 
 export type ConversationLoad =
   | { state: 'loading' }
@@ -171,26 +169,8 @@ export class Conversation {
 
   /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
   async send(draft: Draft, addressee: () => Promise<Thread>, id = messageId()): Promise<void> {
-    const words = draft.text || wordsOfComments(draft.comments);
-    const files = draft.files.map((file, index): FilePart => ({
-      type: 'file',
-      id: `${id}-file-${index}`,
-      messageID: id,
-      mime: file.mime,
-      url: fileUrl(file.path),
-      filename: file.name,
-    }));
-    const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
-    const text: AgentPart[] = words ? [{ type: 'text', id: `${id}-text`, messageID: id, text: words }] : [];
-    const { selections, paths, tasks } = referencesOf(draft);
-    this.#live = new Map(this.#live).set(id, {
-      id,
-      role: 'user',
-      origin: 'user',
-      parts: [...quoteOf(draft, id, this.#thread()), ...text, ...files],
-      references: selections,
-      createdAt: Date.now(),
-    });
+    const message = outgoingMessage(draft, id);
+    this.#live = new Map(this.#live).set(id, asShown(message, this.#thread()));
     this.#sending.add(id);
     this.isSending.set(true);
     this.failure.set(null);
@@ -199,56 +179,16 @@ export class Conversation {
     try {
       const thread = await addressee();
       if (draft.replaces) await this.deleteFrom(draft.replaces);
-      if (draft.answers) {
-        const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
-        const delivered = await this.#api.invoke('agent:sendDirectReply', {
-          fromProjectId: from.projectId,
-          fromThreadId: from.threadId,
-          target: { ...from, ...draft.answers },
-          text: words,
-          attachments,
-          userMessageId: id,
-        });
-        // In another conversation it is another message, and here only a sign of it.
-        if (delivered.id !== id) {
-          await this.#readNewest();
-          this.#forget(id);
-        }
-      } else if (isThreadBusyStatus(thread.status))
-        await this.#api.invoke(
-          'agent:steerPrompt',
-          thread.projectId,
-          thread.id,
-          words,
-          attachments,
-          id,
-          undefined,
-          selections,
-          paths,
-          undefined,
-          tasks,
-        );
-      else if (!(await this.#runCommand(thread, words))) {
-        await this.#api.invoke(
-          'agent:sendPrompt',
-          thread.projectId,
-          thread.id,
-          thread.settings ?? {},
-          words,
-          attachments,
-          undefined,
-          id,
-          undefined,
-          selections,
-          paths,
-          undefined,
-          tasks,
-        );
+      const deliveredId = await deliver(this.#api, thread, message);
+      // In another conversation it is another message, and here only a sign of it.
+      if (deliveredId !== id) {
+        await this.#readNewest();
+        this.#forget(id);
       }
     } catch (error) {
       await this.#readNewest();
       this.#forget(id);
-      if (!this.#stored.some((message) => message.id === id)) throw error;
+      if (!this.#stored.some((stored) => stored.id === id)) throw error;
       this.failure.set(sentenceOf(error));
     } finally {
       this.#sending.delete(id);
@@ -263,25 +203,6 @@ export class Conversation {
     await this.#api.invoke('agent:deleteMessages', thread.projectId, thread.id, id, 'down');
     this.#live = this.#unsent();
     await (this.#hasNewer ? this.goToEnd() : this.#readNewest());
-  }
-
-  /** A message that begins with a command of the agent's is one, once the agent is there to take it. */
-  async #runCommand(thread: Thread, text: string): Promise<boolean> {
-    const [, name, args = ''] = /^\/(\S+)(?:\s+([^]*))?$/.exec(text) ?? [];
-    if (
-      !name ||
-      !thread.sessionId ||
-      (thread.sessionHarnessId ?? thread.settings?.harnessId) !== thread.settings?.harnessId
-    )
-      return false;
-    const command = (await this.#api.invoke('agent:listCommands', thread.projectId, thread.id)).find(
-      (each) => each.name === name,
-    );
-    // These find a skill in a message by themselves, and so its work is a turn like any other.
-    if (!command || (command.source === 'skill' && ['claude-code', 'opencode'].includes(command.harnessId)))
-      return false;
-    await this.#api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
-    return true;
   }
 
   #onEvent(event: EngineEvent): void {
@@ -447,26 +368,8 @@ export class Conversation {
   }
 
   #isBusy(): boolean {
-    const status = this.#thread()?.status;
-    return status !== undefined && (isThreadBusyStatus(status) || status === 'awaiting_approval');
+    return isAtWork(this.#thread());
   }
-}
-
-function quoteOf({ answers }: Draft, id: string, thread: Thread | undefined): AgentPart[] {
-  if (!answers || !thread) return [];
-  const { messageId: repliedMessageId, ...speaker } = answers;
-  return [
-    {
-      type: 'reply',
-      id: `direct-reply-${id}-reply`,
-      messageID: id,
-      projectId: thread.projectId,
-      threadId: thread.id,
-      title: thread.title,
-      repliedMessageId,
-      ...speaker,
-    },
-  ];
 }
 
 function isStatus(value: unknown): value is SessionStatus {
@@ -487,9 +390,4 @@ function partsOf(value: unknown): AgentPart[] {
           isRecord(part) && typeof part.type === 'string' && typeof part.messageID === 'string',
       )
     : [];
-}
-
-function fileUrl(path: string): string {
-  const parts = path.replaceAll('\\', '/').split('/').map(encodeURIComponent).join('/');
-  return path.startsWith('/') ? `file://${parts}` : `file:///${parts.replace('%3A', ':')}`;
 }

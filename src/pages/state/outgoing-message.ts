@@ -1,0 +1,134 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import type { AgentMessage, FilePart, ReplyPart } from '../../lib/types/agent-message.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { Answered, Draft } from './drafts.ts';
+import { wordsOfComments } from './element-comments.ts';
+import { referencesOf } from './prompt-references.ts';
+
+/** A message on its way from the composer to an agent. */
+interface OutgoingMessage extends ReturnType<typeof referencesOf> {
+  id: string;
+  text: string;
+  files: readonly FilePart[];
+  answers: Answered | undefined;
+}
+
+export function outgoingMessage(draft: Draft, id: string): OutgoingMessage {
+  const files = draft.files.map(({ path, name, mime }, index): FilePart => ({
+    type: 'file',
+    id: `${id}-file-${index}`,
+    messageID: id,
+    mime,
+    url: fileUrl(path),
+    filename: name,
+  }));
+  const text = draft.text || wordsOfComments(draft.comments);
+  return { id, text, files, answers: draft.answers, ...referencesOf(draft) };
+}
+
+/** As it stands in the thread until that has it. */
+export function asShown({ id, text, files, answers, selections }: OutgoingMessage, thread?: Thread): AgentMessage {
+  return {
+    id,
+    role: 'user',
+    origin: 'user',
+    parts: [
+      ...(answers && thread ? [quoteOf(answers, id, thread)] : []),
+      ...(text ? [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] : []),
+      ...files,
+    ],
+    references: selections,
+    createdAt: Date.now(),
+  };
+}
+
+/** Answers the id under which the message is kept: a reply may go to another conversation. */
+export async function deliver(api: PageApi, thread: Thread, message: OutgoingMessage): Promise<string> {
+  const { id, text, answers, selections, paths, tasks } = message;
+  const attachments = message.files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
+  if (answers) {
+    const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
+    const delivered = await api.invoke('agent:sendDirectReply', {
+      fromProjectId: from.projectId,
+      fromThreadId: from.threadId,
+      target: { ...from, ...answers },
+      text,
+      attachments,
+      userMessageId: id,
+    });
+    return delivered.id;
+  }
+  if (isThreadBusyStatus(thread.status)) {
+    await api.invoke(
+      'agent:steerPrompt',
+      thread.projectId,
+      thread.id,
+      text,
+      attachments,
+      id,
+      undefined,
+      selections,
+      paths,
+      undefined,
+      tasks,
+    );
+  } else if (!(await runCommand(api, thread, text))) {
+    await api.invoke(
+      'agent:sendPrompt',
+      thread.projectId,
+      thread.id,
+      thread.settings ?? {},
+      text,
+      attachments,
+      undefined,
+      id,
+      undefined,
+      selections,
+      paths,
+      undefined,
+      tasks,
+    );
+  }
+  return id;
+}
+
+/** A message that begins with a command of the agent's is one, once the agent is there to take it. */
+async function runCommand(api: PageApi, thread: Thread, text: string): Promise<boolean> {
+  const [, name, args = ''] = /^\/(\S+)(?:\s+([^]*))?$/.exec(text) ?? [];
+  if (
+    !name ||
+    !thread.sessionId ||
+    (thread.sessionHarnessId ?? thread.settings?.harnessId) !== thread.settings?.harnessId
+  )
+    return false;
+  const command = (await api.invoke('agent:listCommands', thread.projectId, thread.id)).find(
+    (each) => each.name === name,
+  );
+  // These find a skill in a message by themselves, and so its work is a turn like any other.
+  if (!command || (command.source === 'skill' && ['claude-code', 'opencode'].includes(command.harnessId))) return false;
+  await api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
+  return true;
+}
+
+function quoteOf(
+  { messageId, ...speaker }: Answered,
+  id: string,
+  { projectId, id: threadId, title }: Thread,
+): ReplyPart {
+  return {
+    type: 'reply',
+    id: `direct-reply-${id}-reply`,
+    messageID: id,
+    projectId,
+    threadId,
+    title,
+    repliedMessageId: messageId,
+    ...speaker,
+  };
+}
+
+function fileUrl(path: string): string {
+  const parts = path.replaceAll('\\', '/').split('/').map(encodeURIComponent).join('/');
+  return path.startsWith('/') ? `file://${parts}` : `file:///${parts.replace('%3A', ':')}`;
+}
