@@ -1,11 +1,15 @@
+import { withTimeout } from '../../../lib/async/timing.ts';
 import { browserPartitionFor, partitionOf } from '../../../lib/browser/partitions.ts';
 import { extensionJarIdFor, extensionRunsInJar } from '../../../lib/extensions/jars.ts';
 import type { BridgeCommand } from '../../../lib/extensions/wire.ts';
 import type { BrowserJar } from '../../../lib/types/browser/browser.ts';
 import type { DarkReaderTabAction, DarkReaderTabState } from '../../../lib/types/extension.ts';
+import { Logger } from '../../base/logger.ts';
 import type { BrowserExtensionService } from '../extension-service.ts';
 
 export const DARK_READER_EXTENSION_ID = 'eimadpbcbfnmbkopoojfekhnkhdbieeh';
+
+const POWER_LIMIT_MS = 5_000;
 
 /** Tabs as extensions number them. */
 interface TabPolicy {
@@ -79,10 +83,15 @@ export class DarkReaderTabs {
     void bridge?.push(policyCommand(NO_POLICY, { refresh: true }));
   }
 
-  /** It cleans its pages up before it is unloaded, and colours them again after it was loaded. */
+  /** It cleans its pages up before it is unloaded, and colours them again after it was loaded. One that hangs can still be switched off. */
   async power(enabled: boolean): Promise<void> {
-    for (const bridge of this.#extensions.bridgesOf(DARK_READER_EXTENSION_ID))
-      await bridge.request({ kind: 'dark-reader-power', enabled });
+    const asked = this.#extensions
+      .bridgesOf(DARK_READER_EXTENSION_ID)
+      .map((bridge) =>
+        withTimeout(bridge.request({ kind: 'dark-reader-power', enabled }), POWER_LIMIT_MS, 'no answer'),
+      );
+    for (const answer of await Promise.allSettled(asked))
+      if (answer.status === 'rejected') Logger.dev('Dark Reader could not be switched:', answer.reason);
   }
 }
 
