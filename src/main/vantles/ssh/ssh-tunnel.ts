@@ -1,9 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type Socket } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type SshLaunch, withOptions } from './ssh-launch.ts';
 
 const MAX_CONNECTIONS = 4;
+const LATE_END_MS = 100;
 
 export interface SshTunnel {
   /** On this computer's loopback. */
@@ -14,15 +16,19 @@ export interface SshTunnel {
 /** Carries each connection to a local port over its own run of the client. */
 export async function openTunnel(remotePort: number, prepare: () => Promise<SshLaunch>): Promise<SshTunnel> {
   const sockets = new Set<Socket>();
-  const server = createServer({ allowHalfOpen: true }, (socket) => {
-    socket.on('error', () => socket.destroy());
-    if (sockets.size >= MAX_CONNECTIONS) {
-      socket.destroy();
-      return;
-    }
+  // One that its client has ended may still wait for the machine.
+  const isFull = (): boolean => [...sockets].filter((each) => !each.readableEnded).length >= MAX_CONNECTIONS;
+  const accept = async (socket: Socket): Promise<void> => {
+    // A client begins its next connection at the end of the last one, which may be seen here in the other order.
+    if (isFull()) await sleep(LATE_END_MS);
+    if (isFull() || !server.listening || socket.destroyed) throw new Error('The tunnel carries no more connections.');
     sockets.add(socket);
     socket.on('close', () => sockets.delete(socket));
-    carry(socket, remotePort, prepare).catch(() => socket.destroy());
+    await carry(socket, remotePort, prepare);
+  };
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    socket.on('error', () => socket.destroy());
+    accept(socket).catch(() => socket.destroy());
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');

@@ -80,7 +80,9 @@ function forward(
   const upstream = ask(
     { agent, host: '127.0.0.1', port, method, path, headers: headersFor(request, host) },
     (answer) => {
-      response.writeHead(answer.statusCode ?? 502, answer.headers);
+      // How long the server keeps a connection says nothing of the reader's own.
+      const { connection: _connection, 'keep-alive': _keepAlive, ...headers } = answer.headers;
+      response.writeHead(answer.statusCode ?? 502, headers);
       pipeline(answer, response).catch(() => response.destroy());
     },
   );

@@ -13,7 +13,7 @@ const PORT = 45_173;
 /** Says what it was asked, and repeats what comes through a socket. */
 const DEVELOPMENT_SERVER = `
 const server = require('http').createServer((request, response) => {
-  if (request.url === '/slow') return setTimeout(() => response.end('slow'), 300);
+  if (request.url === '/slow') return setTimeout(() => response.writeHead(200, { connection: 'close' }).end('slow'), 300);
   response.end(JSON.stringify([request.method, request.url, request.headers.host, request.headers.cookie ?? '']));
 });
 server.on('upgrade', ({ headers }, socket) => {
@@ -77,6 +77,7 @@ test('A development server of the Vantle takes the page for one of its own machi
   const asked = await fetch(`${origin}/a?b`, { method: 'POST', body: 'c', headers: { cookie } });
   expect(await asked.json()).toEqual(['POST', '/a?b', `127.0.0.1:${PORT}`, 'theme=dark']);
   expect((await fetch(`${origin}/a`)).status).toBe(404);
+  // Many such servers end the connection with each answer.
   const slow = Array.from({ length: 6 }, async () => (await fetch(`${origin}/slow`, { headers })).text());
   expect(await Promise.all(slow)).toEqual(Array.from({ length: 6 }, () => 'slow'));
 
