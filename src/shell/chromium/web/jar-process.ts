@@ -180,13 +180,20 @@ export class JarProcess {
     if (opened.some((each) => each.status === 'fulfilled' && each.value.targetId === page.targetId))
       this.#arrival(page.targetId).resolve(page);
     else if (page.type === 'page') this.strayPage.emit(page);
-    else if (this.#popup && page.url === '') {
-      this.#popup.resolve(page);
+    else if (await this.#isPopup(page)) {
+      this.#popup?.resolve(page);
       this.#popup = undefined;
     } else {
       letUnseenPageCopy(page.session, () => this.unseenCopy.emit());
       page.session.tell('Runtime.runIfWaitingForDebugger', {});
     }
+  }
+
+  /** An extension may make a document that nobody sees just then. The engine tells the two apart only when it is asked. */
+  async #isPopup({ targetId, url }: PageTarget): Promise<boolean> {
+    if (!this.#popup || url !== '') return false;
+    const answer = await this.root.send('Target.getTargetInfo', { targetId }).catch(() => undefined);
+    return answer !== undefined && answer.targetInfo.type !== 'background_page' && this.#popup !== undefined;
   }
 }
 

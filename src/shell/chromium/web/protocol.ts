@@ -1,6 +1,6 @@
 /** The part of the browser's protocol that only views and their sessions speak. */
 
-import type { Command, ExceptionDetails, Frame, Nothing, RemoteValue } from '../devtools-protocol.ts';
+import type { Command, ExceptionDetails, Frame, Nothing, RemoteValue, TargetInfo } from '../devtools-protocol.ts';
 
 export interface FrameTree {
   readonly frame: Frame;
@@ -78,6 +78,7 @@ export interface WebCommands {
   'Page.stopScreencast': Command<Nothing>;
   'Target.createTarget': Command<{ url: string; background?: boolean; hidden?: boolean }, { targetId: string }>;
   'Target.detachFromTarget': Command<{ sessionId: string }>;
+  'Target.getTargetInfo': Command<{ targetId: string }, { targetInfo: TargetInfo }>;
 }
 
 export interface WebEvents {
