@@ -61,6 +61,7 @@ test(
     await page.getByRole('button', { name: 'Play', exact: true }).click();
     await page.getByText(/^0:0[1-3] of 0:03$/).waitFor({ timeout: 30_000 });
     await page.getByRole('button', { name: 'Edit', exact: true }).click();
+    await page.getByText('The timeline takes only the footage').waitFor();
     await page.getByRole('button', { name: 'Edit the film' }).click();
     const timeline = page.getByRole('group', { name: 'Timeline' });
     const clip = (name: string) => timeline.getByRole('button', { name });

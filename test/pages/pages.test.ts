@@ -83,7 +83,10 @@ describe('agents', () => {
     await page.getByRole('button', { name: 'Add an ACP agent' }).click();
     await page.getByRole('textbox', { name: 'Name' }).fill('reviewer');
     await page.getByRole('textbox', { name: 'Command' }).fill('node');
+    await page.getByRole('textbox', { name: 'Arguments' }).fill('--acp --api-key abc');
+    await page.getByText('Arguments are kept as plain text.').waitFor();
     await page.getByRole('textbox', { name: 'Arguments' }).fill('"my tools/agent.mjs" --acp');
+    await soon(() => page.getByText('Arguments are kept as plain text.').count()).toBe(0);
     await page.keyboard.press('Enter');
     const more = page.getByRole('button', { name: 'More for reviewer' });
     await more.click();

@@ -1,6 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useState } from 'react';
 import { joinArguments, splitArguments } from '../../lib/commands/argument-list.ts';
+import { holdsKnownKey } from '../../lib/redaction.ts';
 import type { AcpAgentStatus, AcpAuthMethod } from '../../lib/types/providers/acp-agent.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -63,9 +64,18 @@ export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; o
       <TextLine label="Name" autoFocus maxLength={80} value={name} onChange={setName} />
       <TextLine label="Command" className="field code" value={command} onChange={setCommand} />
       <TextLine label="Arguments" className="field code" value={args} onChange={setArgs} />
+      {holdsKey(args) && (
+        <p className="why">
+          Arguments are kept as plain text. Leave the key out, and sign in to the agent once it is added.
+        </p>
+      )}
       <TextLine label="Update with" className="field code" value={updateCommand} onChange={setUpdateCommand} />
     </FormDialog>
   );
+}
+
+function holdsKey(args: string): boolean {
+  return holdsKnownKey(args) || /(?:key|token|secret|password)[ =]+[^\s-]/i.test(args);
 }
 
 /** The agent tells its ways to sign in, and does it itself. */

@@ -5,11 +5,15 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 export function KeyboardSettings() {
+  const { features, api } = useWorkspace();
   return (
     <div className="sheet-of-settings">
       <h2>Keys</h2>
-      <KeyBindings shortcuts={useWorkspace().features.shortcuts} />
-      <p className="why fact">On a card that has the focus: 1 to 9 choose, A allows once, R rejects, Enter answers.</p>
+      <KeyBindings shortcuts={features.shortcuts} />
+      <p className="why fact">
+        On a question that has the focus, 1 to 9 choose and Enter answers. On a permission card,{' '}
+        {showKeys('Mod Enter', api.windowInfo.platform)} allows once and R rejects.
+      </p>
     </div>
   );
 }

@@ -307,6 +307,11 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
           </>
         )}
       </div>
+      {!edit && (
+        <p className="fact film-offer">
+          The timeline takes only the footage; History brings back what the agent’s page draws around it.
+        </p>
+      )}
       {edit && (
         <Timeline
           place={place}
