@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../../test/support/second-machine.ts';
 import { VantleSsh } from '../../ssh/vantle-ssh.ts';
 import { startTestVantleService, VANTLE } from '../test-vantle-service.ts';
@@ -93,4 +93,21 @@ test('A development server of the Vantle takes the page for one of its own machi
   await previews.dispose();
   await expect(fetch(origin)).rejects.toThrow();
   await expect(previews.openPort(VANTLE, PORT)).rejects.toThrow('The Vantle previews are closed.');
+}, 60_000);
+
+test('A fifth preview opens once one of the others was left', async () => {
+  const many = new VantlePreview(service, ssh);
+  onTestFinished(() => many.dispose());
+  const open = (name: string): Promise<string> => {
+    mkdirSync(join(machine.homeFolder, name), { recursive: true });
+    return many.open(VANTLE, join(machine.home, name));
+  };
+  const [first = ''] = [await open('one'), await open('two'), await open('three'), await open('four')];
+  await expect(open('five')).rejects.toThrow('At most four previews may be open.');
+  const now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 11 * 60_000);
+  onTestFinished(() => clock.mockRestore());
+  await open('five');
+  await expect(fetch(first)).rejects.toThrow();
+  await expect(open('one')).resolves.not.toBe(first);
 }, 60_000);

@@ -11,10 +11,14 @@ import { createStaticPreview } from './static-preview.ts';
 const MAX_OPENINGS = 4;
 const MAX_PREVIEWS = 4;
 const MAX_CONNECTIONS = 8;
+/** Nobody closes a preview, so one that was left this long makes room for another. */
+const LEFT_MS = 10 * 60_000;
 const CLOSED = 'The Vantle previews are closed.';
 
 interface OpenPreview {
   close(): Promise<void>;
+  /** When its last connection ended; Infinity while it has some. */
+  leftAt(): number;
 }
 
 /** Shows work of Vantles to browsers on this computer, each at an address of its own. */
@@ -95,14 +99,30 @@ export class VantlePreview {
   }
 
   async #makeRoom(key: string, refusal: string): Promise<void> {
-    const previous = this.#open.get(key);
+    await this.#end(key);
+    if (this.#open.size < MAX_PREVIEWS) return;
+    const [oldest] = [...this.#open].toSorted(([, left], [, right]) => left.leftAt() - right.leftAt());
+    if (!oldest || Date.now() - oldest[1].leftAt() < LEFT_MS) throw new Error(refusal);
+    await this.#end(oldest[0]);
+  }
+
+  async #end(key: string): Promise<void> {
+    const preview = this.#open.get(key);
     this.#open.delete(key);
-    await previous?.close();
-    if (this.#open.size >= MAX_PREVIEWS) throw new Error(refusal);
+    await preview?.close();
   }
 
   async #listen(key: string, access: PreviewAccess, server: Server, cleanUp: () => Promise<void>): Promise<string> {
     server.maxConnections = MAX_CONNECTIONS;
+    let connections = 0;
+    let leftAt = Date.now();
+    server.on('connection', (socket) => {
+      connections += 1;
+      socket.on('close', () => {
+        connections -= 1;
+        leftAt = Date.now();
+      });
+    });
     server.listen(0, '127.0.0.1');
     await once(server, 'listening');
     const close = async (): Promise<void> => {
@@ -116,7 +136,7 @@ export class VantlePreview {
       await close();
       throw new Error(this.#isDisposed ? CLOSED : 'The Vantle preview could not open.');
     }
-    this.#open.set(key, { close });
+    this.#open.set(key, { close, leftAt: () => (connections > 0 ? Infinity : leftAt) });
     return `http://127.0.0.1:${address.port}${access.entrance}`;
   }
 }
