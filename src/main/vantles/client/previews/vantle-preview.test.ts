@@ -102,7 +102,7 @@ test('A fifth preview opens once one of the others was left', async () => {
     mkdirSync(join(machine.homeFolder, name), { recursive: true });
     return many.open(VANTLE, join(machine.home, name));
   };
-  const [first = ''] = [await open('one'), await open('two'), await open('three'), await open('four')];
+  const [first] = [await open('one'), await open('two'), await open('three'), await open('four')];
   await expect(open('five')).rejects.toThrow('At most four previews may be open.');
   const now = Date.now();
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 11 * 60_000);
