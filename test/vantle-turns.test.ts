@@ -32,12 +32,15 @@ test('Claude Code works on another machine, through a lost connection and the en
     const { page } = app;
     await page.getByRole('button', { name: /^Open a folder/ }).click();
     thread = await elsewhere.workThere(page, 'Claude Code', 'claude-code');
-    model.script({ text: 'First a note.', run: 'echo mended > roof.txt' }, { text: words('tile'), paceMs: 150 });
+    // What deletes is asked about, and a mere change is not.
+    model.script(
+      { text: 'First a note.', run: 'echo mended > roof.txt' },
+      { run: 'rm -rf old-tiles' },
+      { text: words('tile'), paceMs: 150 },
+    );
     await say(page, 'Mend the roof');
-    await page
-      .getByRole('button', { name: /^Allow/ })
-      .first()
-      .click();
+    const card = page.getByRole('region', { name: 'Permission request' }).filter({ hasText: 'old-tiles' });
+    await card.getByRole('button', { name: 'Allow once' }).click();
     const conversation = conversationIn(page);
     await conversation.getByText('tile2').waitFor();
     machine.cutCable();

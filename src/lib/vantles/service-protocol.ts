@@ -88,6 +88,7 @@ export interface VantleProbe {
   platform: string;
   architecture: string;
   home: string;
+  isSuperuser?: boolean;
   nodeVersion: string;
   timezone: string;
   specs: VantleSpecs;

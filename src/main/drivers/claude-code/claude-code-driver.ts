@@ -31,10 +31,9 @@ import { runHarnessCommand } from '../harness-runtime.ts';
 import { type DriverStorage, PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { OneShotSpawnGate } from '../persistent-cli-process.ts';
 import { ProjectPrograms } from '../project-programs.ts';
-import { DEFAULT_PROTECTED_PATTERNS } from '../protected-paths.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
-import { askClaudeProcess, controlErrorLine, WITHOUT_PROJECT_FILES } from './claude-control.ts';
+import { askClaudeProcess, controlErrorLine, PROTECTED_READS, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { buildClaudeEnvironment, commandVariables, withCustomProvider } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
@@ -62,8 +61,6 @@ const LEAVE_COMMANDS_MS = 750;
 const SKILLS_KEPT_MS = 30_000;
 const PROBE_SLOTS = 2;
 const READ_ONLY_TOOLS = 'Read,Glob,Grep,WebFetch,WebSearch';
-/** The program reads inside a project without asking, unless a rule names the file. */
-const PROTECTED_READS = DEFAULT_PROTECTED_PATTERNS.map((pattern) => `Read(//**/${pattern})`);
 const SNAPSHOT_FLAG = '--system-prompt-snapshot';
 const CLAUDE_COMMANDS_REQUIRING_ARGUMENTS: ReadonlySet<string> = new Set(['config', 'settings']);
 const COMMANDS: readonly HarnessCommand[] = [

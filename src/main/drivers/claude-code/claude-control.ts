@@ -3,11 +3,14 @@ import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { type HarnessProcess, startHarnessProcess } from '../harness-process.ts';
 import { prepareHarnessInvocation } from '../harness-runtime.ts';
+import { DEFAULT_PROTECTED_PATTERNS } from '../protected-paths.ts';
 import { stopProcessGroup } from '../../base/process-group-stop.ts';
 
 const STREAM_ARGUMENTS = ['--print', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
 /** The program then reads none of the project's settings, hooks, servers or skills. */
 export const WITHOUT_PROJECT_FILES = ['--setting-sources', 'user'];
+/** The program reads inside a project without asking, unless a rule names the file. */
+export const PROTECTED_READS = DEFAULT_PROTECTED_PATTERNS.map((pattern) => `Read(//**/${pattern})`);
 
 export function controlRequestLine(requestId: string, request: UnknownRecord): string {
   return `${JSON.stringify({ type: 'control_request', request_id: requestId, request })}\n`;

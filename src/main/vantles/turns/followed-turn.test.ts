@@ -4,6 +4,8 @@ import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { VantleRun, VantleRunEvent } from '../../../lib/vantles/service-protocol.ts';
+import { policyRequestOf } from '../../chat/chat-engine/cards/permission-request.ts';
+import { PermissionPolicy } from '../../drivers/permission-policy.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 
@@ -82,6 +84,8 @@ function follow(run: ScriptedRun, settings: ThreadSettings = { harnessId: 'claud
     },
     estimateCost: undefined,
     patienceMs: async () => 60_000,
+    judge: async (request) =>
+      new PermissionPolicy({ projectRoot: '/srv/roof', mode: 'auto_review' }).evaluate(policyRequestOf(request)),
     publish: (event) => told.push(structuredClone(event)),
     settle: async (_turn, outcome, failure) => void ends.push([outcome, failure]),
     over: () => undefined,
@@ -133,19 +137,23 @@ test('every word counts once, however often a connection or a start of the app i
   expect([...second.stored.values()][0]).toMatchObject({ vantleId: 'attic', harnessId: 'claude-code' });
 });
 
-test('a card is answered into the run, and is not raised again by a later start', async () => {
+test('what the permission level allows passes; a card is answered into the run, and is not raised again', async () => {
   const run = new ScriptedRun();
-  const input = { command: 'rm roof.txt' };
-  run.print(started('m1'), {
+  const ask = (request_id: string, tool_name: string, input: object) => ({
     type: 'control_request',
-    request_id: 'ask',
-    request: { subtype: 'can_use_tool', tool_name: 'Bash', input, tool_use_id: 'call' },
+    request_id,
+    request: { subtype: 'can_use_tool', tool_name, input, tool_use_id: request_id },
   });
+  const change = { file_path: '/srv/roof/roof.txt', content: 'mended' };
+  const input = { command: 'rm -r tiles' };
+  run.print(started('m1'), ask('change', 'Write', change), ask('ask', 'Bash', input));
   const { turn, told, binding } = follow(run);
   turn.follow();
   await expect.poll(() => turn.cards.permissions().map(({ id }) => id)).toEqual(['ask']);
+  expect(turn.cards.permissions()[0]?.policy?.risk).toBe('critical');
   await Promise.all([turn.cards.settlePermission('ask', 'once'), turn.cards.settlePermission('ask', 'reject')]);
   expect(run.inputs.map(([line]) => JSON.parse(line).response)).toEqual([
+    { subtype: 'success', request_id: 'change', response: { behavior: 'allow', updatedInput: change } },
     { subtype: 'success', request_id: 'ask', response: { behavior: 'allow', updatedInput: input } },
   ]);
   expect(told.map(({ type }) => type).filter((type) => type.startsWith('permission'))).toEqual([

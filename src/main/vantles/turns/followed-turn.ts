@@ -25,7 +25,7 @@ import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
 import { HarnessClock } from './harness-clock.ts';
 import { type HarnessRecords, harnessRecords } from './harness-records.ts';
 import type { VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
-import { TurnCards } from './turn-cards.ts';
+import { TurnCards, type TurnCardsParts } from './turn-cards.ts';
 
 const POLL_MS = 1_000;
 const RECONNECT_MS = 5_000;
@@ -56,6 +56,7 @@ export interface FollowedTurnParts {
   threads: Pick<ThreadManager, 'upsertMessages'>;
   estimateCost: EstimateModelCost | undefined;
   patienceMs(): Promise<number>;
+  judge: TurnCardsParts['judge'];
   publish(event: AgentEvent): void;
   /** The thread gets its status; nothing is forgotten of the turn until that is done. */
   settle(turn: FollowedTurn, outcome: TurnOutcome, failure: TurnFailure | undefined): Promise<void>;
@@ -100,6 +101,7 @@ export class FollowedTurn {
       save: () => parts.bindings.write(binding),
       publish: parts.publish,
       patienceMs: parts.patienceMs,
+      judge: parts.judge,
     });
   }
 
@@ -271,8 +273,7 @@ export class FollowedTurn {
         return;
       case 'permission.asked':
         if (!this.#isClaude) return this.#refuse(event.permission.permission);
-        if (!this.cards.raisePermission(event.permission)) return;
-        break;
+        return this.cards.takePermission(event.permission);
       case 'question.asked':
         if (!this.cards.raiseQuestion(event)) return;
         break;
@@ -336,6 +337,7 @@ export class FollowedTurn {
       if (![VANTLE_RUN_NOT_WORKING, VANTLE_RUN_MISSING].includes(errorText(error))) throw error;
     };
     if (this.#isDoomed || this.#isParked) await this.#parts.service.stop(vantleId, runId).catch(ignoreEnded);
+    else await this.cards.judgePermissions().catch(ignoreEnded);
     if (this.#input !== 'closing') return;
     await this.#parts.service.write(vantleId, runId, '', true).catch(ignoreEnded);
     this.#input = 'closed';

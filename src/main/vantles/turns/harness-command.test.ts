@@ -7,6 +7,7 @@ const TURN: Omit<HarnessTurn, 'harnessId'> = {
   prompt: 'Mend it',
   paths: ['/srv/a.PNG', '/srv/b.txt'],
   root: '/srv/roof',
+  isSuperuser: false,
 };
 
 test.each<[string, Partial<HarnessTurn>, string]>([
@@ -39,6 +40,16 @@ test.each<[string, Partial<HarnessTurn>, string]>([
 ])('%s is started with %o', (harnessId, change, line) => {
   const { args, closeInput } = harnessCommand({ ...TURN, harnessId, ...change });
   expect([args.join(' '), closeInput]).toEqual([line, true]);
+});
+
+test.each([
+  ['auto_review', false, 'manual'],
+  ['full_access', false, 'bypassPermissions'],
+  ['full_access', true, 'manual'],
+] as const)('Claude Code works with %s, as superuser: %s, in its mode %s', (permissionLevel, isSuperuser, mode) => {
+  const { args } = harnessCommand({ ...TURN, harnessId: 'claude-code', settings: { permissionLevel }, isSuperuser });
+  expect(args[args.indexOf('--permission-mode') + 1]).toBe(mode);
+  expect(args.join(' ').includes('.env')).toBe(permissionLevel === 'auto_review');
 });
 
 test('Claude Code reads its prompt, and other agents are refused', () => {

@@ -1,3 +1,4 @@
+import { PROTECTED_READS } from '../../drivers/claude-code/claude-control.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { VantleRunStart } from '../../../lib/vantles/service-protocol.ts';
@@ -14,6 +15,8 @@ export interface HarnessTurn {
   paths: readonly string[];
   /** The checkout. */
   root: string;
+  /** Whom the harness works as there. */
+  isSuperuser: boolean;
 }
 
 export type HarnessInvocation = Pick<VantleRunStart, 'command' | 'args' | 'input' | 'closeInput'>;
@@ -26,6 +29,7 @@ export function harnessCommand({
   prompt,
   paths,
   root,
+  isSuperuser,
 }: HarnessTurn): HarnessInvocation {
   const { providerId, thinkingLevel, permissionLevel = 'auto_review' } = settings;
   const modelId = settings.modelId === 'default' ? undefined : settings.modelId;
@@ -69,7 +73,9 @@ export function harnessCommand({
           ...option('--resume', nativeSessionId),
           ...option('--model', modelId),
           '--permission-mode',
-          isFree ? 'bypassPermissions' : 'manual',
+          // It refuses this mode to the superuser; there each request is allowed as it comes.
+          isFree && !isSuperuser ? 'bypassPermissions' : 'manual',
+          ...(isFree ? [] : ['--settings', JSON.stringify({ permissions: { ask: PROTECTED_READS } })]),
         ],
         // Answers to its requests follow.
         input: `${JSON.stringify(message)}\n`,

@@ -1,7 +1,7 @@
 import type { AgentEvent, QuestionAskedEvent } from '../../../lib/types/agent-event.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionDecision, PermissionReply } from '../../../lib/types/permission.ts';
 import { Logger } from '../../base/logger.ts';
 import { ClaudeInteractions } from '../../drivers/claude-code/claude-interactions.ts';
 import type { VantleTurnBinding } from './turn-binding.ts';
@@ -15,6 +15,8 @@ export interface TurnCardsParts {
   /** A card that was answered is never raised again, also not by a later start of the app. */
   save(): Promise<void>;
   publish(event: AgentEvent): void;
+  /** What the thread's permission level says of a request. */
+  judge(request: PermissionRequest): Promise<PermissionDecision>;
   /** How long a card waits for the user. */
   patienceMs(): Promise<number>;
 }
@@ -24,6 +26,7 @@ export class TurnCards {
   readonly #binding: VantleTurnBinding;
   readonly #parts: TurnCardsParts;
   readonly #claude: ClaudeInteractions;
+  readonly #unjudged = new Map<string, PermissionRequest>();
   readonly #permissions = new Map<string, PermissionRequest>();
   readonly #questions = new Map<string, PendingQuestionRequest>();
   readonly #deadlines = new Map<string, NodeJS.Timeout>();
@@ -57,16 +60,42 @@ export class TurnCards {
     return [...this.#claude.record(id, events), ...withdrawn];
   }
 
-  /** False for a request that was answered before the app was started again. */
-  raisePermission(permission: PermissionRequest): boolean {
-    if (this.#binding.resolved.includes(permission.id)) return false;
+  /** Waits for `judgePermissions`, unless it was answered before the app was started again. */
+  takePermission(permission: PermissionRequest): void {
+    if (!this.#binding.resolved.includes(permission.id)) this.#unjudged.set(permission.id, permission);
+  }
+
+  /** Allows what needs no decision of the user, and raises a card for the rest. What fails is tried again at the next call. */
+  async judgePermissions(): Promise<void> {
+    const { id: sessionId } = this.#binding.session;
+    for (const [id, request] of this.#unjudged) {
+      const policy = await this.#parts.judge(request).catch((error: unknown) => {
+        Logger.error('A request of a harness on a Vantle could not be judged:', error);
+        return undefined;
+      });
+      // The turn may be let go of meanwhile.
+      if (!this.#unjudged.has(id)) continue;
+      if (policy?.approved) {
+        await this.#settle(id, () => this.#claude.replyPermission(id, 'once', undefined, sessionId));
+        continue;
+      }
+      this.#unjudged.delete(id);
+      this.#raisePermission({
+        ...request,
+        ...(policy && { policy: { risk: policy.risk, reason: policy.reason, scope: policy.scope } }),
+      });
+    }
+  }
+
+  #raisePermission(permission: PermissionRequest): void {
     this.#permissions.set(permission.id, permission);
     this.#startCountdown(permission.id).catch((error: unknown) =>
       Logger.error('A card of a Vantle has no deadline:', error),
     );
-    return true;
+    this.#parts.publish({ type: 'permission.asked', sessionId: this.#binding.session.id, permission });
   }
 
+  /** False for a question that was answered before the app was started again. */
   raiseQuestion({ type: _type, ...request }: QuestionAskedEvent): boolean {
     if (this.#binding.resolved.includes(request.requestId)) return false;
     const { projectId, threadId } = this.#binding;
@@ -119,6 +148,7 @@ export class TurnCards {
   close(): void {
     for (const deadline of this.#deadlines.values()) clearTimeout(deadline);
     this.#deadlines.clear();
+    this.#unjudged.clear();
     this.#permissions.clear();
     this.#questions.clear();
   }
@@ -139,6 +169,7 @@ export class TurnCards {
   #forget(requestId: string): void {
     clearTimeout(this.#deadlines.get(requestId));
     this.#deadlines.delete(requestId);
+    this.#unjudged.delete(requestId);
     this.#permissions.delete(requestId);
     this.#questions.delete(requestId);
   }

@@ -90,7 +90,7 @@ export class VantleChat {
       const nativeSessionId = resumable(await this.#bindings.read({ projectId, threadId }), turnSettings);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);
       const recap = nativeSessionId ? '' : await this.#recap(thread, message);
-      const { platform } = await service.probe(vantleId);
+      const { platform, isSuperuser = false } = await service.probe(vantleId);
       const now = Date.now();
       const binding: VantleTurnBinding = {
         projectId,
@@ -125,6 +125,7 @@ export class VantleChat {
         }),
         paths,
         root,
+        isSuperuser,
       });
       signal.throwIfAborted();
       await this.#bindings.write(binding);
@@ -273,15 +274,28 @@ export class VantleChat {
 
   #follow(binding: VantleTurnBinding): FollowedTurn {
     const { engine, service } = this.#parts;
-    const { threadId, session, createdAt, settings } = binding;
+    const { projectId, threadId, root, session, createdAt, settings } = binding;
+    const { harnessId = 'pi' } = settings;
     const publish = (event: Parameters<typeof engine.handleDriverEvent>[1]): void =>
-      engine.handleDriverEvent(settings.harnessId ?? 'pi', event);
+      engine.handleDriverEvent(harnessId, event);
     const turn = new FollowedTurn(binding, {
       service,
       bindings: this.#bindings,
       threads: engine.threadManager,
       estimateCost: engine.state.estimateModelCost,
       patienceMs: async () => (await engine.storage.getConfig()).questionTimeoutMs,
+      judge: (request) =>
+        engine.units.permissions.judgeRemote(
+          {
+            sessionId: session.id,
+            projectId,
+            threadId,
+            projectPath: root,
+            permissionLevel: settings.permissionLevel ?? 'auto_review',
+            driverId: harnessId,
+          },
+          request,
+        ),
       publish,
       settle: (...end) => this.#settle(...end),
       over: () => this.#live.delete(threadId),

@@ -125,6 +125,20 @@ export class ChatEnginePermissions extends EngineUnit {
     return tempFolderRefusal(request, [session.projectPath, ...allowedPaths, ...scratchPaths, ...workspaceRoots]);
   }
 
+  /** For a turn on another machine, whose service answers its harness and keeps the cards. */
+  async judgeRemote(session: SessionRecord, request: PermissionRequest): Promise<PermissionDecision> {
+    const policy = await this.#judge(session, request);
+    const { driverId } = session;
+    if (policy.approved)
+      await recordPermissionDecision(
+        this.host,
+        { request, session, driverId, policy },
+        'once',
+        `policy:${policy.decision}`,
+      );
+    return policy;
+  }
+
   async #judge(
     session: SessionRecord,
     request: PermissionRequest,

@@ -10,7 +10,7 @@ export const PERMISSION_EVENTS_LOG_FILE = 'permission-events.jsonl';
 /** One line of the day's decisions. Never rejects. */
 export async function recordPermissionDecision(
   host: ChatEngine,
-  { request, session, driverId, policy }: PendingPermission,
+  { request, session, driverId, policy }: Pick<PendingPermission, 'request' | 'session' | 'driverId' | 'policy'>,
   reply: PermissionReply,
   decidedBy: string,
 ): Promise<void> {

@@ -7,7 +7,7 @@ import type {
   ToolPart,
 } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
+import { isRemoteVantleId, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { claimLateWrites } from '../changes/late-claims.ts';
 import { restoreWorkingThread } from '../sessions/session-status.ts';
@@ -87,9 +87,10 @@ export function signalWork(source: RootSource, event: AgentEvent): void {
 function followTool(source: EventSource, part: ToolPart): void {
   const { host, sessionId, record, owner } = source;
   const tools = host.units['utilities-tools'];
-  const projectPath = record?.projectPath ?? (owner && host.sessionRegistry.get(owner.parentSessionId)?.projectPath);
-  // First of all: it looks which files do not exist yet.
-  if (projectPath) host.units.permissions.trackToolCreations(sessionId, part, projectPath);
+  const root = record ?? (owner && host.sessionRegistry.get(owner.parentSessionId));
+  const isElsewhere = isVantleSessionId(sessionId) || isRemoteVantleId(root?.activeTurnVantleId);
+  // First of all: it looks which files do not exist yet, which only this machine's tell.
+  if (root?.projectPath && !isElsewhere) host.units.permissions.trackToolCreations(sessionId, part, root.projectPath);
   const over = isOver(part.state.status);
   const thread = record ?? owner;
   if (!over && thread)

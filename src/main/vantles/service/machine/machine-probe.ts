@@ -49,6 +49,7 @@ export class MachineProbe {
       serviceRevision: serviceRevision(),
       ...machine,
       home: homedir(),
+      isSuperuser: process.getuid?.() === 0,
       timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
       specs: {
         hostname: hostname(),
