@@ -304,14 +304,12 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
             <button type="button" className="plain" onClick={onEnable}>
               Edit the film
             </button>
+            <span className="fact">
+              The timeline takes only the footage; History brings back what the agent’s page draws around it.
+            </span>
           </>
         )}
       </div>
-      {!edit && (
-        <p className="fact film-offer">
-          The timeline takes only the footage; History brings back what the agent’s page draws around it.
-        </p>
-      )}
       {edit && (
         <Timeline
           place={place}
