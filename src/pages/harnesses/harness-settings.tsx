@@ -21,6 +21,7 @@ import { HarnessAction } from './harness-action.tsx';
 import { harnessFacts, signsInHere } from './harness-facts.ts';
 import { HiddenProvidersDialog } from './hidden-providers.tsx';
 import { OpenCodeCatalogDialog } from './opencode-catalog.tsx';
+import './harnesses.css';
 
 /** The limits that the columns are named after. */
 const USUAL = new Set(['5 hours', 'week']);
