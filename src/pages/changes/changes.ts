@@ -1,5 +1,4 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from '../state/cards.ts';
@@ -8,6 +7,7 @@ import { placeOfThread } from '../state/file-place.ts';
 import type { Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
 import { Store } from '../state/store.ts';
+import { isAtWork } from '../state/threads.ts';
 
 export interface ChosenChange {
   /** The newest turn while nothing else is chosen. */
@@ -82,7 +82,7 @@ export class Changes {
     if (!thread) return;
     const read = (this.#reads += 1);
     const turns = await this.#api.invoke('checkpoint:list', thread.projectId, thread.id).catch(() => this.#ended);
-    const running = isBusy(thread) ? await readRunningTurn(this.#api, thread).catch(() => undefined) : undefined;
+    const running = isAtWork(thread) ? await readRunningTurn(this.#api, thread).catch(() => undefined) : undefined;
     if (read < this.#shown) return;
     this.#shown = read;
     this.#show(turns, running);
@@ -148,8 +148,6 @@ export class Changes {
     ]);
   }
 }
-
-const isBusy = ({ status }: Thread): boolean => isThreadBusyStatus(status) || status === 'awaiting_approval';
 
 export function isUndone(turn: TurnCheckpointSummary, path: string): boolean {
   return turn.rolledBackPaths?.includes(path) ?? false;

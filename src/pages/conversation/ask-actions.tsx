@@ -1,10 +1,10 @@
 import { Ellipsis } from 'lucide-react';
 import { useCallback, useLayoutEffect, useRef } from 'react';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { FilePart } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';
 import { useSelected } from '../state/store.ts';
+import { isAtWork } from '../state/threads.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
@@ -30,8 +30,7 @@ export function AskActions({ turn }: { turn: AskedTurn }) {
   return <Menu entries={entries} trigger={MORE} />;
 }
 
-const isBusy = (thread: Thread | undefined): boolean =>
-  !thread || isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval' || thread.userInputLocked;
+const isBusy = (thread: Thread | undefined): boolean => !thread || isAtWork(thread) || thread.userInputLocked;
 
 function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEntry[] {
   const { drafts, harnesses, notices, threads } = workspace;

@@ -1,8 +1,8 @@
 import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Changes } from '../changes/changes.ts';
 import { useSelected, useStore } from '../state/store.ts';
+import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField } from '../ui/rename-field.tsx';
 import { threadEntries } from '../threads/thread-entries.ts';
@@ -23,7 +23,6 @@ export function ConversationHead() {
   const conversation = useStore(workspace.open)?.conversation;
   if (!thread) return <header className="bar head-talk" />;
   const rename = () => editing.set({ kind: 'rename', id: thread.id });
-  const isAtRest = !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval';
   if (edited?.id === thread.id) {
     return (
       <header className="bar head-talk">
@@ -48,7 +47,7 @@ export function ConversationHead() {
         <Slot name="ThreadHead" props={{ thread }} />
         <WayBack thread={thread} />
         <span className="push" />
-        {isAtRest && conversation && <RestingFigures thread={thread} conversation={conversation} />}
+        {!isAtWork(thread) && conversation && <RestingFigures thread={thread} conversation={conversation} />}
         <DockButton />
         <Menu
           entries={() => threadEntries(workspace, thread, rename)}

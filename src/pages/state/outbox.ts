@@ -1,11 +1,11 @@
 import { messageId } from '../../lib/ids.ts';
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Conversation } from './conversation.ts';
 import { isEmpty, joined, type Draft } from './drafts.ts';
 import { withMarksBurned } from './picture-marks.ts';
 import { Store } from './store.ts';
+import { isAtWork } from './threads.ts';
 import type { Workspace } from './workspace.ts';
 
 const LOOK_MS = 5_000;
@@ -92,7 +92,7 @@ export class Outbox {
   #sendNext(): void {
     for (const id of this.next.get()) {
       const thread = this.#workspace.threads.get(id);
-      if (thread && (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval')) continue;
+      if (isAtWork(thread)) continue;
       this.release(id);
       // What somebody stopped is not gone on with behind their back.
       if (thread && thread.status !== 'interrupted') void this.send(thread);

@@ -1,6 +1,5 @@
 import { Bookmark, Pin, StickyNote, Workflow } from 'lucide-react';
 import { memo, useRef, useState } from 'react';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import { dispatchedOf } from '../assistants/dispatched.ts';
@@ -9,7 +8,7 @@ import { sliceOf } from '../scopes/scope-slices.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import type { ThreadHit } from '../state/thread-search.ts';
-import type { ThreadListKind } from '../state/threads.ts';
+import { isAtWork, type ThreadListKind } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Mark } from '../ui/mark.tsx';
@@ -51,7 +50,7 @@ export const ThreadItem = memo(function ThreadItem({
 }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
-  const counts = isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
+  const counts = isAtWork(thread);
   const pause = useSelected(workspace.pauses.all, (all) =>
     thread.status === 'working-paused' ? all.get(thread.id) : undefined,
   );
