@@ -34,6 +34,8 @@ export class CliTurnProcess {
   producedOutput = false;
   /** Something it printed had a meaning. */
   isUnderstood = false;
+  /** It has reported a failure or a wait by itself. */
+  hasReportedIssue = false;
   #errorText = '';
   #bytes = 0;
   #isOver = false;
@@ -95,6 +97,17 @@ export class CliTurnProcess {
   killGroup(signal: NodeJS.Signals): void {
     this.stopRequested = true;
     if (this.child.pid !== undefined) stopProcessGroup(this.child.pid, signal);
+  }
+
+  /** Whether the driver has closed the turn within the time. */
+  async settlesWithin(timeoutMs: number): Promise<boolean> {
+    const limit = new AbortController();
+    const isSettled = await Promise.race([
+      this.settled.then(() => true),
+      sleep(timeoutMs, false, { signal: limit.signal }).catch(() => false),
+    ]);
+    limit.abort();
+    return isSettled;
   }
 
   /** Answers how to hand on the text after the last line end. */

@@ -1,5 +1,12 @@
+import { redact } from '../../lib/redaction.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { INSTALL_ADVICE } from './harness-process.ts';
+import { describeHarnessExit } from './harness-runtime.ts';
+import type { CliTurnProcess, TurnProcessExit } from './persistent-cli-process.ts';
+
+/** How programs refuse an argument that only their later releases know. */
+const UNKNOWN_ARGUMENT = /\b(?:unknown|unrecogni[sz]ed|unexpected) (?:option|argument|subcommand|command)\b/i;
 
 export interface OutboundMessage {
   text: string;
@@ -16,6 +23,25 @@ export function restartedPrompt(previous: OutboundMessage, steer: OutboundMessag
     ].join('\n\n'),
     attachments: [...previous.attachments, ...steer.attachments],
   };
+}
+
+/** Why a turn whose process ended by itself has failed; nothing when it has not. */
+export function describeTurnFailure(
+  harnessName: string,
+  { code, signal }: TurnProcessExit,
+  { producedOutput, isUnderstood, lastErrorLine }: CliTurnProcess,
+): string | undefined {
+  if (code === 0)
+    return isUnderstood ? undefined : `${harnessName} ended without an answer that could be read. ${INSTALL_ADVICE}`;
+  const exit = describeHarnessExit('Harness process', code, signal);
+  const description =
+    signal === null || producedOutput
+      ? exit
+      : `${exit} before it produced any output, so ${harnessName} could not start on this machine. Its install is the likeliest cause: ` +
+        'uninstall it under Settings, Harnesses, then install it again — or pick a different harness and retry.';
+  if (lastErrorLine === undefined)
+    return producedOutput ? `${description}. Try again, or pick a different harness.` : description;
+  return `${description}: ${redact(lastErrorLine)}${UNKNOWN_ARGUMENT.test(lastErrorLine) ? `. This release of ${harnessName} may be too old. ${INSTALL_ADVICE}` : ''}`;
 }
 
 /** A harness's tool result as text; nothing for what has none. */

@@ -6,7 +6,6 @@ import type { ProviderIssue } from '../../../lib/provider-issue.ts';
 import { redact } from '../../../lib/redaction.ts';
 import type { MessageCompletedEvent } from '../../../lib/types/agent-event.ts';
 import type {
-  CliTurnCommand,
   HarnessCommand,
   ModelCandidate,
   PromptAttachment,
@@ -25,7 +24,8 @@ import type { CliSessionRecord, EstimateModelCost } from '../cli-session.ts';
 import { LastingCommandVariables } from '../command-variables.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 import { buildTitleAttempt, type OneShotOutcome } from '../one-shot-runs.ts';
-import { type DriverStorage, PersistentCliDriver } from '../persistent-cli.ts';
+import type { DriverStorage } from '../cli-session-store.ts';
+import { SessionDriver } from '../session-driver.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { composePrompt, prependHistoryRecap } from '../prompt-text.ts';
 import { acpProviderCatalog, isSelectableModel } from './acp-catalog.ts';
@@ -103,7 +103,7 @@ interface TurnFailure {
 }
 
 /** An agent that the user added: one resident process for each folder, which holds the sessions of all threads there. */
-export class AcpDriver extends PersistentCliDriver {
+export class AcpDriver extends SessionDriver {
   protected readonly program: string;
   readonly #agents: AcpDriverOptions['agents'];
   readonly #storage: DriverStorage;
@@ -191,7 +191,7 @@ export class AcpDriver extends PersistentCliDriver {
   }
 
   /** The protocol knows no steering: a second prompt joins the turn, which ends with the last answer. */
-  override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+  async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
     const { sessionId, text, attachments } = options;
     const session = await this.requireSession(projectPath, sessionId);
     const turn = this.#turns.get(sessionId);
@@ -227,7 +227,7 @@ export class AcpDriver extends PersistentCliDriver {
     return this.#turns.has(sessionId);
   }
 
-  override async isSessionBusy(_projectPath: string, sessionId: string): Promise<boolean> {
+  async isSessionBusy(_projectPath: string, sessionId: string): Promise<boolean> {
     return this.#turns.has(sessionId);
   }
 
@@ -402,15 +402,6 @@ export class AcpDriver extends PersistentCliDriver {
     this.#closed = true;
     for (const process of this.#processes.values()) this.#stop(process);
     super.dispose();
-  }
-
-  /** Turns go to the agent's resident process; none is started for one. */
-  protected async buildTurnCommand(): Promise<CliTurnCommand> {
-    throw new Error(`${this.name} starts no process for a turn`);
-  }
-
-  protected parseJsonLine(): undefined {
-    return undefined;
   }
 
   // The agent's process

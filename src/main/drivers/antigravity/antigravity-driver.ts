@@ -20,6 +20,7 @@ import { runHarnessCommand } from '../harness-runtime.ts';
 import { JsonLinesFollower } from '../headless/json-lines-follower.ts';
 import { promptArgument } from '../headless/prompt-argument.ts';
 import { PersistentCliDriver } from '../persistent-cli.ts';
+import { resolveRuntimePlaceholders } from '../utility-runtimes.ts';
 import { antigravityOverlay, brainTranscriptPath, linkAntigravityProfile } from './antigravity-home.ts';
 import { ANTIGRAVITY_PROVIDER_ID, parseAntigravityModels, resolveModelId } from './antigravity-models.ts';
 import { AntigravityQuota } from './antigravity-quota.ts';
@@ -103,7 +104,7 @@ export class AntigravityDriver extends PersistentCliDriver {
     if (!turnHome) return;
     // This makes the profile where there is none yet, or the first conversation would go with the turn's home.
     await holdAntigravitySelfUpdate(await this.#environment(), this.log);
-    await linkAntigravityProfile(this.resolveRuntimePlaceholders(turnHome, runtime), this.#home, this.log);
+    await linkAntigravityProfile(resolveRuntimePlaceholders(turnHome, runtime), this.#home, this.log);
   }
 
   async compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {

@@ -28,7 +28,8 @@ import {
   hashProjectPath,
 } from '../cli-session.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
-import { type DriverStorage, PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
+import type { DriverStorage } from '../cli-session-store.ts';
+import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { OneShotSpawnGate } from '../persistent-cli-process.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';

@@ -5,7 +5,7 @@ import type { PreparedUtilityRuntime } from '../../../lib/types/utility.ts';
 import type { Log } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import type { HarnessProcess } from '../harness-process.ts';
-import type { DriverStorage } from '../persistent-cli.ts';
+import type { DriverStorage } from '../cli-session-store.ts';
 
 /** What the units use of the driver they belong to; the `super` members reach past the driver's own versions. */
 export interface CodexBaseHost {
@@ -32,7 +32,6 @@ export interface CodexBaseHost {
   steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void>;
   setTurnProvenance(sessionId: string, providerId?: string, modelId?: string, thinkingLevel?: string): void;
   utilityRuntime(sessionId: string): PreparedUtilityRuntime | undefined;
-  resolveRuntimePlaceholders(value: string, runtime: PreparedUtilityRuntime): string;
   superDeleteSession(projectPath: string, sessionId: string): Promise<void>;
   superDispose(): void;
   superLoadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]>;

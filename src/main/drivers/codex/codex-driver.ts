@@ -37,7 +37,8 @@ import {
 import { CODEX_COMPACT_LINE_SHARE, customProviderId, nativeModelId, serviceTierFor } from './codex-settings.ts';
 import { CODEX_TOOL_OUTPUT_TOKEN_LIMIT, parseCodexJsonLine } from './codex-stream-fold.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
-import { type DriverStorage, PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
+import type { DriverStorage } from '../cli-session-store.ts';
+import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { composePrompt, prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import type {
@@ -455,7 +456,6 @@ export class CodexDriver extends PersistentCliDriver {
       steerPrompt: (projectPath, options) => this.steerPrompt(projectPath, options),
       setTurnProvenance: (...provenance) => this.setTurnProvenance(...provenance),
       utilityRuntime: (sessionId) => this.utilityRuntime(sessionId),
-      resolveRuntimePlaceholders: (value, runtime) => this.resolveRuntimePlaceholders(value, runtime),
       superDeleteSession: (projectPath, sessionId) => super.deleteSession(projectPath, sessionId),
       superDispose: () => super.dispose(),
       superLoadMessages: (projectPath, sessionId) => super.loadMessages(projectPath, sessionId),

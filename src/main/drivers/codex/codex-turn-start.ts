@@ -18,6 +18,7 @@ import {
 } from './codex-settings.ts';
 import { CODEX_TOOL_OUTPUT_TOKEN_LIMIT } from './codex-stream-fold.ts';
 import type { TurnStart } from '../persistent-cli.ts';
+import { resolveRuntimePlaceholders } from '../utility-runtimes.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import type { ActiveAppServerTurn, AppServerHost, LoadedThread } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
@@ -262,7 +263,7 @@ export class CodexTurnStarter {
 
   #resolved(config: Record<string, unknown>, runtime: PreparedUtilityRuntime): Record<string, unknown> {
     const resolve = (value: unknown): unknown => {
-      if (typeof value === 'string') return this.#base.resolveRuntimePlaceholders(value, runtime);
+      if (typeof value === 'string') return resolveRuntimePlaceholders(value, runtime);
       if (Array.isArray(value)) return value.map(resolve);
       return isRecord(value)
         ? Object.fromEntries(Object.entries(value).map(([key, each]) => [key, resolve(each)]))

@@ -17,7 +17,7 @@ import type { UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
 import type { Log } from '../../base/logger.ts';
 import { type CliSessionRecord, type EstimateModelCost, foldEventIntoMessages } from '../cli-session.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
-import { PersistentCliDriver } from '../persistent-cli.ts';
+import { SessionDriver } from '../session-driver.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { DevStepClock } from './dev-step-clock.ts';
 import { piAgentDirectory } from './pi-agent-files.ts';
@@ -48,7 +48,7 @@ export interface PiDriverOptions
 }
 
 /** Pi, which ships with the app. A session lives on between turns, inside a shared host or in a process of its own. */
-export class PiDriver extends PersistentCliDriver {
+export class PiDriver extends SessionDriver {
   protected readonly program = 'pi';
   readonly #host: PiUnitHost;
   readonly #units: PiUnits;
@@ -100,14 +100,6 @@ export class PiDriver extends PersistentCliDriver {
       catalog: new PiModelCatalog(host),
       usage: new PiUsageTracker(host),
     };
-  }
-
-  protected buildTurnCommand(): never {
-    throw new Error(`${PI_NAME} starts no process for a turn`);
-  }
-
-  protected parseJsonLine(): undefined {
-    return undefined;
   }
 
   override async ensureReady(projectPath: string): Promise<void> {
@@ -177,7 +169,7 @@ export class PiDriver extends PersistentCliDriver {
     this.log.dev('Pi dispatch phases', { sessionId, totalMs: steps.elapsedMs, steps: steps.records() });
   }
 
-  override async steerPrompt(_projectPath: string, options: TurnSendOptions): Promise<void> {
+  async steerPrompt(_projectPath: string, options: TurnSendOptions): Promise<void> {
     const turn = this.#units.turns.activeTurn(options.sessionId);
     if (!turn?.isWanted) throw noTurnToSteer(options.sessionId);
     await this.#steer(turn, options);
@@ -243,7 +235,7 @@ export class PiDriver extends PersistentCliDriver {
   }
 
   /** Asks Pi itself, so that one which is dead or wedged does not count as busy for ever. */
-  override async isSessionBusy(_projectPath: string, sessionId: string): Promise<boolean> {
+  async isSessionBusy(_projectPath: string, sessionId: string): Promise<boolean> {
     const turn = this.#units.turns.activeTurn(sessionId);
     if (turn && turn.holds > 0) return true;
     try {

@@ -3,7 +3,7 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { Log } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
-import type { DriverStorage } from '../persistent-cli.ts';
+import type { DriverStorage } from '../cli-session-store.ts';
 import type { ProjectPrograms } from '../project-programs.ts';
 import type { ReadPressure } from './hosts/pi-host-supervisor.ts';
 import type { PiElsewhere } from './pi-elsewhere.ts';
