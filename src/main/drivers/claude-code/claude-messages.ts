@@ -108,6 +108,21 @@ export function claudeSubagentPart(
   };
 }
 
+/** What can no longer report itself finished, as it is to be shown from now on. */
+export function settledParts(messages: readonly AgentMessage[]): AgentPart[] {
+  return messages.flatMap(({ parts }) => parts.flatMap((part) => settledPart(part) ?? []));
+}
+
+function settledPart(part: AgentPart): AgentPart | undefined {
+  if (part.type === 'subagent' && (part.activity.status === 'pending' || part.activity.status === 'running')) {
+    return { ...part, activity: { ...part.activity, status: 'completed' } };
+  }
+  if (part.type === 'tool' && (part.state.status === 'pending' || part.state.status === 'running')) {
+    return { ...part, state: { ...part.state, status: 'aborted' } };
+  }
+  return undefined;
+}
+
 /** A non-empty text of a record. */
 export function textField(record: UnknownRecord, key: string): string | undefined {
   const value = record[key];

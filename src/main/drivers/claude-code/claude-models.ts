@@ -33,6 +33,13 @@ export function claudeEffort(thinkingLevel: string | undefined): string {
   return CLAUDE_EFFORTS[level ?? 'medium'];
 }
 
+/** The program takes the size of the context as a part of the model's name. */
+export function modelForWindow(modelId: string | undefined, contextWindow: number | undefined): string | undefined {
+  if (!modelId || (contextWindow !== LARGE_CONTEXT_WINDOW && contextWindow !== STANDARD_CONTEXT_WINDOW)) return modelId;
+  const plain = modelId.replace(/\[1m\]$/, '');
+  return contextWindow === LARGE_CONTEXT_WINDOW ? `${plain}[1m]` : plain;
+}
+
 /** The models that the signed-in account can choose, as the program itself lists them. */
 export async function discoverClaudeModels(
   projectPath: string,
