@@ -1,19 +1,17 @@
 import { Paperclip } from 'lucide-react';
-import { memo, useEffect, useImperativeHandle, useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
+import { memo, useEffect, useImperativeHandle, useRef } from 'react';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
-import { EMPTY_DRAFT, isEmpty, type DraftFile, type DraftReference } from '../state/drafts.ts';
+import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
-import { count } from '../ui/count.ts';
+import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { AttachedFiles } from './attached-files.tsx';
-import { draftFile, draggedMedia, isLongText, scopeOf } from './attachments.ts';
 import { MessageField } from './message-field.tsx';
 import { TurnPickers } from './turn-pickers.tsx';
+import { useAttaching } from './use-attaching.ts';
 import { Slot } from '../ui/slot.tsx';
 
 const ACTIVITY_MS = 5_000;
@@ -32,17 +30,15 @@ export interface ComposerHandle {
 /** Not drawn again while an answer streams. */
 export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
-  const { api, drafts, notices, catalogs, harnesses, outbox } = workspace;
+  const { api, drafts, catalogs, harnesses, outbox } = workspace;
   const draft = useStore(drafts.of(thread));
   const keys = useKeys();
   const offers = useStore(catalogs.list);
   const installed = useStore(harnesses.rows);
   const toldAt = useRef(0);
-  const [pasted, setPasted] = useState<ReadonlyMap<string, string>>(new Map());
   const isNext = useSelected(outbox.next, (next) => next.has(thread.id));
   const spoken = useSelected(workspace.spoken, (now) => (now?.threadId === thread.id ? now : null));
   const busy = isThreadBusyStatus(thread.status);
-  const waits = thread.status === 'awaiting_approval';
   const locked = thread.userInputLocked;
 
   useEffect(() => {
@@ -68,27 +64,13 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     toldAt.current = Date.now();
     api.send('agent:noteUserActivity');
   };
-  const addFiles = (files: readonly DraftFile[]) => {
-    const now = drafts.of(thread).get();
-    const fresh = files.filter((file) => file.path && !now.files.some((each) => each.path === file.path));
-    if (!fresh.length) return;
-    outbox.release(thread.id);
-    drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
-  };
-  const take = (list: Iterable<File>) =>
-    void notices.attempt(async () => {
-      addFiles(
-        await Promise.all(
-          [...list].map(async (file) =>
-            draftFile(await api.registerFileSelection(file, scopeOf(thread)), file.name, file.type, file.size),
-          ),
-        ),
-      );
-    });
-  const pick = () =>
-    void notices.attempt(async () =>
-      addFiles((await api.invoke('dialog:pickFiles', scopeOf(thread))).map((path) => draftFile(path))),
-    );
+  const { pasted, pick, onPaste, onDrop } = useAttaching(thread, (path) =>
+    write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, {
+      kind: 'file',
+      word: path,
+      path,
+    }),
+  );
 
   const form = useRef<HTMLFormElement>(null);
   useImperativeHandle(workspace.composer, () => ({
@@ -112,39 +94,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     else if (!locked) void outbox.send(thread);
   };
   const without = (file: DraftFile) => draft.files.filter((each) => each !== file);
-  const onPaste = (event: ClipboardEvent) => {
-    const text = event.clipboardData.getData('text/plain');
-    if (event.clipboardData.files.length) {
-      event.preventDefault();
-      take(event.clipboardData.files);
-    } else if (isLongText(text)) {
-      event.preventDefault();
-      void notices.attempt(async () => {
-        const path = await api.invoke('attachment:saveText', scopeOf(thread), text);
-        setPasted((now) => new Map(now).set(path, text));
-        addFiles([draftFile(path, `Pasted text, ${count(text.trim().split('\n').length, 'line')}`, 'text/plain')]);
-      });
-    }
-  };
-  const onDrop = (event: DragEvent) => {
-    const path = event.dataTransfer.getData(DRAGGED_PATH);
-    if (path) {
-      event.preventDefault();
-      return write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, {
-        kind: 'file',
-        word: path,
-        path,
-      });
-    }
-    const media = event.dataTransfer.files.length ? undefined : draggedMedia(event.dataTransfer);
-    if (!media && !event.dataTransfer.files.length) return;
-    event.preventDefault();
-    if (media)
-      void notices.attempt(async () =>
-        addFiles([draftFile(await api.invoke('attachment:retainRemote', scopeOf(thread), media))]),
-      );
-    else take(event.dataTransfer.files);
-  };
 
   return (
     <form
@@ -158,57 +107,17 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       onDrop={onDrop}
     >
       <div className="col">
-        {draft.replaces && (
-          <p className="fact replaces">
-            <span className="cut">Takes the place of an earlier message and what followed it.</span>
-            <button
-              type="button"
-              className="quiet"
-              onClick={() => drafts.change(thread, { ...draft, replaces: undefined })}
-            >
-              Send as a new one
-            </button>
-            <button type="button" className="quiet" onClick={() => drafts.change(thread, draft.before ?? EMPTY_DRAFT)}>
-              Cancel
-            </button>
-          </p>
-        )}
-        {draft.answers && (
-          <p className="fact replaces">
-            <span className="cut">
-              To {draft.answers.speakerName}: {draft.answers.excerpt}
-            </span>
-            <button
-              type="button"
-              className="quiet"
-              onClick={() => drafts.change(thread, { ...draft, answers: undefined })}
-            >
-              Not a reply
-            </button>
-          </p>
-        )}
+        <AboutDraft thread={thread} draft={draft} />
         <MessageField
           key={thread.id}
           thread={thread}
-          autoFocus={!waits}
+          autoFocus={thread.status !== 'awaiting_approval'}
           disabled={locked}
           value={draft.text}
           onChange={write}
           onSend={send}
           onPaste={onPaste}
-          placeholder={
-            locked
-              ? 'Another thread leads this one'
-              : spoken
-                ? spoken.stop
-                  ? 'Listening. Your words appear here when you stop.'
-                  : 'Writing down what you said'
-                : waits
-                  ? 'Answer the card, or say something else'
-                  : busy
-                    ? 'Steer this turn'
-                    : 'Say what you want done'
-          }
+          placeholder={placeholderOf(thread, spoken)}
         />
         {draft.comments && <AttachedComments thread={thread} comments={draft.comments} />}
         <AttachedFiles
@@ -267,3 +176,48 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     </form>
   );
 });
+
+/** What becomes of the message beside being sent: it answers one, or takes the place of one. */
+function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
+  const { drafts } = useWorkspace();
+  return (
+    <>
+      {draft.replaces && (
+        <p className="fact replaces">
+          <span className="cut">Takes the place of an earlier message and what followed it.</span>
+          <button
+            type="button"
+            className="quiet"
+            onClick={() => drafts.change(thread, { ...draft, replaces: undefined })}
+          >
+            Send as a new one
+          </button>
+          <button type="button" className="quiet" onClick={() => drafts.change(thread, draft.before ?? EMPTY_DRAFT)}>
+            Cancel
+          </button>
+        </p>
+      )}
+      {draft.answers && (
+        <p className="fact replaces">
+          <span className="cut">
+            To {draft.answers.speakerName}: {draft.answers.excerpt}
+          </span>
+          <button
+            type="button"
+            className="quiet"
+            onClick={() => drafts.change(thread, { ...draft, answers: undefined })}
+          >
+            Not a reply
+          </button>
+        </p>
+      )}
+    </>
+  );
+}
+
+function placeholderOf({ status, userInputLocked }: Thread, spoken: SpokenMessage | null): string {
+  if (userInputLocked) return 'Another thread leads this one';
+  if (spoken) return spoken.stop ? 'Listening. Your words appear here when you stop.' : 'Writing down what you said';
+  if (status === 'awaiting_approval') return 'Answer the card, or say something else';
+  return isThreadBusyStatus(status) ? 'Steer this turn' : 'Say what you want done';
+}
