@@ -1,4 +1,9 @@
-import { DIALOG_CHANNELS, type DialogBridge, type DialogQuestion, type FolderListing } from '../lib/shell-dialog.ts';
+import {
+  DIALOG_CHANNELS,
+  type DialogBridge,
+  type DialogQuestion,
+  type FolderListing,
+} from '../lib/shell/shell-dialog.ts';
 import { connect } from './transport.ts';
 
 const transport = connect();

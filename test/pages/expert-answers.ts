@@ -1,5 +1,5 @@
 import { expertSignature, expertSummaries } from '../../src/lib/design/experts.ts';
-import { isMediaProviderId, MEDIA_PROVIDERS, type MediaGenerationState } from '../../src/lib/media-models.ts';
+import { isMediaProviderId, MEDIA_PROVIDERS, type MediaGenerationState } from '../../src/lib/providers/media-models.ts';
 import type { ExpertDecision, ExpertState } from '../../src/lib/types/expert.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findBrowserSearchEngine } from '../browser-search-engines.ts';
+import { findBrowserSearchEngine } from './search-engines.ts';
 import { safeBasename, samePageUrl } from './addresses.ts';
 import { addressForTyped } from './typed-address.ts';
 

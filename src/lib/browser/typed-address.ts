@@ -1,4 +1,4 @@
-import { buildBrowserSearchUrl } from '../browser-search-engines.ts';
+import { buildBrowserSearchUrl } from './search-engines.ts';
 import type { BrowserSearchEngine } from '../types/app-config.ts';
 import { validateBrowserUrl } from './addresses.ts';
 

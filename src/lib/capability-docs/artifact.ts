@@ -1,5 +1,5 @@
-import { APP_ARTIFACT_UTILITY_ID, APP_VIDEO_UTILITY_ID } from '../app-utility-ids.ts';
-import { previewExtensionsForKind } from '../preview-types.ts';
+import { APP_ARTIFACT_UTILITY_ID, APP_VIDEO_UTILITY_ID } from '../utilities/app-utility-ids.ts';
+import { previewExtensionsForKind } from '../previews/preview-types.ts';
 
 export const ARTIFACT_CAPABILITY_NAME = 'tdl-artifact';
 

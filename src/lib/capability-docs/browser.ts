@@ -1,4 +1,4 @@
-import { APP_BROWSER_UTILITY_ID } from '../app-utility-ids.ts';
+import { APP_BROWSER_UTILITY_ID } from '../utilities/app-utility-ids.ts';
 
 export const BROWSER_CAPABILITY_NAME = 'In-app browser';
 

@@ -1,4 +1,4 @@
-import { APP_CITE_UTILITY_ID } from '../app-utility-ids.ts';
+import { APP_CITE_UTILITY_ID } from '../utilities/app-utility-ids.ts';
 
 export const CITE_CAPABILITY_NAME = 'Cite finished work';
 

@@ -1,4 +1,4 @@
-import { APP_FOLLOW_UP_UTILITY_ID } from '../app-utility-ids.ts';
+import { APP_FOLLOW_UP_UTILITY_ID } from '../utilities/app-utility-ids.ts';
 import { objectSchema, textSchema } from '../gateway/tool-definition.ts';
 
 export const FOLLOW_UP_MIN_LEAD_MS = 60_000;

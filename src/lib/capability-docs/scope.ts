@@ -1,4 +1,4 @@
-import { APP_SCOPE_UTILITY_ID } from '../app-utility-ids.ts';
+import { APP_SCOPE_UTILITY_ID } from '../utilities/app-utility-ids.ts';
 
 export const SCOPE_CAPABILITY_NAME = 'Scopes and Git worktrees';
 

@@ -1,4 +1,4 @@
-import { APP_ARTIFACT_UTILITY_ID, APP_VIDEO_UTILITY_ID } from '../app-utility-ids.ts';
+import { APP_ARTIFACT_UTILITY_ID, APP_VIDEO_UTILITY_ID } from '../utilities/app-utility-ids.ts';
 import { type EffectiveExperts, expertDelegationGuidance, NO_EXPERTS } from '../design/experts.ts';
 import { DEFAULT_WORK_ROOTS } from '../design/work-roots.ts';
 import type { WorkRoots } from '../types/design.ts';

@@ -1,4 +1,4 @@
-import type { Cookie } from '../cookies.ts';
+import type { Cookie } from '../browser/cookies.ts';
 import type { ExtensionActivity } from '../types/extension.ts';
 
 /** What an extension has set on its button, as it stands in the mailbox. */

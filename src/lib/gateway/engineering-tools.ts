@@ -2,7 +2,7 @@ import { APP_NAME } from '../brand.ts';
 import { FEATURE_AUDIT_SCHEMA } from '../planning/audit-schemas.ts';
 import { FEATURE_AUDIT_TOOL_NAME } from '../planning/document-contracts.ts';
 import { ASSIGNMENT_PLAN_SCHEMA } from '../assignment/assignment-plan-schema.ts';
-import { THINKING_LEVEL_ORDER } from '../thinking-levels.ts';
+import { THINKING_LEVEL_ORDER } from '../providers/thinking-levels.ts';
 import { choiceSchema, GATEWAY_OPERATION_RESULT_SCHEMA, objectSchema, textSchema } from './tool-definition.ts';
 import type { GatewayToolDefinition } from './tool-definition.ts';
 

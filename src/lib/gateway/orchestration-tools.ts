@@ -1,5 +1,5 @@
 import { PERMISSION_LEVELS } from '../permission-level.ts';
-import { THINKING_LEVEL_ORDER } from '../thinking-levels.ts';
+import { THINKING_LEVEL_ORDER } from '../providers/thinking-levels.ts';
 import { choiceSchema, GATEWAY_OPERATION_RESULT_SCHEMA, objectSchema, textSchema } from './tool-definition.ts';
 import type { GatewayToolDefinition } from './tool-definition.ts';
 

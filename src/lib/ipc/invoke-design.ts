@@ -1,4 +1,4 @@
-import type { MediaGenerationState } from '../media-models.ts';
+import type { MediaGenerationState } from '../providers/media-models.ts';
 import type { AuthoredWorkKind } from '../types/thread.ts';
 import type {
   DesignExport,

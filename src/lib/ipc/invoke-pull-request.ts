@@ -1,4 +1,4 @@
-import type { GitHubListSort, PrListFilter } from '../github-lists.ts';
+import type { GitHubListSort, PrListFilter } from '../github/github-lists.ts';
 import type { PullRequestComposeInput } from '../types/source-control/git.ts';
 import type {
   ConversationComment,

@@ -1,4 +1,4 @@
-import { type HuggingFaceModelReference, parseHuggingFaceModelReference } from '../hugging-face-reference.ts';
+import { type HuggingFaceModelReference, parseHuggingFaceModelReference } from './hugging-face-reference.ts';
 import type { LocalAiServerEntry } from '../types/app-config.ts';
 import type { LocalAiEngine } from '../types/local-ai.ts';
 import { isRecord, type UnknownRecord } from '../validation.ts';

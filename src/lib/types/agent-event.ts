@@ -1,4 +1,4 @@
-import type { ProviderIssue } from '../provider-issue.ts';
+import type { ProviderIssue } from '../providers/provider-issue.ts';
 import type { AccountCredits, BankedResets, RateLimitWindow } from './providers/account-usage.ts';
 import type { AgentPart, AgentQuestion } from './agent-message.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from './tools/image-descriptor.ts';

@@ -1,4 +1,4 @@
-import type { AgentProviderIssueKind } from '../provider-issue.ts';
+import type { AgentProviderIssueKind } from '../providers/provider-issue.ts';
 import type { PermissionRequest } from './agent-event.ts';
 import type { PendingQuestionRequest } from './pending-question.ts';
 

@@ -1,5 +1,5 @@
 import type { PermissionLevel } from '../permission-level.ts';
-import type { ProviderIssue } from '../provider-issue.ts';
+import type { ProviderIssue } from '../providers/provider-issue.ts';
 import type { ToolSource } from './checkpoint.ts';
 
 /** One piece of preparing a remote Vantle for a turn. */

@@ -1,4 +1,4 @@
-import { APP_IMAGE_DESCRIPTOR_UTILITY_ID } from '../../lib/app-utility-ids.ts';
+import { APP_IMAGE_DESCRIPTOR_UTILITY_ID } from '../../lib/utilities/app-utility-ids.ts';
 import type { ThreadModelSelection } from '../../lib/types/thread.ts';
 import type { Utility } from '../../lib/types/utility.ts';
 import type { DescriptorRequest } from '../chat/chat-engine/media/image-descriptor-runs.ts';

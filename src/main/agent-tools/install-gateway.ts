@@ -1,4 +1,8 @@
-import { APP_ARTIFACT_UTILITY_ID, APP_CITE_UTILITY_ID, APP_SCOPE_UTILITY_ID } from '../../lib/app-utility-ids.ts';
+import {
+  APP_ARTIFACT_UTILITY_ID,
+  APP_CITE_UTILITY_ID,
+  APP_SCOPE_UTILITY_ID,
+} from '../../lib/utilities/app-utility-ids.ts';
 import { GATEWAY_TOOL_NAMES } from '../../lib/gateway/gateway-tools.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { UtilityCredential } from '../../lib/types/utility.ts';

@@ -1,4 +1,4 @@
-import { SECRET_ENVIRONMENT_VARIABLE_PATTERN } from '../../lib/secret-names.ts';
+import { SECRET_ENVIRONMENT_VARIABLE_PATTERN } from '../../lib/secrets/secret-names.ts';
 import { MCP_FILE_FORMATS, type McpCapabilitySource } from '../../lib/types/tools/capability.ts';
 import { MCP_TRANSPORTS, type McpProbeTarget, type McpUtilityConfig } from '../../lib/types/utility.ts';
 import {

@@ -1,4 +1,4 @@
-import { validateTargetEnvironmentVariable } from '../../lib/secret-names.ts';
+import { validateTargetEnvironmentVariable } from '../../lib/secrets/secret-names.ts';
 import type { UtilityCredentialInput } from '../../lib/types/utility.ts';
 import { assertRecord, given, type UnknownRecord, validateEntityId } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import type { HarnessAccount, HarnessAuthEntry } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';

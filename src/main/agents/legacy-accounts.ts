@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import type { HarnessAccount, HarnessAuthEntry } from '../../lib/types/harness.ts';
 import { freeLabel, isGeneratedLabel, labelKey } from './account-labels.ts';
 import { harnessSupportsMultipleAccounts } from './harness-catalog.ts';

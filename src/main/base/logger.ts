@@ -2,7 +2,7 @@ import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorText } from '../../lib/error-text.ts';
-import { redact } from '../../lib/redaction.ts';
+import { redact } from '../../lib/secrets/redaction.ts';
 import { formatLogArguments } from './log-format.ts';
 import { DEBUG_LOG_FILE, ERROR_LOG_FILE, logDayName, MAIN_LOG_FILE } from './log-paths.ts';
 

@@ -4,7 +4,7 @@ import { chmod, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { constants, setPriority } from 'node:os';
 import { dirname, join } from 'node:path';
 import { readFlag, readList, readNumber, readText } from '../../lib/formats/payload.ts';
-import { GITHUB_WEB_URL } from '../../lib/github-remote.ts';
+import { GITHUB_WEB_URL } from '../../lib/github/github-remote.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { fetchBounded } from './fetch-bounded.ts';
 import { Logger } from './logger.ts';

@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
-import { byteRange } from '../../lib/preview-range.ts';
+import { byteRange } from '../../lib/previews/preview-range.ts';
 
 const MAX_RANGE_HEADER_LENGTH = 128;
 const SINGLE_RANGE = /^bytes=\d*-\d*$/;

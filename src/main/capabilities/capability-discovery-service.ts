@@ -2,8 +2,8 @@ import { cp, realpath, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
-import { SHARED_PROJECT_SKILL_PATH as SHARED_SKILL_DIR } from '../../lib/native-skill-paths.ts';
-import { redact } from '../../lib/redaction.ts';
+import { SHARED_PROJECT_SKILL_PATH as SHARED_SKILL_DIR } from '../../lib/skills/native-skill-paths.ts';
+import { redact } from '../../lib/secrets/redaction.ts';
 import { skillSearchKeywords } from '../../lib/skills/skill-keywords.ts';
 import type {
   CapabilityEntry,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { providerTokenRef } from '../../lib/secret-refs.ts';
+import { providerTokenRef } from '../../lib/secrets/secret-refs.ts';
 import type {
   CloudDeploymentAccount,
   CloudDeploymentAccountRegistry,

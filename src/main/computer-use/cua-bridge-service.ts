@@ -1,4 +1,4 @@
-import { APP_CUA_DRIVER_UTILITY_ID } from '../../lib/app-utility-ids.ts';
+import { APP_CUA_DRIVER_UTILITY_ID } from '../../lib/utilities/app-utility-ids.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { APP_NAME } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';

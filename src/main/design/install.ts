@@ -1,4 +1,4 @@
-import { APP_DESIGN_UTILITY_ID } from '../../lib/app-utility-ids.ts';
+import { APP_DESIGN_UTILITY_ID } from '../../lib/utilities/app-utility-ids.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
 import { NO_TAB_MARK } from '../browser/configuration/tab-marks.ts';

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute, normalize } from 'node:path';
 import { whenMissing } from '../../lib/error-code.ts';
 import { parseRecord } from '../../lib/formats/parse-json.ts';
-import { redact } from '../../lib/redaction.ts';
+import { redact } from '../../lib/secrets/redaction.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';

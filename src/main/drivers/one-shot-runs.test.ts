@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { ProviderIssue } from '../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';

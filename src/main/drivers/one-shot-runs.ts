@@ -6,8 +6,8 @@ import {
   isUsageResetWaitIssue,
   parseUsageResetAt,
   presentProviderError,
-} from '../../lib/provider-issue.ts';
-import type { ProviderIssue } from '../../lib/provider-issue.ts';
+} from '../../lib/providers/provider-issue.ts';
+import type { ProviderIssue } from '../../lib/providers/provider-issue.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type {

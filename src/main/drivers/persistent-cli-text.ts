@@ -1,4 +1,4 @@
-import { redact } from '../../lib/redaction.ts';
+import { redact } from '../../lib/secrets/redaction.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { INSTALL_ADVICE } from './harness-process.ts';

@@ -1,4 +1,4 @@
-import type { ProviderIssue } from '../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../lib/types/agent-event.ts';
 
 /** Small models need a moment, and a harness starts first. */

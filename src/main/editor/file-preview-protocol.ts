@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { previewTypeForPath } from '../../lib/preview-types.ts';
-import type { PreviewType } from '../../lib/preview-types.ts';
+import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
+import type { PreviewType } from '../../lib/previews/preview-types.ts';
 import { SAFE_ENTITY_ID } from '../../lib/validation.ts';
 import type { Protocol } from '../../shell/index.ts';
 import { Logger } from '../base/logger.ts';

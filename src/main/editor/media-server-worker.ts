@@ -5,7 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorText } from '../../lib/error-text.ts';
-import { rangeAnswer } from '../../lib/preview-range.ts';
+import { rangeAnswer } from '../../lib/previews/preview-range.ts';
 import type { MediaGrant, MediaServerMessage, MediaServerRequest } from './media-server.ts';
 
 const { token } = workerData as { token: string };

@@ -3,8 +3,8 @@ import { open } from 'node:fs/promises';
 import type { FileHandle } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import type { ReadableStream as NodeReadableStream } from 'node:stream/web';
-import { rangeAnswer } from '../../lib/preview-range.ts';
-import type { PreviewType } from '../../lib/preview-types.ts';
+import { rangeAnswer } from '../../lib/previews/preview-range.ts';
+import type { PreviewType } from '../../lib/previews/preview-types.ts';
 import type { MediaServer } from './media-server.ts';
 import type { RemoteFile } from './project-files-service.ts';
 

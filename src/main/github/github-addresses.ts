@@ -1,4 +1,4 @@
-import { GITHUB_WEB_URL } from '../../lib/github-remote.ts';
+import { GITHUB_WEB_URL } from '../../lib/github/github-remote.ts';
 import { Logger } from '../base/logger.ts';
 
 export const GITHUB_API_BASE_URL = 'https://api.github.com';

@@ -1,4 +1,4 @@
-import { resolveRepositoryIdentity } from '../../lib/github-remote.ts';
+import { resolveRepositoryIdentity } from '../../lib/github/github-remote.ts';
 import type { PullRequestReference } from '../../lib/types/source-control/github.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 import { CrossProcessMutex, GITHUB_CREDENTIAL_LOCK_NAME } from '../base/cross-process-mutex.ts';

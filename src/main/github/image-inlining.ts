@@ -1,4 +1,4 @@
-import { GITHUB_WEB_URL } from '../../lib/github-remote.ts';
+import { GITHUB_WEB_URL } from '../../lib/github/github-remote.ts';
 import { originOf } from '../../lib/local-development-url.ts';
 import { Logger } from '../base/logger.ts';
 import { PictureCache } from '../base/picture-cache.ts';

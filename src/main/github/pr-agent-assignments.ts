@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseJson } from '../../lib/formats/parse-json.ts';
-import { PR_AGENT_ASSIGNMENT_KINDS } from '../../lib/github-lists.ts';
+import { PR_AGENT_ASSIGNMENT_KINDS } from '../../lib/github/github-lists.ts';
 import type {
   PrAgentAssignmentHandle,
   PrAgentAssignmentInput,

@@ -1,4 +1,4 @@
-import { harnessFailureIssue } from '../../lib/provider-issue.ts';
+import { harnessFailureIssue } from '../../lib/providers/provider-issue.ts';
 import type { PrComposeOutcome } from '../../lib/types/source-control/pull-request.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { validateEntityId } from '../../lib/validation.ts';

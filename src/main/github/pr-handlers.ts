@@ -1,4 +1,4 @@
-import { canonicalGitHubBranch } from '../../lib/github-remote.ts';
+import { canonicalGitHubBranch } from '../../lib/github/github-remote.ts';
 import { LIST_STATES, type RepositoryTarget } from '../../lib/types/source-control/github.ts';
 import { MERGE_METHODS } from '../../lib/types/source-control/pull-request.ts';
 import { assertEnum, validateBoundedString, validateEntityId } from '../../lib/validation.ts';

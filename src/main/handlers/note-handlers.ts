@@ -1,4 +1,4 @@
-import { isBrowserTabId } from '../../lib/browser-tab-id.ts';
+import { isBrowserTabId } from '../../lib/browser/tab-id.ts';
 import { sanitizeCustomSvg } from '../../lib/workspace/custom-svg.ts';
 import { generateId } from '../../lib/ids.ts';
 import type { StickyNoteAppearance, ThreadNote } from '../../lib/types/note.ts';

@@ -6,7 +6,7 @@ import {
   memoryLocationForScopes,
   memoryOwnersOf,
 } from '../../lib/memory/memory-scopes.ts';
-import { modelKey } from '../../lib/model-key.ts';
+import { modelKey } from '../../lib/providers/model-key.ts';
 import { parseGeneratedJson } from '../../lib/planning/generated-json.ts';
 import type { MessageReference } from '../../lib/types/agent-message.ts';
 import type { AgentDriver, CheapModelAttempt } from '../../lib/types/driver.ts';

@@ -1,6 +1,6 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { orderMemoryScopes, readMemoryScopes } from '../../lib/memory/memory-scopes.ts';
-import { isModelKey } from '../../lib/model-key.ts';
+import { isModelKey } from '../../lib/providers/model-key.ts';
 import {
   MEMORY_CATEGORIES,
   MEMORY_ENTRY_MARKER,

@@ -1,5 +1,5 @@
 import { memoryScopeKey, validateMemoryScopes } from '../../lib/memory/memory-scopes.ts';
-import { isModelKey } from '../../lib/model-key.ts';
+import { isModelKey } from '../../lib/providers/model-key.ts';
 import {
   MEMORY_CATEGORIES,
   MEMORY_ENTRY_MARKER,

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { memoryTitleFrom } from '../../lib/memory/memory-title.ts';
-import { holdsKnownKey } from '../../lib/redaction.ts';
+import { holdsKnownKey } from '../../lib/secrets/redaction.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { MEMORY_LIMITS } from '../../lib/types/memory.ts';
 import { SAFE_ENTITY_ID } from '../../lib/validation.ts';

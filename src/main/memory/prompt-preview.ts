@@ -1,5 +1,5 @@
 import { ASSISTANT_BEHAVIOR_PROMPT } from '../../lib/agent-behavior.ts';
-import { modelKey } from '../../lib/model-key.ts';
+import { modelKey } from '../../lib/providers/model-key.ts';
 import type { PromptLayer } from '../../lib/types/prompt-layer.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { findHarness } from '../agents/harness-catalog.ts';

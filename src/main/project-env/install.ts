@@ -1,4 +1,4 @@
-import { holdsCredential } from '../../lib/project-env.ts';
+import { holdsCredential } from '../../lib/secrets/project-env.ts';
 import type { EnvLaunchContext } from '../../lib/types/project-env.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import type { Utilities } from '../agent-tools/install.ts';

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { apiKeyEnvVarFor } from '../../lib/custom-provider-id.ts';
+import { apiKeyEnvVarFor } from '../../lib/providers/custom-provider-id.ts';
 import { BaseUrlProviderService } from '../providers/base-url/base-url-provider-service.ts';
 import { refreshCustomProviderModels } from '../providers/base-url/custom-provider-models.ts';
 import { CustomProviderUsageClient } from '../providers/base-url/custom-provider-usage-client.ts';

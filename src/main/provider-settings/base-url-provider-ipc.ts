@@ -2,7 +2,7 @@ import {
   hasNativeProviderCatalog,
   validateProviderHarnessId,
   validateProviderId,
-} from '../../lib/base-url-provider-rules.ts';
+} from '../../lib/providers/base-url-provider-rules.ts';
 import { serializeProviderClipboard } from '../../lib/formats/provider-clipboard.ts';
 import type { BaseUrlProvider, EndpointRequest } from '../../lib/types/providers/base-url-provider.ts';
 import { Logger } from '../base/logger.ts';

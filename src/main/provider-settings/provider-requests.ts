@@ -12,8 +12,8 @@ import {
   validateProviderId,
   validateProviderName,
   validateProviderPackage,
-} from '../../lib/base-url-provider-rules.ts';
-import { parseThinkingLevel } from '../../lib/thinking-levels.ts';
+} from '../../lib/providers/base-url-provider-rules.ts';
+import { parseThinkingLevel } from '../../lib/providers/thinking-levels.ts';
 import type {
   BaseUrlProviderInput,
   BaseUrlProviderPatch,

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
-import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import { onErrorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { removeJsonMember } from '../../lib/formats/json-edit.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { stripVTControlCharacters } from 'node:util';
-import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { AcpAuthStatus } from '../../lib/types/providers/acp-agent.ts';

@@ -1,7 +1,7 @@
 import { chmod, mkdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from 'node:path';
 import { isMissing, whenMissing } from '../../lib/error-code.ts';
-import { isEnvReference, parseProjectEnvFile, validateEnvFileName } from '../../lib/project-env.ts';
+import { isEnvReference, parseProjectEnvFile, validateEnvFileName } from '../../lib/secrets/project-env.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
 import { replaceFile } from '../base/replace-file.ts';

@@ -12,8 +12,8 @@ import {
   projectEnvReference,
   sortFiles,
   validateEnvFileName,
-} from '../../lib/project-env.ts';
-import { validateProcessEnvironmentVariable } from '../../lib/secret-names.ts';
+} from '../../lib/secrets/project-env.ts';
+import { validateProcessEnvironmentVariable } from '../../lib/secrets/secret-names.ts';
 import type {
   DescribedEnvEntry,
   DescribedEnvFile,

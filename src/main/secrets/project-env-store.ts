@@ -1,4 +1,4 @@
-import { DEFAULT_ENV_FILE_NAME } from '../../lib/project-env.ts';
+import { DEFAULT_ENV_FILE_NAME } from '../../lib/secrets/project-env.ts';
 import type { ProjectEnvEntry, ProjectEnvFile } from '../../lib/types/project-env.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { Log } from '../base/logger.ts';

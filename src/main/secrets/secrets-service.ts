@@ -1,5 +1,5 @@
 import { KeychainClosedError } from '../../lib/keychain-closed-error.ts';
-import { generatedSecretRef } from '../../lib/secret-refs.ts';
+import { generatedSecretRef } from '../../lib/secrets/secret-refs.ts';
 import { assertRecord, isRecord, requireString } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';

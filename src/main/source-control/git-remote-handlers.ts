@@ -1,4 +1,4 @@
-import { gitCredentialRef } from '../../lib/secret-refs.ts';
+import { gitCredentialRef } from '../../lib/secrets/secret-refs.ts';
 import type { GitCredentialStatus } from '../../lib/types/source-control/git.ts';
 import { gitInvocation } from '../git/engine/git-failures.ts';
 import {

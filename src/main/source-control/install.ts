@@ -1,4 +1,4 @@
-import { gitCredentialRef } from '../../lib/secret-refs.ts';
+import { gitCredentialRef } from '../../lib/secrets/secret-refs.ts';
 import { windowsGit } from '../base/windows-git-runtime.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';

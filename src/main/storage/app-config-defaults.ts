@@ -1,4 +1,4 @@
-import { DEFAULT_BROWSER_SEARCH_ENGINE_ID } from '../../lib/browser-search-engines.ts';
+import { DEFAULT_BROWSER_SEARCH_ENGINE_ID } from '../../lib/browser/search-engines.ts';
 import {
   DEFAULT_BACKGROUND_WAKE_LEAD_MS,
   DEFAULT_BROWSER_HISTORY_LIMIT,

@@ -1,5 +1,5 @@
 import { normalizeVoiceRecordingShortcut } from '../../lib/speech/voice-shortcut.ts';
-import { DEFAULT_BROWSER_SEARCH_ENGINE_ID, sanitizeCustomSearchEngines } from '../../lib/browser-search-engines.ts';
+import { DEFAULT_BROWSER_SEARCH_ENGINE_ID, sanitizeCustomSearchEngines } from '../../lib/browser/search-engines.ts';
 import {
   AGENT_ROLES,
   type AgentDefaults,

@@ -1,6 +1,6 @@
 import { errorText } from '../../lib/error-text.ts';
-import { PROVIDER_ISSUE_KINDS, TRANSIENT_PROVIDER_RETRY_MS } from '../../lib/provider-issue.ts';
-import type { AgentProviderIssueKind } from '../../lib/provider-issue.ts';
+import { PROVIDER_ISSUE_KINDS, TRANSIENT_PROVIDER_RETRY_MS } from '../../lib/providers/provider-issue.ts';
+import type { AgentProviderIssueKind } from '../../lib/providers/provider-issue.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { RetryRecord, RetryScheduler } from './retry-scheduler.ts';
 import { JsonStore } from '../storage/json-store.ts';

@@ -1,4 +1,4 @@
-import type { AgentProviderIssueKind } from '../../lib/provider-issue.ts';
+import type { AgentProviderIssueKind } from '../../lib/providers/provider-issue.ts';
 
 export interface RetryRecord {
   sessionId: string;

@@ -2,7 +2,7 @@ import {
   isAppOwnedEnvironmentVariable,
   isReservedEnvironmentName,
   SECRET_ENVIRONMENT_VARIABLE_PATTERN,
-} from '../../lib/secret-names.ts';
+} from '../../lib/secrets/secret-names.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { listHarnesses } from '../agents/harness-catalog.ts';

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path';
-import { parseHuggingFaceModelReference } from '../../lib/hugging-face-reference.ts';
+import { parseHuggingFaceModelReference } from '../../lib/local-ai/hugging-face-reference.ts';
 import type { RunningTerminalCommand } from '../../lib/types/terminal.ts';
 import { mlxModelCached } from '../local-ai/models/model-caches.ts';
 

@@ -1,8 +1,11 @@
 import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '../../lib/error-code.ts';
-import { SECRET_ENVIRONMENT_VARIABLE_PATTERN, validateTargetEnvironmentVariable } from '../../lib/secret-names.ts';
-import { agentThreadSecretRef } from '../../lib/secret-refs.ts';
+import {
+  SECRET_ENVIRONMENT_VARIABLE_PATTERN,
+  validateTargetEnvironmentVariable,
+} from '../../lib/secrets/secret-names.ts';
+import { agentThreadSecretRef } from '../../lib/secrets/secret-refs.ts';
 import type { ResolvedSecret } from '../../lib/types/pending-question.ts';
 import type { UtilityCredential } from '../../lib/types/utility.ts';
 import { isRecord, validateEntityId } from '../../lib/validation.ts';

@@ -1,4 +1,4 @@
-import { APP_VIDEO_UTILITY_ID } from '../../lib/app-utility-ids.ts';
+import { APP_VIDEO_UTILITY_ID } from '../../lib/utilities/app-utility-ids.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
 import type { Core } from '../core/core.ts';

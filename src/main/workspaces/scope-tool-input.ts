@@ -1,4 +1,4 @@
-import { APP_SCOPE_UTILITY_ID } from '../../lib/app-utility-ids.ts';
+import { APP_SCOPE_UTILITY_ID } from '../../lib/utilities/app-utility-ids.ts';
 import { ENVIRONMENT_MODES } from '../../lib/types/scope.ts';
 import type { EnvironmentMode, SetupCommandSpec } from '../../lib/types/scope.ts';
 import { SCOPE_MERGE_MODES } from '../../lib/types/scope-worktree.ts';

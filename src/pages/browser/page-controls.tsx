@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight, Info, Lock, RotateCw, Search, X } from 'lucide-react';
 import { useEffect, useRef, useState, type FormEvent, type MouseEvent } from 'react';
-import { findBrowserSearchEngine } from '../../lib/browser-search-engines.ts';
+import { findBrowserSearchEngine } from '../../lib/browser/search-engines.ts';
 import { addressForTyped } from '../../lib/browser/typed-address.ts';
 import type { BrowserPageAction } from '../../lib/types/browser/browser.ts';
 import type { Store } from '../state/store.ts';

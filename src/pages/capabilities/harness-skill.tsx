@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
-import { harnessGlobalSkillPath } from '../../lib/native-skill-paths.ts';
+import { harnessGlobalSkillPath } from '../../lib/skills/native-skill-paths.ts';
 import type { CapabilityEntry, SkillRelocation } from '../../lib/types/tools/capability.ts';
 import { TextSetting } from '../settings/text-setting.tsx';
 import { useStore } from '../state/store.ts';

@@ -1,5 +1,5 @@
-import { standaloneFileAddress, treeFileAddress } from '../../lib/app-file-address.ts';
-import { previewTypeForPath } from '../../lib/preview-types.ts';
+import { standaloneFileAddress, treeFileAddress } from '../../lib/shell/app-file-address.ts';
+import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { addressedPlace, placeOfThread } from '../state/file-place.ts';
 import { within } from './tool-line.ts';

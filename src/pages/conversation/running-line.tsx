@@ -1,5 +1,9 @@
 import type { ReactNode } from 'react';
-import { classifyProviderIssue, isUsageResetWaitIssue, type ProviderIssue } from '../../lib/provider-issue.ts';
+import {
+  classifyProviderIssue,
+  isUsageResetWaitIssue,
+  type ProviderIssue,
+} from '../../lib/providers/provider-issue.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';

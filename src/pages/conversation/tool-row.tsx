@@ -1,5 +1,5 @@
 import { memo, useMemo } from 'react';
-import { previewTypeForPath } from '../../lib/preview-types.ts';
+import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { STOPPED_BY_USER } from '../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { ActivityStatus, ToolPart } from '../../lib/types/agent-message.ts';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { DESIGN_CRAFTS } from '../../lib/design/crafts.ts';
-import { isValidMediaModel } from '../../lib/media-models.ts';
+import { isValidMediaModel } from '../../lib/providers/media-models.ts';
 import {
   DESIGN_ASSIGNMENT_OUTPUTS,
   type AgentModelSelection,

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { mediaProviderLabel, type MediaGenerationState } from '../../lib/media-models.ts';
+import { mediaProviderLabel, type MediaGenerationState } from '../../lib/providers/media-models.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';

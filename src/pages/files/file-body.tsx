@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect } from 'react';
-import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/app-file-address.ts';
-import { previewTypeForPath } from '../../lib/preview-types.ts';
+import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/shell/app-file-address.ts';
+import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { nameOf } from '../changes/change-names.ts';
 import { IdePanel } from '../ide/ide-panel.tsx';
 import { addressedPlace } from '../state/file-place.ts';

@@ -1,4 +1,4 @@
-import { resolveRepositoryIdentity } from '../../lib/github-remote.ts';
+import { resolveRepositoryIdentity } from '../../lib/github/github-remote.ts';
 import type { RepositoryTarget } from '../../lib/types/source-control/github.ts';
 import type { FilePlace } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';

@@ -1,6 +1,6 @@
 import { ListFilter } from 'lucide-react';
 import { useState } from 'react';
-import { type GitHubListSort, PR_LIST_SORTS } from '../../lib/github-lists.ts';
+import { type GitHubListSort, PR_LIST_SORTS } from '../../lib/github/github-lists.ts';
 import { type GitHubListState, LIST_STATES } from '../../lib/types/source-control/github.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';

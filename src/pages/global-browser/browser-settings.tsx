@@ -4,7 +4,7 @@ import {
   DEFAULT_BROWSER_SEARCH_ENGINE_ID,
   findBrowserSearchEngine,
   normalizeBrowserSearchUrlTemplate,
-} from '../../lib/browser-search-engines.ts';
+} from '../../lib/browser/search-engines.ts';
 import { MAX_BROWSER_HISTORY_LIMIT, type AppConfig } from '../../lib/types/app-config.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';

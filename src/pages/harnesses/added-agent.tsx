@@ -1,7 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useState } from 'react';
 import { joinArguments, splitArguments } from '../../lib/commands/argument-list.ts';
-import { holdsKnownKey } from '../../lib/redaction.ts';
+import { holdsKnownKey } from '../../lib/secrets/redaction.ts';
 import type { AcpAgentStatus, AcpAuthMethod } from '../../lib/types/providers/acp-agent.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,4 +1,4 @@
-import { hasNativeProviderCatalog } from '../../lib/base-url-provider-rules.ts';
+import { hasNativeProviderCatalog } from '../../lib/providers/base-url-provider-rules.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';

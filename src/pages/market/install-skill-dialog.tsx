@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { APP_NAME } from '../../lib/brand.ts';
-import { harnessGlobalSkillPath } from '../../lib/native-skill-paths.ts';
+import { harnessGlobalSkillPath } from '../../lib/skills/native-skill-paths.ts';
 import type { SkillInstallRequest, SkillManager } from '../../lib/types/tools/skill-market.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -2,7 +2,7 @@ import './memory.css';
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { entryAppliesToContext, memoryContextOf, memoryOwnersOf } from '../../lib/memory/memory-scopes.ts';
-import { modelKey } from '../../lib/model-key.ts';
+import { modelKey } from '../../lib/providers/model-key.ts';
 import { isPromptPlaceholder, type PromptLayer } from '../../lib/types/prompt-layer.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';

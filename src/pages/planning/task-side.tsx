@@ -9,7 +9,7 @@ import type {
   AssignmentWorkerScope,
 } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { parseThinkingLevel } from '../../lib/thinking-levels.ts';
+import { parseThinkingLevel } from '../../lib/providers/thinking-levels.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { Markdown } from '../conversation/markdown.tsx';
 import { ModelChoice } from '../settings/model-choice.tsx';

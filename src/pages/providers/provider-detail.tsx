@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { apiStyleOf, hasNativeProviderCatalog } from '../../lib/base-url-provider-rules.ts';
+import { apiStyleOf, hasNativeProviderCatalog } from '../../lib/providers/base-url-provider-rules.ts';
 import {
   API_PACKAGES,
   type BaseUrlProvider,

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
-import { THINKING_LEVEL_ORDER, parseThinkingLevel, thinkingPresets } from '../../lib/thinking-levels.ts';
+import { THINKING_LEVEL_ORDER, parseThinkingLevel, thinkingPresets } from '../../lib/providers/thinking-levels.ts';
 import type {
   BaseUrlProvider,
   BaseUrlProviderModel,

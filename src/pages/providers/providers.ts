@@ -1,5 +1,5 @@
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
-import { isProviderModelId, MAX_PROVIDER_MODELS } from '../../lib/base-url-provider-rules.ts';
+import { isProviderModelId, MAX_PROVIDER_MODELS } from '../../lib/providers/base-url-provider-rules.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type {

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { DEFAULT_ENV_FILE_NAME, envFilePath } from '../../lib/project-env.ts';
+import { DEFAULT_ENV_FILE_NAME, envFilePath } from '../../lib/secrets/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';

@@ -1,7 +1,7 @@
 import './secrets.css';
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import { envFilePath } from '../../lib/project-env.ts';
+import { envFilePath } from '../../lib/secrets/project-env.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,6 +1,6 @@
 import { Ellipsis, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { envFilePath } from '../../lib/project-env.ts';
+import { envFilePath } from '../../lib/secrets/project-env.ts';
 import type { DescribedEnvFile, EnvFilePlace } from '../../lib/types/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { useStore } from '../state/store.ts';

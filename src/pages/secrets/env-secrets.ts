@@ -1,4 +1,4 @@
-import { envFilePath, normalizeGroup, validateEnvFileName } from '../../lib/project-env.ts';
+import { envFilePath, normalizeGroup, validateEnvFileName } from '../../lib/secrets/project-env.ts';
 import type { DescribedEnvFile, EnvFilePlace } from '../../lib/types/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { perWorkspace } from '../state/per-workspace.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { envAssignment, parseProjectEnvFile } from '../../lib/project-env.ts';
+import { envAssignment, parseProjectEnvFile } from '../../lib/secrets/project-env.ts';
 import type { EnvFilePlace, EnvValues } from '../../lib/types/project-env.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

@@ -1,4 +1,4 @@
-import { envFilePath } from '../../lib/project-env.ts';
+import { envFilePath } from '../../lib/secrets/project-env.ts';
 import type { EnvFilePlace } from '../../lib/types/project-env.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';

@@ -1,4 +1,4 @@
-import { DEFAULT_THINKING_LEVEL, resolveDefaultThinkingLevel } from '../../lib/thinking-levels.ts';
+import { DEFAULT_THINKING_LEVEL, resolveDefaultThinkingLevel } from '../../lib/providers/thinking-levels.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { CatalogModel, ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import { INBOX_PROJECT_ID, type ThreadSettings } from '../../lib/types/thread.ts';

@@ -1,4 +1,4 @@
-import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import { keyOf } from '../state/quotas.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { isReroruvCustomProviderId } from '../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import type { EfficiencyKpis, HarnessUsage } from '../../lib/types/providers/usage-report.ts';
 import { findModel } from '../state/catalogs.ts';

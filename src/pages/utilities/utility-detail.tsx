@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { canToggleUtilityEnabled } from '../../lib/app-utility-ids.ts';
+import { canToggleUtilityEnabled } from '../../lib/utilities/app-utility-ids.ts';
 import { APP_NAME } from '../../lib/brand.ts';
 import { skillBody } from '../../lib/skills/skill-frontmatter.ts';
 import type { Utility } from '../../lib/types/utility.ts';

@@ -4,7 +4,7 @@ import {
   APP_DESIGN_UTILITY_ID,
   APP_FOLLOW_UP_UTILITY_ID,
   APP_VIDEO_UTILITY_ID,
-} from '../../lib/app-utility-ids.ts';
+} from '../../lib/utilities/app-utility-ids.ts';
 
 /** Some of the app's own utilities bear names that only agents know. */
 const NAMES: Readonly<Record<string, string>> = {

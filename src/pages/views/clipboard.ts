@@ -1,4 +1,4 @@
-import type { ClipboardContent } from '../../lib/view-layers.ts';
+import type { ClipboardContent } from '../../lib/shell/view-layers.ts';
 
 const PICTURE = 'image/png';
 

@@ -1,7 +1,13 @@
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { useEffect, useEffectEvent, useRef, useState, type FormEvent } from 'react';
 import { createPortal } from 'react-dom';
-import type { FieldPicker, LayerMenuEntry, PageDialog, PageDialogAnswer, Rectangle } from '../../lib/view-layers.ts';
+import type {
+  FieldPicker,
+  LayerMenuEntry,
+  PageDialog,
+  PageDialogAnswer,
+  Rectangle,
+} from '../../lib/shell/view-layers.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Entries, type MenuEntry } from '../ui/menu.tsx';

@@ -1,4 +1,11 @@
-import type { KeyAction, MouseAction, PageDialog, PageDialogAnswer, Rectangle, Size } from '../../lib/view-layers.ts';
+import type {
+  KeyAction,
+  MouseAction,
+  PageDialog,
+  PageDialogAnswer,
+  Rectangle,
+  Size,
+} from '../../lib/shell/view-layers.ts';
 import type { PageGone } from '../page-contents.ts';
 import { Signal, Vetoable } from '../signal.ts';
 import type { AppWindow } from '../windows.ts';

@@ -1,4 +1,4 @@
-import type { Cookie, NewCookie } from '../../lib/cookies.ts';
+import type { Cookie, NewCookie } from '../../lib/browser/cookies.ts';
 import type { Unsubscribe } from '../event.ts';
 import type { Download, UnfinishedDownload } from './download.ts';
 import type { SessionExtensions } from './extensions.ts';

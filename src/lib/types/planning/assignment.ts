@@ -1,4 +1,4 @@
-import type { ThinkingLevel } from '../../thinking-levels.ts';
+import type { ThinkingLevel } from '../../providers/thinking-levels.ts';
 import type { Thread, ThreadModelSelection } from '../thread.ts';
 import type { DocumentAnnotation, DocumentAnnotationInput, DocumentAuthor, VersionOrigin } from './document.ts';
 

@@ -1,4 +1,4 @@
-import type { ThinkingLevel } from '../../thinking-levels.ts';
+import type { ThinkingLevel } from '../../providers/thinking-levels.ts';
 import type { AccountCredits, RateLimitWindow } from './account-usage.ts';
 import type { ThinkingPreset } from '../provider-catalog.ts';
 

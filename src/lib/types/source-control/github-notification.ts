@@ -1,4 +1,4 @@
-import type { NotificationFilter, NotificationTab } from '../../github-lists.ts';
+import type { NotificationFilter, NotificationTab } from '../../github/github-lists.ts';
 
 export interface GitHubNotification {
   id: string;

@@ -1,4 +1,4 @@
-import type { GitHubListSort, IssueListFilter } from '../../github-lists.ts';
+import type { GitHubListSort, IssueListFilter } from '../../github/github-lists.ts';
 import type {
   AuthorAssociation,
   ConversationComment,

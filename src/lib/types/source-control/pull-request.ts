@@ -1,5 +1,5 @@
-import type { PrAgentAssignmentKind } from '../../github-lists.ts';
-import type { ProviderIssue } from '../../provider-issue.ts';
+import type { PrAgentAssignmentKind } from '../../github/github-lists.ts';
+import type { ProviderIssue } from '../../providers/provider-issue.ts';
 import type { PullRequestBranchComparison } from './git.ts';
 import type {
   AuthorAssociation,

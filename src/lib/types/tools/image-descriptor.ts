@@ -1,4 +1,4 @@
-import type { AgentProviderIssueKind } from '../../provider-issue.ts';
+import type { AgentProviderIssueKind } from '../../providers/provider-issue.ts';
 import type { ThreadModelSelection } from '../thread.ts';
 
 /** A description of a picture failed, and the user may choose how to go on. */

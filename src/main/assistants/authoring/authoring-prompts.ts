@@ -1,5 +1,5 @@
 import { APP_NAME } from '../../../lib/brand.ts';
-import { APP_ASSISTANT_AUTHORING_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_ASSISTANT_AUTHORING_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import { assistantIsUnnamed } from '../../../lib/assistants/assistant.ts';
 import { ASSISTANT_PLAN_SCHEMA_TEXT, KNOWLEDGE_BLOCK, PLAN_BLOCK } from '../../../lib/assistants/contract.ts';
 import { DELIVERY_CHANNEL_LABELS, IMPACT_LABELS, TIMELINESS_LABELS } from '../../../lib/assistants/reporting.ts';

@@ -1,4 +1,4 @@
-import { APP_ASSISTANT_AUTHORING_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_ASSISTANT_AUTHORING_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import {
   ASSISTANT_AUTHORING_CHECKPOINT_LIMIT,
   ASSISTANT_NAME_LIMIT,

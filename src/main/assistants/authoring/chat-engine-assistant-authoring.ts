@@ -2,7 +2,7 @@ import { formatInterviewDecisions } from '../../../lib/conversation/history-reca
 import { assistantKnowledgeComplete } from '../../../lib/assistants/assistant.ts';
 import { isOrvoConversation } from '../../../lib/assistants/orvo.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { Assistant } from '../../../lib/types/assistant.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';

@@ -1,4 +1,4 @@
-import { resolveDefaultThinkingLevel } from '../../../lib/thinking-levels.ts';
+import { resolveDefaultThinkingLevel } from '../../../lib/providers/thinking-levels.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import { legacyHarnessAccountId } from '../../agents/harness-account-registry.ts';

@@ -1,7 +1,7 @@
 import { isHigherLevel, isVantleMode, PERMISSION_LEVELS, type PermissionLevel } from '../../../lib/permission-level.ts';
 import { modelSelectionFromThreadSettings } from '../../../lib/assistants/thread-settings.ts';
 import { MODEL_PROFILE_INFERENCE_MODES } from '../../../lib/gateway/orchestration-tools.ts';
-import { parseThinkingLevel } from '../../../lib/thinking-levels.ts';
+import { parseThinkingLevel } from '../../../lib/providers/thinking-levels.ts';
 import type { InferenceMode, ThreadModelSelection, ThreadSettings } from '../../../lib/types/thread.ts';
 import { assertEnum, type UnknownRecord } from '../../../lib/validation.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { settingsWithAssistantModel } from '../../../lib/assistants/thread-settings.ts';
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AssistantAgents, AssistantModelSelection } from '../../../lib/types/assistant.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';

@@ -1,4 +1,4 @@
-import { APP_ASSISTANT_REPORT_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_ASSISTANT_REPORT_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import { objectSchema, textSchema } from '../../../lib/gateway/tool-definition.ts';
 import { requireString, validateBoundedString } from '../../../lib/validation.ts';
 import { turnSkill } from '../../utilities/utility-orchestration-service/turn-skill.ts';

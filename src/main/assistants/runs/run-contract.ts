@@ -1,4 +1,4 @@
-import { APP_ASSISTANT_REPORT_UTILITY_ID, APP_CITE_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_ASSISTANT_REPORT_UTILITY_ID, APP_CITE_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import {
   assistantDeliveryChannelLabel,
   assistantPriorityLabel,

@@ -1,4 +1,4 @@
-import { APP_BROWSER_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_BROWSER_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { AppControl } from '../../app-control/install.ts';
 import type { Core } from '../../core/core.ts';

@@ -1,4 +1,4 @@
-import { findBrowserSearchEngine } from '../../../lib/browser-search-engines.ts';
+import { findBrowserSearchEngine } from '../../../lib/browser/search-engines.ts';
 import type { AppConfig, BrowserSearchEngine } from '../../../lib/types/app-config.ts';
 import type { BrowserScrollbarTheme } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { toNewCookie, type Cookie } from '../../../lib/cookies.ts';
+import { toNewCookie, type Cookie } from '../../../lib/browser/cookies.ts';
 import { isMissing } from '../../../lib/error-code.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';

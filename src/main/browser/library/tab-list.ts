@@ -1,4 +1,4 @@
-import { isBrowserTabId } from '../../../lib/browser-tab-id.ts';
+import { isBrowserTabId } from '../../../lib/browser/tab-id.ts';
 import { normalizeBrowserLibraryUrl } from '../../../lib/browser/addresses.ts';
 import { MAX_BROWSER_BOXES, MAX_BROWSER_TAB_GROUPS, MAX_GLOBAL_BROWSER_TABS } from '../../../lib/browser/library.ts';
 import { DEFAULT_BOX_ID, GROUP_ID_PATTERN } from '../../../lib/browser/partitions.ts';

@@ -1,4 +1,4 @@
-import { isBrowserTabId } from '../../../lib/browser-tab-id.ts';
+import { isBrowserTabId } from '../../../lib/browser/tab-id.ts';
 import { webOrigin } from '../../../lib/browser/addresses.ts';
 import { BOX_ID_PATTERN } from '../../../lib/browser/partitions.ts';
 import { cutText } from '../../../lib/text-bounds.ts';

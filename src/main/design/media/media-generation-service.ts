@@ -7,8 +7,8 @@ import {
   type MediaGenerationState,
   type MediaModelRef,
   type MediaProviderId,
-} from '../../../lib/media-models.ts';
-import { mediaProviderTokenRef } from '../../../lib/secret-refs.ts';
+} from '../../../lib/providers/media-models.ts';
+import { mediaProviderTokenRef } from '../../../lib/secrets/secret-refs.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';

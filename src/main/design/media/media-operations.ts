@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { DESIGN_CRAFTS, isMediaCraft, MEDIA_CRAFTS } from '../../../lib/design/crafts.ts';
 import { EXPERT_FALLBACK_GUIDANCE, mediaModelForKind } from '../../../lib/design/experts.ts';
-import { parseMediaModelRef } from '../../../lib/media-models.ts';
+import { parseMediaModelRef } from '../../../lib/providers/media-models.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
 import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { MEDIA_PROVIDERS, type MediaModelRef } from '../../../lib/media-models.ts';
+import { MEDIA_PROVIDERS, type MediaModelRef } from '../../../lib/providers/media-models.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { explainFetchFailure } from '../../base/fetch-bounded.ts';

@@ -1,4 +1,4 @@
-import { isMediaProviderId, MEDIA_PROVIDER_IDS, type MediaProviderId } from '../../../lib/media-models.ts';
+import { isMediaProviderId, MEDIA_PROVIDER_IDS, type MediaProviderId } from '../../../lib/providers/media-models.ts';
 import type { Core } from '../../core/core.ts';
 import { MediaGenerationService } from './media-generation-service.ts';
 

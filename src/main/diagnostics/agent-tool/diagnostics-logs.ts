@@ -1,5 +1,5 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { redact } from '../../../lib/redaction.ts';
+import { redact } from '../../../lib/secrets/redaction.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';

@@ -2,7 +2,7 @@ import { constants, DatabaseSync, type SQLOutputValue } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
 import { Worker } from 'node:worker_threads';
 import { errorText } from '../../../lib/error-text.ts';
-import { redact } from '../../../lib/redaction.ts';
+import { redact } from '../../../lib/secrets/redaction.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { WorkerAnswer } from '../../base/worker-lane.ts';
 import type { QueryRequest, QueryRows } from './diagnostics-query.ts';

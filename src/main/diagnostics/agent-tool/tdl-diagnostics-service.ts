@@ -1,5 +1,5 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { redact } from '../../../lib/redaction.ts';
+import { redact } from '../../../lib/secrets/redaction.ts';
 import { projectGroupKind, threadMatchesSearchScope } from '../../../lib/search/thread-scope.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { SqlValue } from '../../../lib/types/database.ts';

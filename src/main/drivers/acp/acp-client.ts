@@ -2,7 +2,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import { JsonRpcError, JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { redact } from '../../../lib/redaction.ts';
+import { redact } from '../../../lib/secrets/redaction.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import { stopChild, stopProcessGroup } from '../../base/process-group-stop.ts';
 import { type HarnessProcess, startHarnessProcess } from '../harness-process.ts';

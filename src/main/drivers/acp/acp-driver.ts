@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import { JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
-import { redact } from '../../../lib/redaction.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
+import { redact } from '../../../lib/secrets/redaction.ts';
 import type { MessageCompletedEvent } from '../../../lib/types/agent-event.ts';
 import type {
   HarnessCommand,

@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { BRIDGE_TOKEN_FILE_VARIABLE, BRIDGE_TOKEN_VARIABLE } from '../../../lib/gateway/bridge.ts';
 import type { ResolvedUtility } from '../../../lib/types/utility.ts';
-import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
+import { freeUtilityKey, utilityKey } from '../../../lib/utilities/utility-key.ts';
 import { atomicWrite } from '../../base/stored-files.ts';
 import type { AcpMcpServer, AcpVariable } from './acp-protocol.ts';
 

@@ -1,4 +1,4 @@
-import { thinkingPresets } from '../../../lib/thinking-levels.ts';
+import { thinkingPresets } from '../../../lib/providers/thinking-levels.ts';
 import type { CatalogModel } from '../../../lib/types/provider-catalog.ts';
 import { antigravityModelSlugs } from './antigravity-update-hold.ts';
 

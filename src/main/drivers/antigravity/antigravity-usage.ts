@@ -1,5 +1,5 @@
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
-import { presentProviderError, type ProviderIssue } from '../../../lib/provider-issue.ts';
+import { presentProviderError, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { UsageFigures } from '../../../lib/types/agent-event.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';

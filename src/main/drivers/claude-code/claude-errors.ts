@@ -1,5 +1,9 @@
-import { classifyProviderIssue, parseUsageResetAt, presentProviderError } from '../../../lib/provider-issue.ts';
-import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/provider-issue.ts';
+import {
+  classifyProviderIssue,
+  parseUsageResetAt,
+  presentProviderError,
+} from '../../../lib/providers/provider-issue.ts';
+import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import { CLAUDE_HARNESS_ID } from './claude-messages.ts';
 

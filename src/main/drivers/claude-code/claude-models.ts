@@ -1,5 +1,5 @@
-import { THINKING_LEVEL_ORDER, thinkingPresets } from '../../../lib/thinking-levels.ts';
-import type { ThinkingLevel } from '../../../lib/thinking-levels.ts';
+import { THINKING_LEVEL_ORDER, thinkingPresets } from '../../../lib/providers/thinking-levels.ts';
+import type { ThinkingLevel } from '../../../lib/providers/thinking-levels.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';

@@ -1,6 +1,6 @@
 import { STOPPED_BY_USER } from '../../../lib/conversation/tool-call-labels.ts';
 import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent, MessageCompletedEvent, ToolReference } from '../../../lib/types/agent-event.ts';
 import type {

@@ -1,5 +1,5 @@
 import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
-import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
+import { freeUtilityKey, utilityKey } from '../../../lib/utilities/utility-key.ts';
 import { commandVariables } from './claude-environment.ts';
 
 /** The turn's tool servers and the variables of its commands, as files of their own. */

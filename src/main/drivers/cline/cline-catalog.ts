@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { thinkingPresets } from '../../../lib/thinking-levels.ts';
+import { thinkingPresets } from '../../../lib/providers/thinking-levels.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { ModelCandidate } from '../../../lib/types/driver.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';

@@ -1,7 +1,7 @@
 import { normalizeAgentQuestions } from '../../../lib/conversation/agent-questions.ts';
 import { isQuestionToolName } from '../../../lib/conversation/tool-names.ts';
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';

@@ -7,7 +7,7 @@ import type {
   UtilityRuntimeOverlay,
   UtilityRuntimeRequest,
 } from '../../../lib/types/utility.ts';
-import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
+import { freeUtilityKey, utilityKey } from '../../../lib/utilities/utility-key.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { callGateway, GATEWAY_CALL_FAILED } from '../gateway-call.ts';

@@ -4,7 +4,7 @@ import {
   classifyProviderIssue,
   presentProviderError,
   type ProviderIssue,
-} from '../../../lib/provider-issue.ts';
+} from '../../../lib/providers/provider-issue.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 

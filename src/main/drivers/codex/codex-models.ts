@@ -1,4 +1,4 @@
-import { parseThinkingLevel, THINKING_LEVEL_ORDER, thinkingPresets } from '../../../lib/thinking-levels.ts';
+import { parseThinkingLevel, THINKING_LEVEL_ORDER, thinkingPresets } from '../../../lib/providers/thinking-levels.ts';
 import type { CatalogModel, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';

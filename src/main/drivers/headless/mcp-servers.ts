@@ -1,6 +1,6 @@
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
 import type { ResolvedUtility } from '../../../lib/types/utility.ts';
-import { freeUtilityKey, utilityKey } from '../../../lib/utility-key.ts';
+import { freeUtilityKey, utilityKey } from '../../../lib/utilities/utility-key.ts';
 
 export type McpServer = { key: string; name: string; isGateway: boolean } & (
   | { transport: 'stdio'; entry: { command: string; args: string[]; env: Record<string, string> } }

@@ -3,7 +3,7 @@ import {
   parseUsageResetAt,
   presentProviderError,
   type ProviderIssue,
-} from '../../../lib/provider-issue.ts';
+} from '../../../lib/providers/provider-issue.ts';
 
 /** A failure that a harness reports as bare text. Which kinds are worth another try is the driver's to say. */
 export function providerIssueOf(

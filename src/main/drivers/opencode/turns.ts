@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentEvent, ToolReference } from '../../../lib/types/agent-event.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';

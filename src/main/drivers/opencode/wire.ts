@@ -6,7 +6,7 @@ import {
   parseUsageResetAt,
   presentProviderError,
   type ProviderIssue,
-} from '../../../lib/provider-issue.ts';
+} from '../../../lib/providers/provider-issue.ts';
 import type { QuestionOption, ToolState } from '../../../lib/types/agent-message.ts';
 import type { ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';

@@ -4,7 +4,7 @@ import {
   isContinuableFinishReasonError,
   isOversizedRequestError,
   isUsageResetWaitIssue,
-} from '../../../lib/provider-issue.ts';
+} from '../../../lib/providers/provider-issue.ts';
 import type { PiClient } from './pi-client.ts';
 import { piIssue } from './pi-stream-fold.ts';
 import type { PiTurn } from './pi-turn.ts';

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { withTimeout } from '../../../lib/async/timing.ts';
-import { apiKeyEnvVarFor } from '../../../lib/custom-provider-id.ts';
+import { apiKeyEnvVarFor } from '../../../lib/providers/custom-provider-id.ts';
 import { generateId } from '../../../lib/ids.ts';
-import { thinkingPresets } from '../../../lib/thinking-levels.ts';
+import { thinkingPresets } from '../../../lib/providers/thinking-levels.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { HarnessCommand, ModelCandidate } from '../../../lib/types/driver.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';

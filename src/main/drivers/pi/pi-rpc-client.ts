@@ -1,6 +1,6 @@
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { redact } from '../../../lib/redaction.ts';
+import { redact } from '../../../lib/secrets/redaction.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';

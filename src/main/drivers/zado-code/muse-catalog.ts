@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { parseThinkingLevel, thinkingPresets } from '../../../lib/thinking-levels.ts';
+import { parseThinkingLevel, thinkingPresets } from '../../../lib/providers/thinking-levels.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, textOf } from '../../../lib/wire-readers.ts';

@@ -4,7 +4,7 @@ import { isAbsolute } from 'node:path';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
-import { THINKING_LEVEL_ORDER } from '../../../lib/thinking-levels.ts';
+import { THINKING_LEVEL_ORDER } from '../../../lib/providers/thinking-levels.ts';
 import type { CliParseResult, CliTurnCommand, PromptAttachment, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';

@@ -1,6 +1,6 @@
 import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import { isQuestionToolName } from '../../../lib/conversation/tool-names.ts';
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';

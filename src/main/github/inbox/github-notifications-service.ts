@@ -1,4 +1,4 @@
-import type { NotificationFilter } from '../../../lib/github-lists.ts';
+import type { NotificationFilter } from '../../../lib/github/github-lists.ts';
 import type {
   GitHubNotification,
   NotificationCounts,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { GitHubStandIn, TOKEN } from '../../../../test/support/github/github-stand-in.ts';
-import type { NotificationFilter, NotificationTab } from '../../../lib/github-lists.ts';
+import type { NotificationFilter, NotificationTab } from '../../../lib/github/github-lists.ts';
 import type { PageApi } from '../../../lib/ipc/page-api.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { GitHubNotificationsService } from './github-notifications-service.ts';

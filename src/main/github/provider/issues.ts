@@ -1,4 +1,4 @@
-import type { IssueListFilter } from '../../../lib/github-lists.ts';
+import type { IssueListFilter } from '../../../lib/github/github-lists.ts';
 import type {
   ConversationComment,
   GitHubListState,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { resolveRepositoryIdentity } from '../../../lib/github-remote.ts';
+import { resolveRepositoryIdentity } from '../../../lib/github/github-remote.ts';
 import { capJobLog } from './job-log.ts';
 import { toComment, toGraphqlSummary, toLabels, toSummary } from './mappers.ts';
 import { findStacks } from './pull-request-stacks.ts';

@@ -1,4 +1,4 @@
-import { issuePermalink, pullPermalink } from '../../../lib/github-remote.ts';
+import { issuePermalink, pullPermalink } from '../../../lib/github/github-remote.ts';
 import {
   AUTHOR_ASSOCIATIONS,
   type AuthorAssociation,

@@ -1,4 +1,4 @@
-import { pullPermalink } from '../../../lib/github-remote.ts';
+import { pullPermalink } from '../../../lib/github/github-remote.ts';
 import type { ConversationComment, PullRequestTarget } from '../../../lib/types/source-control/github.ts';
 import type {
   CommentKind,

@@ -1,5 +1,5 @@
-import type { GitHubListSort, PrListFilter } from '../../../lib/github-lists.ts';
-import { pullPermalink } from '../../../lib/github-remote.ts';
+import type { GitHubListSort, PrListFilter } from '../../../lib/github/github-lists.ts';
+import { pullPermalink } from '../../../lib/github/github-remote.ts';
 import type {
   GitHubListState,
   GitHubPage,

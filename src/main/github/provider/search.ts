@@ -1,4 +1,4 @@
-import type { GitHubListSort } from '../../../lib/github-lists.ts';
+import type { GitHubListSort } from '../../../lib/github/github-lists.ts';
 import type { GitHubListState } from '../../../lib/types/source-control/github.ts';
 import { ProviderGraphqlError, ProviderHttpError } from '../github-failures.ts';
 import type { GitHubProviderApiCore } from './api-core.ts';

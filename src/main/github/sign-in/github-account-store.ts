@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { uuidv7 } from '../../../lib/ids.ts';
-import { GITHUB_ACCOUNTS_REF, LEGACY_GITHUB_TOKEN_REF } from '../../../lib/secret-refs.ts';
+import { GITHUB_ACCOUNTS_REF, LEGACY_GITHUB_TOKEN_REF } from '../../../lib/secrets/secret-refs.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { CrossProcessMutex } from '../../base/cross-process-mutex.ts';
 import { Logger } from '../../base/logger.ts';

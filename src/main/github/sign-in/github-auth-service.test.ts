@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { Reply } from '../../../../test/support/github/github-server.ts';
 import { CLIENT_ID } from '../../../../test/support/github/github-sign-in.ts';
 import { GitHubStandIn, TOKEN } from '../../../../test/support/github/github-stand-in.ts';
-import { GITHUB_ACCOUNTS_REF, LEGACY_GITHUB_TOKEN_REF } from '../../../lib/secret-refs.ts';
+import { GITHUB_ACCOUNTS_REF, LEGACY_GITHUB_TOKEN_REF } from '../../../lib/secrets/secret-refs.ts';
 import { CrossProcessMutex } from '../../base/cross-process-mutex.ts';
 import { VaultUnavailableError } from '../../secrets/secrets-service.ts';
 import { GitHubContext } from '../github-context.ts';

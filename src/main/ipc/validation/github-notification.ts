@@ -1,4 +1,4 @@
-import { NOTIFICATION_FILTERS, NOTIFICATION_TABS } from '../../../lib/github-lists.ts';
+import { NOTIFICATION_FILTERS, NOTIFICATION_TABS } from '../../../lib/github/github-lists.ts';
 import type { NotificationPageInput } from '../../../lib/types/source-control/github-notification.ts';
 import { assertEnum, assertRecord, rejectUnknownFields, validateBoundedInteger } from '../../../lib/validation.ts';
 

@@ -1,4 +1,4 @@
-import { ISSUE_LIST_FILTERS, ISSUE_LIST_SORTS, type IssueListFilter } from '../../../lib/github-lists.ts';
+import { ISSUE_LIST_FILTERS, ISSUE_LIST_SORTS, type IssueListFilter } from '../../../lib/github/github-lists.ts';
 import { ISSUE_STATE_REASONS, type IssueStateReason } from '../../../lib/types/source-control/github.ts';
 import type { NewIssueInput } from '../../../lib/types/source-control/issue.ts';
 import { assertEnum, validateBoundedInteger, validateBoundedString } from '../../../lib/validation.ts';

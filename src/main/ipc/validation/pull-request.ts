@@ -4,8 +4,8 @@ import {
   PR_LIST_SORTS,
   type GitHubListSort,
   type PrListFilter,
-} from '../../../lib/github-lists.ts';
-import { canonicalGitHubBranch } from '../../../lib/github-remote.ts';
+} from '../../../lib/github/github-lists.ts';
+import { canonicalGitHubBranch } from '../../../lib/github/github-remote.ts';
 import type { PrResolveOptions, PullRequestComposeInput } from '../../../lib/types/source-control/git.ts';
 import type { RepositoryTarget } from '../../../lib/types/source-control/github.ts';
 import type { PrAgentAssignmentInput, PrCreateInput } from '../../../lib/types/source-control/pull-request.ts';

@@ -1,10 +1,10 @@
 import {
   isBuiltInBrowserSearchEngineId,
   normalizeBrowserSearchUrlTemplate,
-} from '../../../lib/browser-search-engines.ts';
+} from '../../../lib/browser/search-engines.ts';
 import { DESIGN_CRAFTS } from '../../../lib/design/crafts.ts';
-import { isMediaProviderId, isValidMediaModel, MEDIA_PROVIDER_IDS } from '../../../lib/media-models.ts';
-import { parseThinkingLevel, THINKING_LEVEL_ORDER } from '../../../lib/thinking-levels.ts';
+import { isMediaProviderId, isValidMediaModel, MEDIA_PROVIDER_IDS } from '../../../lib/providers/media-models.ts';
+import { parseThinkingLevel, THINKING_LEVEL_ORDER } from '../../../lib/providers/thinking-levels.ts';
 import {
   AGENT_ROLES,
   DESIGN_ASSIGNMENT_OUTPUTS,

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { parseHuggingFaceModelReference } from '../../../lib/hugging-face-reference.ts';
+import { parseHuggingFaceModelReference } from '../../../lib/local-ai/hugging-face-reference.ts';
 
 /** Where engines keep the models that they fetch. They run with the app's own environment. */
 export interface ModelCacheEnvironment {

@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { parseHuggingFaceModelReference } from '../../../lib/hugging-face-reference.ts';
+import { parseHuggingFaceModelReference } from '../../../lib/local-ai/hugging-face-reference.ts';
 import type { LocalAiRepoDecision } from '../../../lib/types/local-ai.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { fetchBounded } from '../../base/fetch-bounded.ts';

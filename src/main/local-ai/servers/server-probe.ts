@@ -1,4 +1,4 @@
-import { llamaCppAddressableModelId } from '../../../lib/llama-cpp.ts';
+import { llamaCppAddressableModelId } from '../../../lib/local-ai/llama-cpp.ts';
 import type { LocalAiEngine, LocalAiProbeResult } from '../../../lib/types/local-ai.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { enginesOnPort } from './engine-processes.ts';

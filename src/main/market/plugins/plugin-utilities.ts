@@ -1,11 +1,11 @@
 import { join, posix } from 'node:path';
-import { generatedSecretRef } from '../../../lib/secret-refs.ts';
+import { generatedSecretRef } from '../../../lib/secrets/secret-refs.ts';
 import { skillFrontmatterName, skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { McpServerEntry } from '../../../lib/types/tools/capability.ts';
 import type { PluginCandidate } from '../../../lib/types/tools/plugin.ts';
 import type { Utility, UtilityCredential } from '../../../lib/types/utility.ts';
-import { environmentReferences, SENSITIVE_CONFIG_KEY } from '../../../lib/utility-secrets.ts';
+import { environmentReferences, SENSITIVE_CONFIG_KEY } from '../../../lib/utilities/utility-secrets.ts';
 import { parseSkillFrontmatter, SKILL_FILE } from '../../capabilities/skill-folders.ts';
 import type { PluginPackage } from './plugin-package.ts';
 

@@ -5,7 +5,7 @@ import {
   harnessGlobalSkillPath,
   SHARED_GLOBAL_SKILL_PATH,
   SHARED_PROJECT_SKILL_PATH,
-} from '../../../lib/native-skill-paths.ts';
+} from '../../../lib/skills/native-skill-paths.ts';
 import { skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { marketSkillName, skillMarketIdentity, skillSourceType } from '../../../lib/skills/skill-market-identity.ts';
 import type { SkillInstallRequest } from '../../../lib/types/tools/skill-market.ts';

@@ -5,7 +5,7 @@ import {
   HARNESS_GLOBAL_SKILL_PATHS,
   SHARED_GLOBAL_SKILL_PATH,
   SHARED_PROJECT_SKILL_PATH,
-} from '../../../lib/native-skill-paths.ts';
+} from '../../../lib/skills/native-skill-paths.ts';
 import { marketSkillName, sameSkillSource } from '../../../lib/skills/skill-market-identity.ts';
 import type { SkillLocation, SkillUninstallOutcome } from '../../../lib/types/tools/skill-market.ts';
 import type { Utility } from '../../../lib/types/utility.ts';

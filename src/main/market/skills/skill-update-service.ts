@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { harnessGlobalSkillPath } from '../../../lib/native-skill-paths.ts';
+import { harnessGlobalSkillPath } from '../../../lib/skills/native-skill-paths.ts';
 import { skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { marketSkillName, sameSkillSource } from '../../../lib/skills/skill-market-identity.ts';
 import type { SkillUpdateResult, SkillUpdateStatus } from '../../../lib/types/tools/skill-market.ts';

@@ -1,4 +1,4 @@
-import { VERDANE_KEY_REF } from '../../../lib/secret-refs.ts';
+import { VERDANE_KEY_REF } from '../../../lib/secrets/secret-refs.ts';
 import type { UtilityCredential } from '../../../lib/types/utility.ts';
 import type { VerdaneKeySource } from '../../../lib/types/verdane.ts';
 import type { Log } from '../../base/logger.ts';

@@ -1,5 +1,5 @@
 import { requireValidAssignment } from '../../../lib/assignment/assignment-validation.ts';
-import { parseThinkingLevel } from '../../../lib/thinking-levels.ts';
+import { parseThinkingLevel } from '../../../lib/providers/thinking-levels.ts';
 import { ASSIGNMENT_TASK_OWNERS } from '../../../lib/types/planning/assignment.ts';
 import type {
   AssignmentModel,

@@ -1,4 +1,4 @@
-import { APP_BRAINSTORM_ALIGNMENT_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_BRAINSTORM_ALIGNMENT_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import { objectSchema, textSchema } from '../../../lib/gateway/tool-definition.ts';
 import { requireString } from '../../../lib/validation.ts';
 import type { TurnUtility } from '../../utilities/utility-orchestration-service/turn-state.ts';

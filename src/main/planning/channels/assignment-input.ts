@@ -9,7 +9,7 @@ import {
   type AssignmentWorkerScope,
 } from '../../../lib/types/planning/assignment.ts';
 import type { DocumentAuthor } from '../../../lib/types/planning/document.ts';
-import { THINKING_LEVEL_ORDER } from '../../../lib/thinking-levels.ts';
+import { THINKING_LEVEL_ORDER } from '../../../lib/providers/thinking-levels.ts';
 import { assertRecord, requireString, validateStringList } from '../../../lib/validation.ts';
 import { optional } from '../../ipc/validation/fields.ts';
 import { validateModelRuntimeSettings } from '../../ipc/validation/settings.ts';

@@ -1,4 +1,4 @@
-import { modelKey } from '../../../lib/model-key.ts';
+import { modelKey } from '../../../lib/providers/model-key.ts';
 import type { BrainstormDocument } from '../../../lib/types/planning/brainstorm.ts';
 import type { EngineeringLifecycleGate } from '../../../lib/types/planning/lifecycle.ts';
 import type { SpecContextReference } from '../../../lib/types/planning/spec.ts';

@@ -1,4 +1,4 @@
-import { parseThinkingLevel, PAWN_DEFAULT_THINKING_LEVEL } from '../../../lib/thinking-levels.ts';
+import { parseThinkingLevel, PAWN_DEFAULT_THINKING_LEVEL } from '../../../lib/providers/thinking-levels.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadModelSelection, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';

@@ -5,8 +5,8 @@ import {
   validateProviderHarnessId,
   validateProviderId,
   validateProviderName,
-} from '../../../lib/base-url-provider-rules.ts';
-import { apiKeyEnvVarFor, deriveProviderId } from '../../../lib/custom-provider-id.ts';
+} from '../../../lib/providers/base-url-provider-rules.ts';
+import { apiKeyEnvVarFor, deriveProviderId } from '../../../lib/providers/custom-provider-id.ts';
 import type {
   BaseUrlProvider,
   BaseUrlProviderInput,

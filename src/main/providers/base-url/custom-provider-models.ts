@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { mapConcurrent } from '../../../lib/async/work-queue.ts';
-import { hasNativeProviderCatalog, isProviderModelId } from '../../../lib/base-url-provider-rules.ts';
-import { isReroruvCustomProviderId } from '../../../lib/custom-provider-id.ts';
+import { hasNativeProviderCatalog, isProviderModelId } from '../../../lib/providers/base-url-provider-rules.ts';
+import { isReroruvCustomProviderId } from '../../../lib/providers/custom-provider-id.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import type { BaseUrlProviderService } from './base-url-provider-service.ts';

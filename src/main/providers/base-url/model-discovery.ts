@@ -1,7 +1,7 @@
-import { MAX_PROVIDER_MODELS } from '../../../lib/base-url-provider-rules.ts';
+import { MAX_PROVIDER_MODELS } from '../../../lib/providers/base-url-provider-rules.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { llamaCppAddressableModelId } from '../../../lib/llama-cpp.ts';
+import { llamaCppAddressableModelId } from '../../../lib/local-ai/llama-cpp.ts';
 import type { DiscoveredModel } from '../../../lib/types/providers/base-url-provider.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';

@@ -8,7 +8,7 @@ import {
   validateProviderId,
   validateProviderName,
   validateProviderPackage,
-} from '../../../lib/base-url-provider-rules.ts';
+} from '../../../lib/providers/base-url-provider-rules.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import { assertRecord, requireTimestamp, validateEntityId } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { CALLBACK_PORTS, redirectUrlFor } from '../../../lib/mcp-oauth-redirect.ts';
-import { mcpOAuthClientRef } from '../../../lib/secret-refs.ts';
+import { mcpOAuthClientRef } from '../../../lib/secrets/secret-refs.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type {
   McpOAuthAuthorizeRequest,

@@ -1,7 +1,7 @@
 import type { OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js';
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { mcpOAuthStateRef } from '../../../lib/secret-refs.ts';
+import { mcpOAuthStateRef } from '../../../lib/secrets/secret-refs.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 

@@ -1,5 +1,5 @@
 import type { McpUtilityConfig, UtilityCredential } from '../../../lib/types/utility.ts';
-import { environmentReferences, resolveEnvironmentReferences } from '../../../lib/utility-secrets.ts';
+import { environmentReferences, resolveEnvironmentReferences } from '../../../lib/utilities/utility-secrets.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BaseMcpClient, McpClientOwner } from './mcp-client.ts';
 import { mcpAuthorizationFailure, mcpStartupFailure, type McpUtilityOwner } from './mcp-failures.ts';

@@ -4,7 +4,7 @@ import { errorCode } from '../../../lib/error-code.ts';
 import { JsonRpcPeer } from '../../../lib/formats/json-rpc-peer.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { holdsCredential } from '../../../lib/project-env.ts';
+import { holdsCredential } from '../../../lib/secrets/project-env.ts';
 import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';

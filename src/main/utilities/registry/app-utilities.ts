@@ -9,7 +9,7 @@ import {
   APP_IMAGE_DESCRIPTOR_UTILITY_ID,
   APP_SCOPE_UTILITY_ID,
   APP_VIDEO_UTILITY_ID,
-} from '../../../lib/app-utility-ids.ts';
+} from '../../../lib/utilities/app-utility-ids.ts';
 import { ADB_CAPABILITY_DOCS, ADB_CAPABILITY_NAME, ADB_CAPABILITY_SUMMARY } from '../../../lib/capability-docs/adb.ts';
 import {
   ARTIFACT_CAPABILITY_NAME,

@@ -1,5 +1,5 @@
 import { assertRecord, isEntityId, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { environmentReferences, SENSITIVE_CONFIG_KEY } from '../../../lib/utility-secrets.ts';
+import { environmentReferences, SENSITIVE_CONFIG_KEY } from '../../../lib/utilities/utility-secrets.ts';
 
 const MAX_URL_LENGTH = 2_000;
 

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { canToggleUtilityEnabled } from '../../../lib/app-utility-ids.ts';
+import { canToggleUtilityEnabled } from '../../../lib/utilities/app-utility-ids.ts';
 import { generateId } from '../../../lib/ids.ts';
 import type {
   ResolvedUtility,

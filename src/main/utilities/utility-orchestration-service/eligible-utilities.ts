@@ -7,7 +7,7 @@ import {
   APP_FOLLOW_UP_UTILITY_ID,
   APP_SCOPE_UTILITY_ID,
   APP_VIDEO_UTILITY_ID,
-} from '../../../lib/app-utility-ids.ts';
+} from '../../../lib/utilities/app-utility-ids.ts';
 import type { ResolvedUtility, Utility } from '../../../lib/types/utility.ts';
 import type { UtilityRegistryService } from '../registry/utility-registry-service.ts';
 import type { UtilityExecutor } from './gateway-executors.ts';

@@ -1,5 +1,9 @@
 import { gatewayBatchingInstruction, gatewayPerItemInstruction } from '../../../lib/agent-behavior.ts';
-import { APP_ADB_UTILITY_ID, APP_ARTIFACT_UTILITY_ID, APP_SCOPE_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import {
+  APP_ADB_UTILITY_ID,
+  APP_ARTIFACT_UTILITY_ID,
+  APP_SCOPE_UTILITY_ID,
+} from '../../../lib/utilities/app-utility-ids.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
 import { CORE_GATEWAY_TOOL_NAMES, GATEWAY_DISCOVERY_INSTRUCTION } from '../../../lib/gateway/gateway-tools.ts';

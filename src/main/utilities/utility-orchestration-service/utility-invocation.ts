@@ -1,4 +1,4 @@
-import { APP_SCOPE_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_SCOPE_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import { GATEWAY_CAPABILITY_ID } from '../../../lib/gateway/gateway-tools.ts';
 import { MAX_INVOCATION_BATCH } from '../../../lib/gateway/utility-tools.ts';
 import type { Utility } from '../../../lib/types/utility.ts';

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
-import { APP_CUA_DRIVER_UTILITY_ID } from '../../../lib/app-utility-ids.ts';
+import { APP_CUA_DRIVER_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { ACTION_SUMMARY_FIELD } from '../../../lib/conversation/tool-call-labels.ts';
 import {

@@ -1,7 +1,7 @@
 import { APP_SLUG } from '../../../lib/brand.ts';
 import { SESSION_ENVIRONMENT_ROUTE, TOOL_LIST_ROUTE } from '../../../lib/gateway/bridge.ts';
 import type { McpUtility, ResolvedUtility, Utility } from '../../../lib/types/utility.ts';
-import { environmentReferences, resolveEnvironmentReferences } from '../../../lib/utility-secrets.ts';
+import { environmentReferences, resolveEnvironmentReferences } from '../../../lib/utilities/utility-secrets.ts';
 import type { VantleMcpServer, VantleUtility, VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
 import { resolveMcpHeaders } from '../mcp/mcp-connection.ts';
 import { credentialEnvironment } from '../registry/credential-environment.ts';

@@ -1,7 +1,7 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import { WEB_PROVIDER_KEY_VARIABLES, type WebProvider, type WebUtilityConfig } from '../../../lib/types/utility.ts';
-import { resolveEnvironmentReferences } from '../../../lib/utility-secrets.ts';
+import { resolveEnvironmentReferences } from '../../../lib/utilities/utility-secrets.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';

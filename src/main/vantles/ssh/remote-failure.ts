@@ -1,4 +1,4 @@
-import { redact } from '../../../lib/redaction.ts';
+import { redact } from '../../../lib/secrets/redaction.ts';
 import { VANTLE_SERVICE_FILE } from '../../../lib/vantles/layout.ts';
 
 const MAX_LINE = 240;

@@ -3,7 +3,7 @@ import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { LineReader, LineTooLongError } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import type { ProviderIssue } from '../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';

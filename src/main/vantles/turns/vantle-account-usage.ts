@@ -1,6 +1,6 @@
 import { errorText } from '../../../lib/error-text.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
-import { isReroruvCustomProviderId } from '../../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId } from '../../../lib/providers/custom-provider-id.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { AccountUsageReading, AccountUsageTelemetry } from '../../../lib/types/providers/account-usage.ts';

@@ -1,6 +1,10 @@
 import '../github.css';
 import { useState } from 'react';
-import { NOTIFICATION_FILTERS, type NotificationFilter, type NotificationTab } from '../../../lib/github-lists.ts';
+import {
+  NOTIFICATION_FILTERS,
+  type NotificationFilter,
+  type NotificationTab,
+} from '../../../lib/github/github-lists.ts';
 import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import { useStore } from '../../state/store.ts';

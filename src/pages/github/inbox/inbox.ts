@@ -1,4 +1,4 @@
-import type { NotificationFilter, NotificationTab } from '../../../lib/github-lists.ts';
+import type { NotificationFilter, NotificationTab } from '../../../lib/github/github-lists.ts';
 import type { NotificationPage } from '../../../lib/types/source-control/github-notification.ts';
 import { perWorkspace } from '../../state/per-workspace.ts';
 import { Store, useSelected } from '../../state/store.ts';

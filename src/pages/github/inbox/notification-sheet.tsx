@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react';
-import type { NotificationTab } from '../../../lib/github-lists.ts';
-import { repositoryPermalink } from '../../../lib/github-remote.ts';
+import type { NotificationTab } from '../../../lib/github/github-lists.ts';
+import { repositoryPermalink } from '../../../lib/github/github-remote.ts';
 import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { Detail } from '../../ui/frame.tsx';

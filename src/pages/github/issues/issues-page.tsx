@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import { ISSUE_LIST_FILTERS, type IssueListFilter } from '../../../lib/github-lists.ts';
+import { ISSUE_LIST_FILTERS, type IssueListFilter } from '../../../lib/github/github-lists.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { SubjectProps } from '../../feature.ts';
 import { count } from '../../ui/count.ts';

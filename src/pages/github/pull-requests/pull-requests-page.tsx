@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import { PR_LIST_FILTERS, type PrListFilter } from '../../../lib/github-lists.ts';
+import { PR_LIST_FILTERS, type PrListFilter } from '../../../lib/github/github-lists.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { PullRequestBundle, PullRequestSummary } from '../../../lib/types/source-control/pull-request.ts';
 import type { SubjectProps } from '../../feature.ts';

@@ -1,4 +1,4 @@
-import type { ClipboardContent } from '../../../lib/view-layers.ts';
+import type { ClipboardContent } from '../../../lib/shell/view-layers.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';
 import type { JarProcess } from './jar-process.ts';
 

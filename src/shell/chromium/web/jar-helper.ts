@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Cookie } from '../../../lib/cookies.ts';
+import type { Cookie } from '../../../lib/browser/cookies.ts';
 import { Signal } from '../../signal.ts';
 import type { WebNavigationEvent } from '../../web/extensions.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';

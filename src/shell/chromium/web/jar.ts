@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { constants } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { toNewCookie } from '../../../lib/cookies.ts';
+import { toNewCookie } from '../../../lib/browser/cookies.ts';
 import type { Dialogs } from '../../dialogs.ts';
 import { Signal } from '../../signal.ts';
 import { HttpDownload } from '../../web/http-download.ts';

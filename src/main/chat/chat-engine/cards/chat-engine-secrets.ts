@@ -3,7 +3,7 @@ import {
   deriveAppEnvironmentVariable,
   isAppOwnedEnvironmentVariable,
   validateTargetEnvironmentVariable,
-} from '../../../../lib/secret-names.ts';
+} from '../../../../lib/secrets/secret-names.ts';
 import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
 import type {
   PendingQuestion,

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join, posix, resolve } from 'node:path';
-import { harnessGlobalSkillPath, SHARED_GLOBAL_SKILL_PATH } from '../../../../lib/native-skill-paths.ts';
+import { harnessGlobalSkillPath, SHARED_GLOBAL_SKILL_PATH } from '../../../../lib/skills/native-skill-paths.ts';
 import type { ChatPermissionScope } from '../../../../lib/types/pending-permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';

@@ -1,4 +1,4 @@
-import { redact } from '../../../../lib/redaction.ts';
+import { redact } from '../../../../lib/secrets/redaction.ts';
 import type { PendingPermission } from '../../../../lib/types/pending-permission.ts';
 import type { PermissionReply } from '../../../../lib/types/permission.ts';
 import { dailyLogRelativePath } from '../../../base/log-paths.ts';

@@ -1,5 +1,5 @@
-import { isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { SessionErrorEvent } from '../../../../lib/types/agent-event.ts';
 import { isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';

@@ -1,4 +1,4 @@
-import type { AgentProviderIssueKind } from '../../../../lib/provider-issue.ts';
+import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import type { ImageDescriptorCard } from '../../../../lib/types/tools/image-descriptor.ts';
 import type { ThreadModelSelection } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';

@@ -1,5 +1,5 @@
 import { uuidv7 } from '../../../../lib/ids.ts';
-import type { AgentProviderIssueKind } from '../../../../lib/provider-issue.ts';
+import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import { IMAGE_DESCRIPTOR_ACTIONS } from '../../../../lib/types/tools/image-descriptor.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../../../../lib/types/tools/image-descriptor.ts';

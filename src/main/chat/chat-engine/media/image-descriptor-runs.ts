@@ -1,5 +1,5 @@
 import { uuidv7 } from '../../../../lib/ids.ts';
-import { classifyProviderIssue } from '../../../../lib/provider-issue.ts';
+import { classifyProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ThreadModelSelection } from '../../../../lib/types/thread.ts';
 import { ImageSourceError } from '../../../drivers/attachment-staging.ts';
 import {

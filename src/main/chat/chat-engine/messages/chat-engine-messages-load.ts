@@ -1,4 +1,4 @@
-import { historyMirrorIssue } from '../../../../lib/provider-issue.ts';
+import { historyMirrorIssue } from '../../../../lib/providers/provider-issue.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { isAuditorThread } from '../../../../lib/workspace/thread-roles.ts';
 import {

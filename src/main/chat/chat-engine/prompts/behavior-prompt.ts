@@ -7,7 +7,7 @@ import {
   SPEC_IMPLEMENT_SYSTEM_PROMPT,
 } from '../../../../lib/agent-behavior.ts';
 import { errorText } from '../../../../lib/error-text.ts';
-import { modelKey } from '../../../../lib/model-key.ts';
+import { modelKey } from '../../../../lib/providers/model-key.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { PromptAssembler } from '../../prompt-assembler/prompt-assembler.ts';

@@ -1,4 +1,4 @@
-import { isReroruvCustomProviderId, underlyingProviderId } from '../../../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId, underlyingProviderId } from '../../../../lib/providers/custom-provider-id.ts';
 import type { AccountUsageReading, AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';

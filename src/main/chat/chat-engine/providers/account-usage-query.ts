@@ -1,4 +1,4 @@
-import { isReroruvCustomProviderId } from '../../../../lib/custom-provider-id.ts';
+import { isReroruvCustomProviderId } from '../../../../lib/providers/custom-provider-id.ts';
 import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { findHarness } from '../../../agents/harness-catalog.ts';

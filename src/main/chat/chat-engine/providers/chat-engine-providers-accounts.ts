@@ -1,5 +1,5 @@
-import { harnessFailureIssue, isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import { harnessFailureIssue, isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';

@@ -1,5 +1,5 @@
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
-import { THINKING_LEVEL_ORDER, type ThinkingLevel } from '../../../../lib/thinking-levels.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
+import { THINKING_LEVEL_ORDER, type ThinkingLevel } from '../../../../lib/providers/thinking-levels.ts';
 import type { AgentMessage, UserPresentation } from '../../../../lib/types/agent-message.ts';
 import { isRecord, requireString, validateBoundedString } from '../../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';

@@ -1,5 +1,5 @@
 import type { ModelCandidate } from '../../../../lib/types/driver.ts';
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';

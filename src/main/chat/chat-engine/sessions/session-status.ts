@@ -1,5 +1,5 @@
-import { classifyProviderIssue, isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import { classifyProviderIssue, isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { SessionStatus } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';

@@ -1,5 +1,5 @@
-import { classifyProviderIssue } from '../../../../lib/provider-issue.ts';
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import { classifyProviderIssue } from '../../../../lib/providers/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';

@@ -3,7 +3,7 @@ import {
   classifyProviderIssue,
   isUsageResetWaitIssue,
   TRANSIENT_PROVIDER_RETRY_MS,
-} from '../../../../lib/provider-issue.ts';
+} from '../../../../lib/providers/provider-issue.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';

@@ -1,4 +1,4 @@
-import { isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
+import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';

@@ -1,5 +1,5 @@
 import { errorText } from '../../../../lib/error-text.ts';
-import { isUsageResetWaitIssue } from '../../../../lib/provider-issue.ts';
+import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';

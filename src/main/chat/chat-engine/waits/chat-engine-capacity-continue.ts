@@ -1,4 +1,4 @@
-import { isContinuableFinishReasonError } from '../../../../lib/provider-issue.ts';
+import { isContinuableFinishReasonError } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { EngineUnit } from '../engine-unit.ts';
 

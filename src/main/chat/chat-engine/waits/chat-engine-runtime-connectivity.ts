@@ -1,4 +1,4 @@
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';

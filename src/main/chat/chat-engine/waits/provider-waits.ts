@@ -5,8 +5,8 @@ import {
   isUsageResetWaitIssue,
   parseUsageResetAt,
   TRANSIENT_PROVIDER_RETRY_MS,
-} from '../../../../lib/provider-issue.ts';
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+} from '../../../../lib/providers/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { AgentProviderIssueKind } from '../../../../lib/provider-issue.ts';
+import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import { RetrySchedulerService } from '../../../system/retry-scheduler-service.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import type { TurnScript } from '../scripted-driver.ts';

@@ -1,5 +1,5 @@
 import type { GatewayGrants } from '../../../../lib/gateway/gateway-tools.ts';
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { BRIDGE_TIMEOUT_VARIABLE } from '../../../../lib/gateway/bridge.ts';
 import type { PreparedUtilityRuntime, ResolvedUtility, Utility } from '../../../../lib/types/utility.ts';
-import { freeUtilityKey, utilityKey } from '../../../../lib/utility-key.ts';
+import { freeUtilityKey, utilityKey } from '../../../../lib/utilities/utility-key.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { recordOf } from '../../../../lib/wire-readers.ts';
 import { fieldsOf } from '../wire.ts';

@@ -1,4 +1,4 @@
-import type { ProviderIssue } from '../../../../lib/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';

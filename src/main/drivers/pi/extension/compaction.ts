@@ -6,7 +6,7 @@ import type {
   SessionEntry,
 } from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
-import { isOversizedRequestError } from '../../../../lib/provider-issue.ts';
+import { isOversizedRequestError } from '../../../../lib/providers/provider-issue.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { textOf } from '../../../../lib/wire-readers.ts';
 import { COMPACTION_PROGRESS, EMERGENCY_CHECKPOINT, PAGE_CHECKPOINT, PI_COMPACTION_KEY } from '../pi-markers.ts';

@@ -1,4 +1,4 @@
-import { validateProviderId } from '../../../../lib/base-url-provider-rules.ts';
+import { validateProviderId } from '../../../../lib/providers/base-url-provider-rules.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { readNumber, readRecord, readString } from '../../../../lib/formats/payload.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';

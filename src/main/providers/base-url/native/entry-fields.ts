@@ -1,4 +1,4 @@
-import { apiStyleOf, parseUsageFormat } from '../../../../lib/base-url-provider-rules.ts';
+import { apiStyleOf, parseUsageFormat } from '../../../../lib/providers/base-url-provider-rules.ts';
 import { readRecord, readString } from '../../../../lib/formats/payload.ts';
 import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';

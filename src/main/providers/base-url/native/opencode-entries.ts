@@ -1,5 +1,5 @@
 import { readList, readRecord, readString } from '../../../../lib/formats/payload.ts';
-import { parseThinkingLevel } from '../../../../lib/thinking-levels.ts';
+import { parseThinkingLevel } from '../../../../lib/providers/thinking-levels.ts';
 import type { BaseUrlProvider, BaseUrlProviderModel } from '../../../../lib/types/providers/base-url-provider.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';

@@ -1,7 +1,7 @@
-import { apiStyleOf } from '../../../../lib/base-url-provider-rules.ts';
+import { apiStyleOf } from '../../../../lib/providers/base-url-provider-rules.ts';
 import { readFlag, readList, readRecord, readString } from '../../../../lib/formats/payload.ts';
 import { isLocalDevelopmentUrl } from '../../../../lib/local-development-url.ts';
-import { parseThinkingLevel, thinkingPresets } from '../../../../lib/thinking-levels.ts';
+import { parseThinkingLevel, thinkingPresets } from '../../../../lib/providers/thinking-levels.ts';
 import {
   API_PACKAGES,
   type BaseUrlProvider,

@@ -1,4 +1,4 @@
-import { slugOf } from './slug.ts';
+import { slugOf } from '../slug.ts';
 
 const RERORUV_CUSTOM_PROVIDER_PREFIX = 'tdl-';
 

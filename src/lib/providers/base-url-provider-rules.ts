@@ -6,10 +6,10 @@ import {
   type BaseUrlProviderModel,
   type BaseUrlProviderUsageFormat,
   USAGE_FORMATS,
-} from './types/providers/base-url-provider.ts';
-import type { ThinkingPreset } from './types/provider-catalog.ts';
-import { assertRecord, type UnknownRecord, validateEntityId } from './validation.ts';
-import { withoutAbsent } from './without-absent.ts';
+} from '../types/providers/base-url-provider.ts';
+import type { ThinkingPreset } from '../types/provider-catalog.ts';
+import { assertRecord, type UnknownRecord, validateEntityId } from '../validation.ts';
+import { withoutAbsent } from '../without-absent.ts';
 
 const MAX_PROVIDER_HEADERS = 32;
 export const MAX_PROVIDER_MODELS = 1_000;

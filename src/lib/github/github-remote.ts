@@ -1,4 +1,4 @@
-import type { RepositoryTarget } from './types/source-control/github.ts';
+import type { RepositoryTarget } from '../types/source-control/github.ts';
 
 export const GITHUB_WEB_URL = 'https://github.com';
 

@@ -1,4 +1,4 @@
-import type { EnvFilePlace } from './types/project-env.ts';
+import type { EnvFilePlace } from '../types/project-env.ts';
 
 /** The text of env files, and the order in which a project's files apply. */
 

@@ -1,5 +1,5 @@
-import type { BrowserSearchEngine } from './types/app-config.ts';
-import { isRecord } from './validation.ts';
+import type { BrowserSearchEngine } from '../types/app-config.ts';
+import { isRecord } from '../validation.ts';
 
 export const DEFAULT_BROWSER_SEARCH_ENGINE_ID = 'duckduckgo';
 const MAX_BROWSER_SEARCH_URL_TEMPLATE_LENGTH = 2_048;

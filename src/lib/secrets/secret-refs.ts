@@ -1,4 +1,4 @@
-import { uuidv7 } from './ids.ts';
+import { uuidv7 } from '../ids.ts';
 
 /** The refs under which the vault keeps secrets. They stand in users' stores, so their forms never change. */
 

@@ -1,4 +1,4 @@
-import type { Utility } from './types/utility.ts';
+import type { Utility } from '../types/utility.ts';
 
 /** The ids of the utilities that the app itself ships. */
 

@@ -1,4 +1,4 @@
-import type { ThinkingPreset } from './types/provider-catalog.ts';
+import type { ThinkingPreset } from '../types/provider-catalog.ts';
 
 /** Lowest first. */
 export const THINKING_LEVEL_ORDER = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const;

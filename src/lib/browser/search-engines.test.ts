@@ -1,9 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  buildBrowserSearchUrl,
-  findBrowserSearchEngine,
-  sanitizeCustomSearchEngines,
-} from './browser-search-engines.ts';
+import { buildBrowserSearchUrl, findBrowserSearchEngine, sanitizeCustomSearchEngines } from './search-engines.ts';
 
 test.each([
   [findBrowserSearchEngine('gone').searchUrlTemplate, 'https://duckduckgo.com/?q=a%20b%26c'],

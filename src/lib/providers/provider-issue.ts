@@ -1,8 +1,8 @@
-import { errorText } from './error-text.ts';
-import { parseJson } from './formats/parse-json.ts';
-import { cutText } from './text-bounds.ts';
-import { historyMirrorFailureMessage } from './conversation/transcript.ts';
-import { isRecord } from './validation.ts';
+import { errorText } from '../error-text.ts';
+import { parseJson } from '../formats/parse-json.ts';
+import { cutText } from '../text-bounds.ts';
+import { historyMirrorFailureMessage } from '../conversation/transcript.ts';
+import { isRecord } from '../validation.ts';
 
 export const PROVIDER_ISSUE_KINDS = [
   'provider_unavailable',

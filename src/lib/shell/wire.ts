@@ -1,5 +1,5 @@
 import { parse, stringify } from 'devalue';
-import type { KeyChord, KeyInput } from './key-chords.ts';
+import type { KeyChord, KeyInput } from '../key-chords.ts';
 
 /** What a window's page is given before any of its scripts run; the page half of the bridge takes it away. */
 export interface BridgeSeed {
