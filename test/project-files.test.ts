@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { toWebAddress, treeFileAddress } from '../src/lib/shell/app-file-address.ts';
+import { toWebAddress, treeFileAddress } from '../src/lib/windows/app-file-address.ts';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { ProjectFilesChange } from '../src/lib/types/project-file.ts';
 import { RunningApp, TestHome } from './running-app.ts';

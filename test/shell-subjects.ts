@@ -137,7 +137,7 @@ async function buildPage(bridge: string, page: string): Promise<void> {
   await Promise.all([
     bundle("import { connect } from '../src/preload/transport.ts'; globalThis.line = connect();", bridge),
     bundle(
-      `import { toWebAddress } from '../src/lib/shell/app-file-address.ts';
+      `import { toWebAddress } from '../src/lib/windows/app-file-address.ts';
       import { runTestPage } from './shell-page.ts';
       const keys = [];
       const field = document.querySelector('input');

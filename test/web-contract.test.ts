@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import type { FromLayers, LayerInput, ToLayers } from '../src/lib/shell/view-layers.ts';
+import type { FromLayers, LayerInput, ToLayers } from '../src/lib/windows/view-layers.ts';
 import { extensionIdFromManifestKey, generateExtensionKey } from '../src/main/extensions/packages/extension-key.ts';
 import type { Download, View, Web, WebSession } from '../src/shell/index.ts';
 import { FakeWeb } from '../src/shell/web/fake-web.ts';

@@ -3,7 +3,7 @@ import {
   type DialogBridge,
   type DialogQuestion,
   type FolderListing,
-} from '../lib/shell/shell-dialog.ts';
+} from '../lib/windows/shell-dialog.ts';
 import { connect } from './transport.ts';
 
 const transport = connect();

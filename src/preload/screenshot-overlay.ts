@@ -2,7 +2,7 @@ import {
   SCREENSHOT_OVERLAY_CHANNELS,
   type OverlayFrame,
   type ScreenshotOverlayBridge,
-} from '../lib/shell/screenshot-overlay.ts';
+} from '../lib/windows/screenshot-overlay.ts';
 import { connect } from './transport.ts';
 
 const transport = connect();

@@ -3,7 +3,7 @@ import {
   DISPLAY_STREAM_PORT_MESSAGE,
   type StreamOutbound,
   unpackChunk,
-} from '../lib/display-stream.ts';
+} from '../lib/windows/display-stream.ts';
 import type { PageTransport } from './transport.ts';
 
 /** Connects the page to the process beside a device, and hands it a message port for it. */

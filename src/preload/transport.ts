@@ -8,7 +8,7 @@ import {
   type BridgeSeed,
   type FromPage,
   type ToPage,
-} from '../lib/shell/wire.ts';
+} from '../lib/windows/wire.ts';
 import { guardPage } from './page-guard.ts';
 import { FilePaths } from './file-paths.ts';
 import { OfferedFiles } from './offered-files.ts';

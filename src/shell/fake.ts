@@ -1,6 +1,6 @@
 import { errorText } from '../lib/error-text.ts';
 import { matchesChord, type KeyChord, type KeyInput } from '../lib/key-chords.ts';
-import { decode, encode } from '../lib/shell/wire.ts';
+import { decode, encode } from '../lib/windows/wire.ts';
 import { AnsweredDialogs } from './answered-dialogs.ts';
 import type { AppPaths, Launch } from './app.ts';
 import { childUtilityProcesses } from './child-utility-process.ts';

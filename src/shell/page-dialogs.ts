@@ -8,7 +8,7 @@ import {
   type DialogQuestion,
   type FolderEntry,
   type FolderListing,
-} from '../lib/shell/shell-dialog.ts';
+} from '../lib/windows/shell-dialog.ts';
 import {
   DialogUnavailableError,
   type Dialogs,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { treeFileAddress } from '../shell/app-file-address.ts';
+import { treeFileAddress } from '../windows/app-file-address.ts';
 import { byteRange } from './preview-range.ts';
 import { previewExtensionsForKind, previewTypeForPath } from './preview-types.ts';
 

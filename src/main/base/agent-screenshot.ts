@@ -1,4 +1,4 @@
-import { MAX_SCREENSHOT_DIMENSION } from '../../lib/shell/screenshot-overlay.ts';
+import { MAX_SCREENSHOT_DIMENSION } from '../../lib/windows/screenshot-overlay.ts';
 
 /** A picture full of photographs is far smaller as JPEG. */
 const SCREENSHOT_MAX_BYTES = 1_000_000;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { basename, extname, relative, resolve } from 'node:path';
-import { treeFileAddress } from '../../lib/shell/app-file-address.ts';
+import { treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { INLINE_ARTIFACT_ID_PREFIX } from '../../lib/types/agent-message.ts';

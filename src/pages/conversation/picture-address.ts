@@ -1,4 +1,4 @@
-import { standaloneFileAddress, treeFileAddress } from '../../lib/shell/app-file-address.ts';
+import { standaloneFileAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { addressedPlace, placeOfThread } from '../state/file-place.ts';

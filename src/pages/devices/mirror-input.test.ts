@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { StreamInbound } from '../../lib/display-stream.ts';
+import type { StreamInbound } from '../../lib/windows/display-stream.ts';
 import { MirrorInput } from './mirror-input.ts';
 import type { MirrorSession } from './mirror-session.ts';
 

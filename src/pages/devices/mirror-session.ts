@@ -1,4 +1,8 @@
-import { DISPLAY_STREAM_PORT_MESSAGE, type StreamInbound, type StreamOutbound } from '../../lib/display-stream.ts';
+import {
+  DISPLAY_STREAM_PORT_MESSAGE,
+  type StreamInbound,
+  type StreamOutbound,
+} from '../../lib/windows/display-stream.ts';
 import type {
   DisplayCaptureState,
   DisplayControlAction,

@@ -4,7 +4,7 @@ import {
   MAX_SCREENSHOT_DIMENSION,
   type OverlayFrame,
   type ScreenshotOverlayBridge,
-} from '../../lib/shell/screenshot-overlay.ts';
+} from '../../lib/windows/screenshot-overlay.ts';
 
 declare global {
   /** Given by the program to the windows in which a part of the screen is chosen. */

@@ -1,4 +1,4 @@
-import type { StreamOutbound } from '../../lib/display-stream.ts';
+import type { StreamOutbound } from '../../lib/windows/display-stream.ts';
 
 /** Paints a device's video as it comes. */
 export class VideoPicture {

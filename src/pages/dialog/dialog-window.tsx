@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import type { DialogBridge } from '../../lib/shell/shell-dialog.ts';
+import type { DialogBridge } from '../../lib/windows/shell-dialog.ts';
 import '../styles/index.css';
 import './dialog.css';
 import { FileChooser } from './file-chooser.tsx';

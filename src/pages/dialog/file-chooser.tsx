@@ -1,7 +1,7 @@
 import { File, Folder } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useCallback, useEffect, useState } from 'react';
 import { errorText } from '../../lib/error-text.ts';
-import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/shell/shell-dialog.ts';
+import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/windows/shell-dialog.ts';
 import { moveThroughItems } from '../ui/use-arrow-keys.ts';
 
 /** Finds a folder, files, or a place to save to. */

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import type { MessageQuestion } from '../../lib/shell/shell-dialog.ts';
+import type { MessageQuestion } from '../../lib/windows/shell-dialog.ts';
 
 /** A sentence, what more there is to know, and the answers; Escape gives the one that changes nothing. */
 export function MessageBox({

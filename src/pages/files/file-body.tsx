@@ -1,5 +1,5 @@
 import { lazy, Suspense, useEffect } from 'react';
-import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/shell/app-file-address.ts';
+import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { nameOf } from '../changes/change-names.ts';
 import { IdePanel } from '../ide/ide-panel.tsx';

@@ -1,4 +1,4 @@
-import type { ClipboardContent } from '../../lib/shell/view-layers.ts';
+import type { ClipboardContent } from '../../lib/windows/view-layers.ts';
 
 const PICTURE = 'image/png';
 

@@ -1,4 +1,4 @@
-import { LAYERS_CHANNEL } from '../../lib/shell/view-layers.ts';
+import { LAYERS_CHANNEL } from '../../lib/windows/view-layers.ts';
 import type { Feature } from '../feature.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useStore } from '../state/store.ts';

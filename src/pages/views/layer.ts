@@ -1,4 +1,11 @@
-import type { LayerInput, Modifiers, MouseAction, MouseButton, Point, Rectangle } from '../../lib/shell/view-layers.ts';
+import type {
+  LayerInput,
+  Modifiers,
+  MouseAction,
+  MouseButton,
+  Point,
+  Rectangle,
+} from '../../lib/windows/view-layers.ts';
 import { Picture } from './picture.ts';
 
 const BUTTONS: readonly MouseButton[] = ['left', 'middle', 'right', 'back', 'forward'];

@@ -5,7 +5,7 @@ import {
   type Point,
   type Rectangle,
   type ToLayers,
-} from '../../lib/shell/view-layers.ts';
+} from '../../lib/windows/view-layers.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';

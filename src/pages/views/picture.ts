@@ -1,4 +1,4 @@
-import type { LayerPicture } from '../../lib/shell/view-layers.ts';
+import type { LayerPicture } from '../../lib/windows/view-layers.ts';
 
 /** In pixels of a draft. JPEG codes such a square as one, so it looks the same until something in it changes. */
 const TILE = 16;

@@ -7,7 +7,7 @@ import type {
   PageDialog,
   PageDialogAnswer,
   Rectangle,
-} from '../../lib/shell/view-layers.ts';
+} from '../../lib/windows/view-layers.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Entries, type MenuEntry } from '../ui/menu.tsx';

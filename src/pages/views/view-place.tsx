@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { Rectangle } from '../../lib/shell/view-layers.ts';
+import type { Rectangle } from '../../lib/windows/view-layers.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { layersOf } from './layers.ts';
 

@@ -8,7 +8,7 @@ import {
   type FromPage,
   type Parcel,
   type ToPage,
-} from '../../lib/shell/wire.ts';
+} from '../../lib/windows/wire.ts';
 import type { DevToolsSession } from './devtools-connection.ts';
 import type { LoopbackServer } from './loopback-server.ts';
 

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { FILE_ORIGIN, toAppFileAddress } from '../../lib/shell/app-file-address.ts';
+import { FILE_ORIGIN, toAppFileAddress } from '../../lib/windows/app-file-address.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { DevToolsSession } from './devtools-connection.ts';
 import type { Header, PausedRequest } from './devtools-protocol.ts';

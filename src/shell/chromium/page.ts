@@ -1,5 +1,5 @@
 import { errorText } from '../../lib/error-text.ts';
-import type { FromPage } from '../../lib/shell/wire.ts';
+import type { FromPage } from '../../lib/windows/wire.ts';
 import type { IpcRegistry } from '../ipc-registry.ts';
 import { Navigation } from '../navigation.ts';
 import { PageBase } from '../page-base.ts';

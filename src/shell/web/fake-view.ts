@@ -5,7 +5,7 @@ import type {
   PageDialogAnswer,
   Rectangle,
   Size,
-} from '../../lib/shell/view-layers.ts';
+} from '../../lib/windows/view-layers.ts';
 import type { PageGone } from '../page-contents.ts';
 import { Signal, Vetoable } from '../signal.ts';
 import type { AppWindow } from '../windows.ts';

@@ -7,7 +7,7 @@ import type {
   Point,
   Rectangle,
   Size,
-} from '../../lib/shell/view-layers.ts';
+} from '../../lib/windows/view-layers.ts';
 import type { Unsubscribe, VetoableEvent } from '../event.ts';
 import type { PageGone } from '../page-contents.ts';
 import type { AppWindow } from '../windows.ts';

@@ -1,4 +1,4 @@
-import type { Point } from '../../lib/shell/view-layers.ts';
+import type { Point } from '../../lib/windows/view-layers.ts';
 import type { Dialogs } from '../dialogs.ts';
 import type { AppWindow } from '../windows.ts';
 import type { WebSession } from './session.ts';

@@ -1,5 +1,5 @@
 import type { AppConfig, ContrastLevel } from '../../../lib/types/app-config.ts';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import { AgentDocument } from './agent-document.ts';

@@ -2,7 +2,7 @@ import { withTimeout } from '../../../lib/async/timing.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import type { PageDialog } from '../../../lib/shell/view-layers.ts';
+import type { PageDialog } from '../../../lib/windows/view-layers.ts';
 import type { View, ViewFrame } from '../../../shell/index.ts';
 import { pageBundle } from '../../base/page-bundles.ts';
 import type { PageRequests } from './page-requests.ts';

@@ -3,7 +3,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import { webOrigin } from '../../../lib/browser/addresses.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import type { Rectangle } from '../../../lib/shell/view-layers.ts';
+import type { Rectangle } from '../../../lib/windows/view-layers.ts';
 import { numberOf, textOf } from '../../../lib/wire-readers.ts';
 import type { OpenDialogOptions } from '../../../shell/dialogs.ts';
 import type { View } from '../../../shell/index.ts';

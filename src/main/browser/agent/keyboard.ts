@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { KeyAction, Modifiers } from '../../../lib/shell/view-layers.ts';
+import type { KeyAction, Modifiers } from '../../../lib/windows/view-layers.ts';
 import type { View } from '../../../shell/index.ts';
 import { PAGE_GONE, whileAnswering } from './agent-document.ts';
 import { isGiven } from './tool-input.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { MouseAction, MouseButton, Point } from '../../../lib/shell/view-layers.ts';
+import type { MouseAction, MouseButton, Point } from '../../../lib/windows/view-layers.ts';
 import type { View } from '../../../shell/index.ts';
 import { deliver, held, type Modifier } from './keyboard.ts';
 

@@ -1,4 +1,4 @@
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 
 export const AGENT_REF_ATTRIBUTE = 'data-tdl-ref';
 /** `r12` in the page's own document, `f2r7` in its frame 2. */

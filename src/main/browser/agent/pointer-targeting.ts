@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import type { Point, Rectangle } from '../../../lib/shell/view-layers.ts';
+import type { Point, Rectangle } from '../../../lib/windows/view-layers.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import type { View } from '../../../shell/index.ts';
 import { AgentDocument, agentTarget, type AgentTarget } from './agent-document.ts';

@@ -1,6 +1,6 @@
 import { BROWSER_DOWNLOAD_ACTIONS } from '../../../lib/types/browser/browser-chrome.ts';
 import { assertEnum, assertRecord, validateEntityId } from '../../../lib/validation.ts';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import { Logger } from '../../base/logger.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { isFaviconHostname } from '../../ipc/validation/github-picture.ts';

@@ -1,7 +1,7 @@
 import { FIND_STOP_ACTIONS } from '../../../lib/types/browser/browser-windows.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { assertEnum } from '../../../lib/validation.ts';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { KeyChord } from '../../../shell/index.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import type { BrowserService } from '../browser-service.ts';

@@ -14,7 +14,7 @@ import type {
   BrowserTabContextMenuInput,
   BrowserTabSelectionMenuInput,
 } from '../../../lib/types/browser/browser.ts';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { PopupMenuItem } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
 

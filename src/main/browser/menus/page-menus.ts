@@ -2,7 +2,7 @@ import { buildBrowserSearchUrl } from '../../../lib/browser/search-engines.ts';
 import { validateBrowserUrl, validateOptionalBrowserUrl, viewSourceUrl } from '../../../lib/browser/addresses.ts';
 import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { ContextMenuFacts, View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';

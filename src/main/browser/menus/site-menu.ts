@@ -1,7 +1,7 @@
 import { partitionOf } from '../../../lib/browser/partitions.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { BrowserJar, SiteDataScope } from '../../../lib/types/browser/browser.ts';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { PopupMenuItem } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';

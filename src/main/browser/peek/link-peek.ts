@@ -3,7 +3,7 @@ import { validateOptionalBrowserUrl } from '../../../lib/browser/addresses.ts';
 import type { PeekMedia } from '../../../lib/types/browser/browser-windows.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { View } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
 import { PageRelay, type PageObserver } from '../keys/page-relay.ts';

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../lib/validation.ts';
-import type { Point, Rectangle } from '../../../lib/shell/view-layers.ts';
+import type { Point, Rectangle } from '../../../lib/windows/view-layers.ts';
 
 const FALLBACK_ORIGIN_SIZE = 24;
 const MAX_ORIGIN_SHARE = 0.4;

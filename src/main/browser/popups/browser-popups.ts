@@ -3,7 +3,7 @@ import { partitionOf } from '../../../lib/browser/partitions.ts';
 import type { PopupWindowAction } from '../../../lib/types/browser/browser-windows.ts';
 import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';

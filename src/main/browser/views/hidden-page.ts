@@ -1,5 +1,5 @@
 import { withTimeout } from '../../../lib/async/timing.ts';
-import type { Size } from '../../../lib/shell/view-layers.ts';
+import type { Size } from '../../../lib/windows/view-layers.ts';
 import type { View, Web } from '../../../shell/index.ts';
 
 const START_TIMEOUT_MS = 30_000;

@@ -7,7 +7,7 @@ import {
   type OverlayFrame,
   type OverlaySelection,
   SCREENSHOT_OVERLAY_CHANNELS,
-} from '../../../lib/shell/screenshot-overlay.ts';
+} from '../../../lib/windows/screenshot-overlay.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { AppWindow, PageContents, ScreenDisplay, Screens, Shell } from '../../../shell/index.ts';
 import { pngSize } from '../frames.ts';

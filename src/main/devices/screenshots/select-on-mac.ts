@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { chmod, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fitWithin } from '../../../lib/conversation/tool-result-images.ts';
-import { MAX_SCREENSHOT_DIMENSION } from '../../../lib/shell/screenshot-overlay.ts';
+import { MAX_SCREENSHOT_DIMENSION } from '../../../lib/windows/screenshot-overlay.ts';
 import type { Log } from '../../base/logger.ts';
 import { runProgram } from '../../base/run-program.ts';
 import { pngSize } from '../frames.ts';

@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { PointerAction, StreamInbound, StreamOutbound } from '../../../lib/display-stream.ts';
+import type { PointerAction, StreamInbound, StreamOutbound } from '../../../lib/windows/display-stream.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { ANDROID_INPUT_KEY_CODES, ANDROID_KEY_CODES } from '../android/android-keys.ts';
 import { captureCommand, type RunningCommand } from '../capture-command.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { isStreamInbound, packChunk, type StreamOutbound } from '../../../lib/display-stream.ts';
+import { isStreamInbound, packChunk, type StreamOutbound } from '../../../lib/windows/display-stream.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { DISPLAY_STREAM_CHANNEL, type StreamAnnouncement } from '../../../lib/display-stream.ts';
+import { DISPLAY_STREAM_CHANNEL, type StreamAnnouncement } from '../../../lib/windows/display-stream.ts';
 import type { AppWindow, UtilityProcesses } from '../../../shell/index.ts';
 import type { Log } from '../../base/logger.ts';
 import { entryUrl } from '../../entry-url.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Point } from '../../../lib/shell/view-layers.ts';
+import type { Point } from '../../../lib/windows/view-layers.ts';
 import { Signal } from '../../signal.ts';
 import type { ViewDevTools } from '../../web/web.ts';
 import type { ChromiumView } from './view.ts';

@@ -1,4 +1,4 @@
-import type { KeyAction, LayerInput, Modifiers, MouseAction, Point } from '../../../lib/shell/view-layers.ts';
+import type { KeyAction, LayerInput, Modifiers, MouseAction, Point } from '../../../lib/windows/view-layers.ts';
 import { Signal, Vetoable } from '../../signal.ts';
 import type { EditCommand, ViewFrame, ViewInput, ViewKey } from '../../web/web.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';

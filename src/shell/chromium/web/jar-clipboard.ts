@@ -1,4 +1,4 @@
-import type { ClipboardContent } from '../../../lib/shell/view-layers.ts';
+import type { ClipboardContent } from '../../../lib/windows/view-layers.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';
 import type { JarProcess } from './jar-process.ts';
 

@@ -1,4 +1,4 @@
-import type { FieldPicker, Point, Rectangle } from '../../../lib/shell/view-layers.ts';
+import type { FieldPicker, Point, Rectangle } from '../../../lib/windows/view-layers.ts';
 import type { ContextMenuFacts } from '../../web/web.ts';
 
 export const SHELL_WORLD = 'shell';

@@ -1,4 +1,4 @@
-import type { PageDialog, PageDialogAnswer } from '../../../lib/shell/view-layers.ts';
+import type { PageDialog, PageDialogAnswer } from '../../../lib/windows/view-layers.ts';
 import { Signal } from '../../signal.ts';
 import type { ViewDialogs } from '../../web/web.ts';
 import type { Surface } from './surface.ts';

@@ -1,4 +1,4 @@
-import type { LayerMenuEntry, Rectangle } from '../../../lib/shell/view-layers.ts';
+import type { LayerMenuEntry, Rectangle } from '../../../lib/windows/view-layers.ts';
 import type { MediaType, SitePermission } from '../../web/web.ts';
 import type { DevToolsSession } from '../devtools-connection.ts';
 import type { Events } from '../devtools-protocol.ts';

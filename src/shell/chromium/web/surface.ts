@@ -1,5 +1,5 @@
 import { withTimeout } from '../../../lib/async/timing.ts';
-import type { LayerInput, Rectangle, Size } from '../../../lib/shell/view-layers.ts';
+import type { LayerInput, Rectangle, Size } from '../../../lib/windows/view-layers.ts';
 import { Signal } from '../../signal.ts';
 import type { ViewSurface } from '../../web/web.ts';
 import type { AppWindow } from '../../windows.ts';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { brandUserAgent } from '../../../lib/brand.ts';
-import type { LayerMenuEntry, Point } from '../../../lib/shell/view-layers.ts';
+import type { LayerMenuEntry, Point } from '../../../lib/windows/view-layers.ts';
 import type { PopupMenuItem, Web, WebOptions } from '../../web/web.ts';
 import type { AppWindow } from '../../windows.ts';
 import type { LoopbackServer } from '../loopback-server.ts';

@@ -10,7 +10,7 @@ import {
   type LayerScreen,
   type Rectangle,
   type ToLayers,
-} from '../../../lib/shell/view-layers.ts';
+} from '../../../lib/windows/view-layers.ts';
 import type { AppWindow } from '../../windows.ts';
 import type { LoopbackServer } from '../loopback-server.ts';
 

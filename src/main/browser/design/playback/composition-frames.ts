@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { createHash } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { treeFileAddress } from '../../../../lib/shell/app-file-address.ts';
+import { treeFileAddress } from '../../../../lib/windows/app-file-address.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import {
   COMPOSITION_TRANSPORT_GLOBAL as TRANSPORT,

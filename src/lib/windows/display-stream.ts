@@ -5,8 +5,8 @@ import {
   isDisplayInputKey,
   isDisplayInputText,
   isFraction,
-} from './types/display.ts';
-import { isRecord } from './validation.ts';
+} from '../types/display.ts';
+import { isRecord } from '../validation.ts';
 
 /** Tells the page's bridge of a stream and where to connect; pages themselves get a message port. */
 export const DISPLAY_STREAM_CHANNEL = 'display:streamPort';
