@@ -3,7 +3,7 @@ import type { WaitingCard } from '../state/cards.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { PermissionCard } from './permission-card.tsx';
 import { PictureCard } from './picture-card.tsx';
-import { QuestionCardView } from './question-card.tsx';
+import { QuestionCard } from './question-card.tsx';
 import { SecretCard } from './secret-card.tsx';
 import { SignInCard } from './sign-in-card.tsx';
 import { useWorkspace } from '../state/workspace.ts';
@@ -19,6 +19,6 @@ export function Card({ card, thread, focus = false }: { card: WaitingCard; threa
   return secret ? (
     <SecretCard card={card.request} thread={thread} focus={focus} />
   ) : (
-    <QuestionCardView key={card.id} card={card.request} thread={thread} focus={focus} />
+    <QuestionCard key={card.id} card={card.request} thread={thread} focus={focus} />
   );
 }

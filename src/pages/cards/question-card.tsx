@@ -7,7 +7,7 @@ import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { useLateSave } from './use-late-save.ts';
 
-export function QuestionCardView({
+export function QuestionCard({
   card,
   thread,
   focus,

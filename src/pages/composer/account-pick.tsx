@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
-import { keyOf } from '../state/quotas.ts';
+import { quotaKey } from '../state/quotas.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent } from '../ui/amounts.ts';
@@ -45,7 +45,7 @@ export function AccountPick({
 
   if (!harnessId || !providerId) return null;
   const limitOf = (id: string | undefined) =>
-    tightest(known.get(keyOf({ harnessId, providerId, ...(id && { accountId: id }) })), now, modelId);
+    tightest(known.get(quotaKey({ harnessId, providerId, ...(id && { accountId: id }) })), now, modelId);
   const limit = limitOf(accountId);
   const isNear = limit && isTight(limit, now);
   const used = limit && percent(usedShare(limit, now) ?? 0);

@@ -1,5 +1,5 @@
 import type { Thread } from '../../lib/types/thread.ts';
-import { keyOf } from '../state/quotas.ts';
+import { quotaKey } from '../state/quotas.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -10,7 +10,7 @@ export function SavedReset({ thread: { id, projectId, settings } }: { thread: Th
   const { harnessId = '', providerId = '' } = settings ?? {};
   const accountId = settings && harnesses.accounts.takenBy(settings)?.id;
   const owner = { harnessId, providerId, ...(accountId && { accountId }) };
-  const saved = useSelected(quotas.known, (known) => known.get(keyOf(owner))?.bankedResets?.availableCount ?? 0);
+  const saved = useSelected(quotas.known, (known) => known.get(quotaKey(owner))?.bankedResets?.availableCount ?? 0);
   if (saved === 0) return null;
   const reset = async () => {
     await api.invoke('agent:activateBankedReset', projectId, id);

@@ -4,7 +4,7 @@ import { isOpenCodeV2Version } from '../../lib/opencode-version.ts';
 import type { RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import type { HarnessAccount, HarnessDetectionRow } from '../../lib/types/harness.ts';
 import type { LoginMode } from '../../lib/types/providers/provider-account.ts';
-import { keyOf } from '../state/quotas.ts';
+import { quotaKey } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { money } from '../ui/amounts.ts';
@@ -154,7 +154,7 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
 
 function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean }) {
   const { harnesses, terminals, asked, quotas } = useWorkspace();
-  const quota = useSelected(quotas.known, (known) => known.get(keyOf({ ...account, accountId: account.id })));
+  const quota = useSelected(quotas.known, (known) => known.get(quotaKey({ ...account, accountId: account.id })));
   const now = useNow(60_000);
   const [short = [], long = []] = [false, true].map((wanted) =>
     quota?.rateLimits.filter((window) => isLong(window) === wanted),

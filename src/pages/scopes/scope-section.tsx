@@ -10,7 +10,7 @@ import {
 import type { Project } from '../../lib/types/project.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { sliceOf } from './scope-slices.ts';
-import { keyOf } from './scopes.ts';
+import { scopeKey } from './scopes.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField } from '../ui/rename-field.tsx';
@@ -41,8 +41,8 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const workspace = useWorkspace();
   const { scopes, api } = workspace;
   const target = { projectId: project.id, scopeBucketId: bucket.id };
-  const health = useSelected(scopes.health, (all) => all.get(keyOf(target)));
-  const progress = useSelected(scopes.progress, (all) => all.get(keyOf(target)));
+  const health = useSelected(scopes.health, (all) => all.get(scopeKey(target)));
+  const progress = useSelected(scopes.progress, (all) => all.get(scopeKey(target)));
   const source = useSelected(scopes.sources, (all) => all.get(project.id));
   const [asked, setAsked] = useState<'rename' | 'look' | 'worktree' | 'merge' | 'detach' | 'delete' | null>(null);
   const { root } = bucket;

@@ -46,7 +46,7 @@ export class Scopes {
       this.progress.update((now) =>
         withEntry(
           now,
-          keyOf(target),
+          scopeKey(target),
           stage === 'done' || stage === 'failed' ? undefined : { stage, ...(detail && { detail }) },
         ),
       );
@@ -106,13 +106,13 @@ export class Scopes {
 
   /** Answers whether the scope has got it; a set-up that failed can be run again. */
   async makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<boolean> {
-    this.progress.update((now) => withEntry(now, keyOf(target), { stage: 'discovering-repository' }));
+    this.progress.update((now) => withEntry(now, scopeKey(target), { stage: 'discovering-repository' }));
     const made = await this.#notices.attempt(() =>
       'sourcePath' in worktree
         ? this.#api.invoke('scope:worktree:adopt', target, worktree)
         : this.#api.invoke('scope:worktree:create', target, { ...worktree, title }),
     );
-    this.progress.update((now) => withEntry(now, keyOf(target), undefined));
+    this.progress.update((now) => withEntry(now, scopeKey(target), undefined));
     await this.load(target.projectId);
     return made !== undefined;
   }
@@ -125,7 +125,7 @@ export class Scopes {
 
   async repair(target: ScopeTarget): Promise<void> {
     const health = await this.#notices.attempt(() => this.#api.invoke('scope:worktree:repair', target));
-    if (health) this.health.update((now) => withEntry(now, keyOf(target), health));
+    if (health) this.health.update((now) => withEntry(now, scopeKey(target), health));
   }
 
   async retrySetup(target: ScopeTarget, runSetup: boolean): Promise<void> {
@@ -135,7 +135,7 @@ export class Scopes {
 
   async #readHealth(target: ScopeTarget): Promise<void> {
     const health = await this.#api.invoke('scope:worktree:health', target).catch(() => undefined);
-    this.health.update((now) => withEntry(now, keyOf(target), health));
+    this.health.update((now) => withEntry(now, scopeKey(target), health));
   }
 
   #put(projectId: string, board: ScopeBoard): void {
@@ -143,7 +143,7 @@ export class Scopes {
   }
 }
 
-export const keyOf = ({ projectId, scopeBucketId }: ScopeTarget): string => `${projectId} ${scopeBucketId}`;
+export const scopeKey = ({ projectId, scopeBucketId }: ScopeTarget): string => `${projectId} ${scopeBucketId}`;
 
 function withEntry<T>(map: ReadonlyMap<string, T>, key: string, value: T | undefined): ReadonlyMap<string, T> {
   const next = new Map(map);

@@ -37,7 +37,7 @@ export class Quotas {
       )
         return;
       const owner = ownerOf(event.sessionId);
-      const before = owner && this.known.get().get(keyOf(owner));
+      const before = owner && this.known.get().get(quotaKey(owner));
       if (owner) this.#put(owner, { ...before, rateLimits: merged(before?.rateLimits, event.rateLimits) });
     });
   }
@@ -48,7 +48,7 @@ export class Quotas {
     force = false,
   ): Promise<void> {
     const owner = { harnessId, providerId, ...(accountId && { accountId }) };
-    const key = keyOf(owner);
+    const key = quotaKey(owner);
     if (!force && Date.now() - (this.#askedAt.get(key) ?? -Infinity) < FRESH_MS) return this.#asking;
     this.#askedAt.set(key, Date.now());
     this.#asking = this.#asking
@@ -64,11 +64,11 @@ export class Quotas {
   }
 
   #put(owner: QuotaOwner, reading: AccountUsageReading): void {
-    this.known.update((known) => new Map(known).set(keyOf(owner), { ...reading, ...owner }));
+    this.known.update((known) => new Map(known).set(quotaKey(owner), { ...reading, ...owner }));
   }
 }
 
-export const keyOf = ({ harnessId, providerId, accountId = '' }: QuotaOwner): string =>
+export const quotaKey = ({ harnessId, providerId, accountId = '' }: QuotaOwner): string =>
   JSON.stringify([harnessId, providerId, accountId]);
 
 function merged(before: readonly RateLimitWindow[] = [], now: readonly RateLimitWindow[]): RateLimitWindow[] {

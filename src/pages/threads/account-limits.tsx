@@ -1,5 +1,5 @@
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
-import { keyOf } from '../state/quotas.ts';
+import { quotaKey } from '../state/quotas.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent } from '../ui/amounts.ts';
@@ -25,7 +25,7 @@ export function AccountLimits() {
     const limit = tightest(own, now);
     const added = own && isReroruvCustomProviderId(own.providerId) ? own.providerId : undefined;
     const name = offers.find((catalog) => catalog.harnessId === id && catalog.id === added)?.name ?? agent;
-    return own && limit ? [{ key: keyOf(own), name, limit, used: usedShare(limit, now) ?? 0 }] : [];
+    return own && limit ? [{ key: quotaKey(own), name, limit, used: usedShare(limit, now) ?? 0 }] : [];
   });
   if (!lines.length) return null;
   return (

@@ -3,7 +3,7 @@ import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-i
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import type { EfficiencyKpis, HarnessUsage } from '../../lib/types/providers/usage-report.ts';
 import { findModel } from '../state/catalogs.ts';
-import { keyOf } from '../state/quotas.ts';
+import { quotaKey } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { money, percent } from '../ui/amounts.ts';
@@ -70,7 +70,7 @@ function ProviderQuota({ settings, version }: { settings: ThreadSettings; versio
   const { quotas, harnesses, catalogs } = useWorkspace();
   const { harnessId = '', providerId = '' } = settings;
   const accountId = useSelected(harnesses.accounts.list, () => harnesses.accounts.takenBy(settings)?.id);
-  const quota = useSelected(quotas.known, (known) => known.get(keyOf({ harnessId, providerId, accountId })));
+  const quota = useSelected(quotas.known, (known) => known.get(quotaKey({ harnessId, providerId, accountId })));
   const provider = useSelected(catalogs.list, (list) =>
     list.find((catalog) => catalog.harnessId === harnessId && catalog.id === providerId),
   );
