@@ -2,9 +2,6 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import { JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
-import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
-import { redact } from '../../../lib/secrets/redaction.ts';
-import type { MessageCompletedEvent } from '../../../lib/types/agent-event.ts';
 import type {
   HarnessCommand,
   ModelCandidate,
@@ -21,7 +18,6 @@ import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
 import type { CliSessionRecord, EstimateModelCost } from '../cli-session.ts';
-import { LastingCommandVariables } from '../command-variables.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 import { buildTitleAttempt, type OneShotOutcome } from '../one-shot-runs.ts';
 import type { DriverStorage } from '../cli-session-store.ts';
@@ -31,29 +27,12 @@ import { composePrompt, prependHistoryRecap } from '../prompt-text.ts';
 import { acpProviderCatalog, isSelectableModel } from './acp-catalog.ts';
 import { AcpMcpServers } from './acp-mcp-servers.ts';
 import { ACP_PERMISSION_CANCELLED, AcpPermissionRegistry } from './acp-permission-registry.ts';
-import {
-  acpNormalizedUsage,
-  acpPromptBlocks,
-  acpTokens,
-  acpTurnOutcomeError,
-  NO_PROMPT_CAPABILITIES,
-} from './acp-prompts.ts';
-import {
-  ACP_AUTH_REQUIRED,
-  ACP_METHOD_NOT_FOUND,
-  acpArray,
-  AcpError,
-  type AcpExitInfo,
-  acpRecord,
-  acpSessionIdOf,
-  acpString,
-} from './acp-protocol.ts';
+import { AcpProcesses } from './acp-processes.ts';
+import { acpPromptBlocks, acpTurnOutcomeError, NO_PROMPT_CAPABILITIES } from './acp-prompts.ts';
+import { ACP_AUTH_REQUIRED, ACP_METHOD_NOT_FOUND, AcpError, acpRecord, acpString } from './acp-protocol.ts';
 import { type AcpProcess, type AcpSessionBinding, bindAcpSession } from './acp-session-binding.ts';
-import { AcpTransport } from './acp-transport.ts';
-import { AcpTurnFold } from './acp-turn-fold.ts';
+import { AcpTurn, type TurnFailure } from './acp-turn.ts';
 
-/** The engine watches over silent turns; this only ends what nobody watches any more. */
-const TURN_TIMEOUT_MS = 24 * 60 * 60_000;
 /** A small job waits for the turns of its folder, but not for long ones. */
 const AUXILIARY_TURN_WAIT_MS = 20_000;
 const AUXILIARY_TIMEOUT_MS = 60_000;
@@ -62,11 +41,6 @@ const ABORT_GRACE_MS = 5_000;
 /** An agent that refuses a further message does so at once; the others answer it at the end of the turn. */
 const STEER_REFUSAL_MS = 1_500;
 const REJECTION_MS = 1_000;
-const CALL_INPUT_WAIT_MS = 250;
-/** Agents are large, and one that only listed its models serves nobody. */
-const UNUSED_PROCESS_MS = 60_000;
-/** Of a folder's conversations that can be resumed in another process. */
-const KEPT_RESTING_PROCESSES = 2;
 const NO_LONGER_CONFIGURED = 'This ACP agent is no longer configured.';
 
 export interface AcpDriverOptions {
@@ -78,45 +52,17 @@ export interface AcpDriverOptions {
   log?: Log;
 }
 
-interface AcpActiveTurn {
-  sessionId: string;
-  projectPath: string;
-  messageId: string;
-  fold: AcpTurnFold;
-  /** Set once the agent has the prompt. */
-  process?: AcpProcess;
-  /** Prompts that the agent has not answered. */
-  pending: number;
-  /** The agent's answer to the latest of them. */
-  answer?: Promise<unknown>;
-  lastResult?: unknown;
-  cancelledByApp: boolean;
-  /** A small job, of which the engine hears nothing. */
-  isAuxiliary: boolean;
-  ended: PromiseWithResolvers<void>;
-}
-
-interface TurnFailure {
-  error: string;
-  rawError?: string;
-  issue?: ProviderIssue;
-}
-
 /** An agent that the user added: one resident process for each folder, which holds the sessions of all threads there. */
 export class AcpDriver extends SessionDriver {
   protected readonly program: string;
   readonly #agents: AcpDriverOptions['agents'];
-  readonly #storage: DriverStorage;
-  readonly #clientVersion: string | undefined;
-  readonly #processes = new Set<AcpProcess>();
-  readonly #bindings = new Map<string, AcpSessionBinding>();
-  readonly #turns = new Map<string, AcpActiveTurn>();
+  readonly #processes: AcpProcesses;
+  readonly #turns = new Map<string, AcpTurn>();
   readonly #catalogs = new Map<string, ProviderCatalog[]>();
   readonly #mcpServers: AcpMcpServers;
   /** By session: those of its next turn. */
   readonly #commandEnvironments = new Map<string, UtilityRuntimeRequest['commandEnvironment']>();
   readonly #permissions: AcpPermissionRegistry;
-  #closed = false;
 
   constructor({ agent, agents, storage, clientVersion, estimateCost, log }: AcpDriverOptions) {
     super({
@@ -135,10 +81,21 @@ export class AcpDriver extends SessionDriver {
     });
     this.program = agent.command;
     this.#agents = agents;
-    this.#storage = storage;
-    this.#clientVersion = clientVersion;
     this.#mcpServers = new AcpMcpServers(storage);
     this.#permissions = new AcpPermissionRegistry(agent.name);
+    this.#processes = new AcpProcesses({
+      storage,
+      clientVersion,
+      log: this.log,
+      findAgent: () => agents.findAcpAgent(agent.id),
+      hasTurn: (sessionId) => this.#turns.has(sessionId),
+      isFolderBusy: (projectPath) => this.#isFolderBusy(projectPath),
+      bringsToolServers: (sessionId) => this.#mcpServers.of(sessionId).length > 0,
+      started: (child, command, projectPath) => this.observeHarnessProcess(undefined, child, command, projectPath),
+      updated: (sessionId, update) => this.#updated(sessionId, update),
+      asked: (sessionId, method, params) => this.#asked(sessionId, method, params),
+      released: (process, failure) => this.#released(process, failure),
+    });
   }
 
   override async ensureReady(_projectPath: string): Promise<void> {
@@ -164,18 +121,18 @@ export class AcpDriver extends SessionDriver {
     const turn = this.#startTurn(projectPath, sessionId, session.messages.filter(({ role }) => role === 'user').length);
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
-      const process = await this.#startedProcess(projectPath, sessionId);
+      const process = await this.#processes.started(projectPath, sessionId);
       if (process.owner === sessionId) await process.variables.set(this.#commandEnvironments.get(sessionId));
       const { binding, recap } = await bindAcpSession({
         process,
         session,
         modelId: settings.modelId,
-        known: this.#bindings.get(sessionId),
+        known: this.#processes.bindings.get(sessionId),
         servers: this.#mcpServers.of(sessionId),
         log: this.log,
         save: () => this.persistSession(session).catch(() => undefined),
       });
-      this.#bindings.set(sessionId, binding);
+      this.#processes.bindings.set(sessionId, binding);
       const text = composePrompt(
         options.systemPrompt,
         prependHistoryRecap(options.text, options.historyRecap || recap),
@@ -184,7 +141,7 @@ export class AcpDriver extends SessionDriver {
       // Stopped while it was prepared.
       if (!this.#isRunning(turn)) return;
       turn.process = process;
-      await this.#settlePrompt(turn, session, await this.#prompt(turn, binding, blocks));
+      await this.#settlePrompt(turn, session, await turn.prompt(binding, blocks));
     } catch (error) {
       await this.#endTurn(turn, session, { error: messageOf(error) || 'The ACP turn failed' });
     }
@@ -195,7 +152,7 @@ export class AcpDriver extends SessionDriver {
     const { sessionId, text, attachments } = options;
     const session = await this.requireSession(projectPath, sessionId);
     const turn = this.#turns.get(sessionId);
-    const binding = this.#bindings.get(sessionId);
+    const binding = this.#processes.bindings.get(sessionId);
     if (!turn?.process || !binding) throw new Error('No ACP turn is running for this session');
     const blocks = await this.#promptBlocks(binding.process, text, attachments);
     this.appendUserMessage(session, options);
@@ -216,11 +173,11 @@ export class AcpDriver extends SessionDriver {
     const session = this.sessionCache.get(sessionId);
     if (!process) return this.#endTurn(turn, session);
     this.#cancel(sessionId);
-    if (await this.#endsWithin(turn, ABORT_GRACE_MS)) return;
+    if (await turn.endsWithin(ABORT_GRACE_MS)) return;
     // Left alone, a deaf agent would go on changing files.
     const isShared = [...this.#turns.values()].some((other) => other !== turn && other.process === process);
     if (isShared) await this.#endTurn(turn, session);
-    else this.#stop(process);
+    else this.#processes.stop(process);
   }
 
   hasActiveTurn(sessionId: string): boolean {
@@ -233,13 +190,13 @@ export class AcpDriver extends SessionDriver {
 
   /** An agent takes seconds to start. */
   async warmSession(projectPath: string, sessionId: string): Promise<void> {
-    await this.#startedProcess(projectPath, sessionId);
+    await this.#processes.started(projectPath, sessionId);
   }
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
-    if (this.#bindings.has(sessionId)) return true;
+    if (this.#processes.bindings.has(sessionId)) return true;
     if ((await this.nativeSessionId(projectPath, sessionId)) === undefined) return false;
-    return (await this.#startedProcess(projectPath)).transport.agentCapabilities?.loadSession === true;
+    return (await this.#processes.started(projectPath)).transport.agentCapabilities?.loadSession === true;
   }
 
   override async replyPermission(
@@ -260,7 +217,7 @@ export class AcpDriver extends SessionDriver {
   }
 
   async listCommands(projectPath: string): Promise<HarnessCommand[]> {
-    return this.#processesIn(projectPath).find(({ commands }) => commands.length > 0)?.commands ?? [];
+    return this.#processes.commandsIn(projectPath);
   }
 
   async runCommand(
@@ -282,11 +239,11 @@ export class AcpDriver extends SessionDriver {
     const agent = await this.#agents.findAcpAgent(this.id);
     if (!agent) return [this.#unavailableCatalog(this.name, NO_LONGER_CONFIGURED)];
     try {
-      const process = await this.#startedProcess(projectPath);
+      const process = await this.#processes.started(projectPath);
       const session = await process.transport.newSession();
       const catalogs = acpProviderCatalog(session, agent.name, agent.id);
       this.#catalogs.set(projectPath, catalogs);
-      this.#discard(process, session.sessionId);
+      this.#processes.discard(process, session.sessionId);
       return catalogs;
     } catch (error) {
       const wantsSignIn = error instanceof AcpError && error.code === ACP_AUTH_REQUIRED;
@@ -333,7 +290,7 @@ export class AcpDriver extends SessionDriver {
     let process: AcpProcess | undefined;
     let acpSessionId: string | undefined;
     try {
-      process = await this.#startedProcess(projectPath);
+      process = await this.#processes.started(projectPath);
       acpSessionId = (await process.transport.newSession()).sessionId;
       process.sessions.set(acpSessionId, sessionId);
       if (isSelectableModel(modelId)) await process.transport.setModel(acpSessionId, modelId).catch(() => undefined);
@@ -345,7 +302,7 @@ export class AcpDriver extends SessionDriver {
       return null;
     } finally {
       this.#turns.delete(sessionId);
-      if (process && acpSessionId !== undefined) this.#discard(process, acpSessionId);
+      if (process && acpSessionId !== undefined) this.#processes.discard(process, acpSessionId);
       await this.deleteSession(projectPath, sessionId).catch(() => undefined);
     }
   }
@@ -379,106 +336,33 @@ export class AcpDriver extends SessionDriver {
   // Teardown
 
   override async deleteSession(projectPath: string, sessionId: string): Promise<void> {
-    const binding = this.#bindings.get(sessionId);
-    this.#bindings.delete(sessionId);
+    const binding = this.#processes.bindings.get(sessionId);
+    this.#processes.bindings.delete(sessionId);
     this.#commandEnvironments.delete(sessionId);
-    if (binding) this.#discard(binding.process, binding.acpSessionId);
+    if (binding) this.#processes.discard(binding.process, binding.acpSessionId);
     await this.#mcpServers.forget(sessionId);
     await super.deleteSession(projectPath, sessionId);
   }
 
   override releaseProjectResources(projectPath: string): void {
     if (this.#isFolderBusy(projectPath)) return;
-    for (const process of this.#processesIn(projectPath)) this.#stop(process);
+    this.#processes.stopIn(projectPath);
     super.releaseProjectResources(projectPath);
   }
 
   override async restartRuntime(): Promise<void> {
     this.#catalogs.clear();
-    for (const process of this.#processes.values()) this.#stop(process);
+    this.#processes.stopAll();
   }
 
   override dispose(): void {
-    this.#closed = true;
-    for (const process of this.#processes.values()) this.#stop(process);
+    this.#processes.close();
     super.dispose();
   }
 
-  // The agent's process
+  // What the agent reports and asks
 
-  /** Oldest first. */
-  #processesIn(projectPath: string): AcpProcess[] {
-    return [...this.#processes].filter(({ transport }) => transport.projectPath === projectPath);
-  }
-
-  /**
-   * Some agents keep one list of tool servers for all their sessions, where a conversation would act with the rights of
-   * another. So one that brings servers has its process to itself; a small job takes any of the folder.
-   */
-  #processFor(projectPath: string, sessionId?: string): AcpProcess {
-    const running = this.#processesIn(projectPath);
-    if (sessionId === undefined) return running[0] ?? this.#newProcess(projectPath);
-    const own = running.find((each) => each.owner === sessionId || each === this.#bindings.get(sessionId)?.process);
-    if (own) return own;
-    const shared = running.filter(({ owner }) => owner === undefined);
-    if (this.#mcpServers.of(sessionId).length === 0) return shared[0] ?? this.#newProcess(projectPath);
-    const resting = running.filter(
-      ({ owner, transport }) =>
-        owner !== undefined && !this.#turns.has(owner) && transport.idle && transport.agentCapabilities?.loadSession,
-    );
-    for (const old of resting.slice(0, -KEPT_RESTING_PROCESSES)) this.#stop(old);
-    const bound = new Set(Array.from(this.#bindings.values(), ({ process }) => process));
-    const process = shared.find((each) => !bound.has(each)) ?? this.#newProcess(projectPath);
-    process.owner = sessionId;
-    return process;
-  }
-
-  #newProcess(projectPath: string): AcpProcess {
-    const variables = new LastingCommandVariables(this.#storage);
-    const prepared = variables.set();
-    const process: AcpProcess = {
-      sessions: new Map(),
-      commands: [],
-      variables,
-      transport: new AcpTransport(projectPath, {
-        resolveConfig: async () => {
-          await prepared;
-          const agent = await this.#agents.findAcpAgent(this.id);
-          return agent && { ...agent, env: { ...agent.env, ...variables.environment } };
-        },
-        notification: (method, params) => this.#notified(process, method, params),
-        request: (method, params) => this.#requested(process, method, params),
-        exit: (info) => this.#exited(process, info),
-        started: (child, command) => this.observeHarnessProcess(undefined, child, command, projectPath),
-        ...(this.#clientVersion !== undefined && { clientVersion: this.#clientVersion }),
-      }),
-    };
-    this.#processes.add(process);
-    return process;
-  }
-
-  /** One that does not start is given up, so that its end never reaches the one that follows. */
-  async #startedProcess(projectPath: string, sessionId?: string): Promise<AcpProcess> {
-    const process = this.#processFor(projectPath, sessionId);
-    try {
-      await process.transport.initialize();
-      return process;
-    } catch (error) {
-      this.#stop(process);
-      throw error;
-    }
-  }
-
-  #notified(process: AcpProcess, method: string, params: unknown): void {
-    const update = acpRecord(acpRecord(params)?.['update']);
-    if (method !== 'session/update' || !update) return;
-    if (update['sessionUpdate'] === 'available_commands_update') {
-      process.commands = acpArray(update['availableCommands']).flatMap((value) => commandOf(acpRecord(value)) ?? []);
-      return;
-    }
-    // While a session is loaded its history comes along; the session is not known here before that is over.
-    const sessionId = process.sessions.get(acpSessionIdOf(params) ?? '');
-    if (sessionId === undefined) return;
+  #updated(sessionId: string, update: UnknownRecord): void {
     const turn = this.#turns.get(sessionId);
     if (update['sessionUpdate'] !== 'usage_update') {
       turn?.fold.apply(update);
@@ -496,18 +380,16 @@ export class AcpDriver extends SessionDriver {
     });
   }
 
-  async #requested(process: AcpProcess, method: string, params: unknown): Promise<unknown> {
+  async #asked(sessionId: string | undefined, method: string, params: unknown): Promise<unknown> {
     if (method !== 'session/request_permission')
       throw new JsonRpcError(method, ACP_METHOD_NOT_FOUND, `The app does not serve ${method}`);
     const request = acpRecord(params);
-    const sessionId = process.sessions.get(acpSessionIdOf(params) ?? '');
     if (!request || sessionId === undefined || this.isAuxiliarySession(sessionId)) return ACP_PERMISSION_CANCELLED;
     const turn = this.#turns.get(sessionId);
     const call = acpRecord(request['toolCall']) ?? {};
     const callID = acpString(call['toolCallId']);
     turn?.fold.announce(call);
-    const rawInput =
-      turn && callID ? await this.#inputOfCall(turn, callID, acpRecord(call['rawInput'])) : call['rawInput'];
+    const rawInput = turn && callID ? await turn.inputOfCall(callID, acpRecord(call['rawInput'])) : call['rawInput'];
     if (turn && !this.#isRunning(turn)) return ACP_PERMISSION_CANCELLED;
     const { request: permission, decision } = this.#permissions.open(
       { ...request, toolCall: { ...call, rawInput } },
@@ -521,54 +403,12 @@ export class AcpDriver extends SessionDriver {
     return decision;
   }
 
-  /** Some agents ask first and tell a moment later what about: nobody should decide on a name alone. */
-  async #inputOfCall(turn: AcpActiveTurn, callID: string, asked: UnknownRecord = {}): Promise<UnknownRecord> {
-    if (Object.keys(asked).length > 0) return asked;
-    for (const limit = Date.now() + CALL_INPUT_WAIT_MS; !turn.fold.inputOf(callID) && Date.now() < limit;)
-      await sleep(10);
-    return turn.fold.inputOf(callID) ?? asked;
-  }
-
-  #exited(process: AcpProcess, { expected, code, signal, diagnostics }: AcpExitInfo): void {
-    const { projectPath } = process.transport;
-    this.#release(
-      process,
-      expected
-        ? undefined
-        : { error: 'The ACP agent process exited', ...(diagnostics && { rawError: redact(diagnostics) }) },
-    );
-    if (!expected && !this.#closed) this.log.info('ACP agent exited', { projectPath, code, signal });
-  }
-
-  #stop(process: AcpProcess): void {
-    this.#release(process);
-    process.transport.stop();
-  }
-
-  /** The agent's sessions are gone with its process; the next turn resumes them in another one. */
-  #release(process: AcpProcess, failure?: TurnFailure): void {
-    this.#processes.delete(process);
-    void process.variables.remove();
+  #released(process: AcpProcess, failure: TurnFailure | undefined): void {
     for (const turn of this.#turns.values()) {
       if (turn.process === process) void this.#endTurn(turn, this.sessionCache.get(turn.sessionId), failure);
     }
-    for (const [sessionId, binding] of this.#bindings)
-      if (binding.process === process) this.#bindings.delete(sessionId);
     // An agent may also ask when no turn runs.
     for (const sessionId of process.sessions.values()) this.#withdrawPermissions(sessionId);
-    process.sessions.clear();
-  }
-
-  /** Closes a session nobody needs any more. */
-  #discard(process: AcpProcess, acpSessionId: string): void {
-    process.sessions.delete(acpSessionId);
-    // Not every agent knows how to close one.
-    process.transport.closeSession(acpSessionId).catch(() => undefined);
-    setTimeout(() => {
-      const isUsed =
-        process.sessions.size > 0 || !process.transport.idle || this.#isFolderBusy(process.transport.projectPath);
-      if (!isUsed && this.#processes.has(process)) this.#stop(process);
-    }, UNUSED_PROCESS_MS).unref();
   }
 
   #promptBlocks(
@@ -587,40 +427,27 @@ export class AcpDriver extends SessionDriver {
 
   // The life of a turn
 
-  #startTurn(projectPath: string, sessionId: string, number: number, isAuxiliary = false): AcpActiveTurn {
-    const messageId = `acp:${sessionId}:${number}:1`;
-    const fold = new AcpTurnFold({
-      messageId,
+  #startTurn(projectPath: string, sessionId: string, number: number, isAuxiliary = false): AcpTurn {
+    const turn = new AcpTurn({
       harnessId: this.id,
-      onPart: (part) => {
-        if (!isAuxiliary) this.emit({ type: 'message.part.updated', sessionId, part });
-      },
-      onDelta: (partId, field, delta) => {
-        if (!isAuxiliary) this.emit({ type: 'message.part.delta', sessionId, messageId, partId, field, delta });
-      },
-    });
-    const turn: AcpActiveTurn = {
-      sessionId,
       projectPath,
-      messageId,
-      fold,
-      pending: 1,
-      cancelledByApp: false,
+      sessionId,
+      number,
       isAuxiliary,
-      ended: Promise.withResolvers(),
-    };
+      emit: (event) => this.emit(event),
+    });
     this.#turns.set(sessionId, turn);
     return turn;
   }
 
-  #isRunning(turn: AcpActiveTurn): boolean {
+  #isRunning(turn: AcpTurn): boolean {
     return this.#turns.get(turn.sessionId) === turn;
   }
 
   /** Sent while the agent still takes the rejection in, the words would be lost. */
-  async #instruct(turn: AcpActiveTurn, text: string): Promise<void> {
+  async #instruct(turn: AcpTurn, text: string): Promise<void> {
     for (const limit = Date.now() + REJECTION_MS; turn.pending > 1 && Date.now() < limit;) await sleep(POLL_MS / 10);
-    const binding = this.#bindings.get(turn.sessionId);
+    const binding = this.#processes.bindings.get(turn.sessionId);
     const session = this.sessionCache.get(turn.sessionId);
     if (!this.#isRunning(turn) || !binding || !session) return;
     const sent = this.#promptAgain(turn, session, binding, [{ type: 'text', text }]);
@@ -628,27 +455,8 @@ export class AcpDriver extends SessionDriver {
     await sent.catch((error: unknown) => this.log.info('The ACP agent refused an instruction', error));
   }
 
-  #prompt(turn: AcpActiveTurn, binding: AcpSessionBinding, blocks: UnknownRecord[]): Promise<unknown> {
-    const {
-      process: { transport },
-      acpSessionId,
-      unheard,
-    } = binding;
-    const send = () => transport.prompt(acpSessionId, [...unheard.splice(0), ...blocks], TURN_TIMEOUT_MS);
-    const { answer } = turn;
-    turn.answer =
-      answer && transport.takesOnePrompt
-        ? answer.then((result) => {
-            if (!turn.cancelledByApp) return send();
-            unheard.push(...blocks);
-            return result;
-          })
-        : send();
-    return turn.answer;
-  }
-
   async #promptAgain(
-    turn: AcpActiveTurn,
+    turn: AcpTurn,
     session: CliSessionRecord,
     binding: AcpSessionBinding,
     blocks: UnknownRecord[],
@@ -656,7 +464,7 @@ export class AcpDriver extends SessionDriver {
     let isTaken = false;
     turn.pending += 1;
     turn.fold.beginAnswer();
-    const answered = this.#prompt(turn, binding, blocks).then(
+    const answered = turn.prompt(binding, blocks).then(
       (result) => this.#settlePrompt(turn, session, result),
       async (error: unknown) => {
         // Whoever sent it has gone; the turn must not pass for answered.
@@ -670,7 +478,7 @@ export class AcpDriver extends SessionDriver {
   }
 
   /** The last answer closes the turn. */
-  async #settlePrompt(turn: AcpActiveTurn, session: CliSessionRecord, result: unknown): Promise<void> {
+  async #settlePrompt(turn: AcpTurn, session: CliSessionRecord, result: unknown): Promise<void> {
     turn.lastResult = result;
     turn.pending = Math.max(0, turn.pending - 1);
     if (turn.pending > 0) return;
@@ -685,29 +493,20 @@ export class AcpDriver extends SessionDriver {
 
   /** Once for every turn: whoever comes later finds it gone. A turn without failure and result was stopped, and ends without a word. */
   async #endTurn(
-    turn: AcpActiveTurn,
+    turn: AcpTurn,
     session: CliSessionRecord | undefined,
     failure?: TurnFailure,
     result?: unknown,
   ): Promise<void> {
-    const { sessionId, messageId, fold } = turn;
+    const { sessionId, fold } = turn;
     if (!this.#isRunning(turn)) return;
     fold.close();
     this.#turns.delete(sessionId);
     this.#withdrawPermissions(sessionId);
-    turn.ended.resolve();
+    turn.end();
     if (turn.isAuxiliary) return;
-    for (const process of this.#processes) if (process.owner === sessionId) void process.variables.set();
-    const usage = acpRecord(acpRecord(result)?.['usage']);
-    const completed: MessageCompletedEvent = {
-      type: 'message.completed',
-      sessionId,
-      messageId,
-      ...failure,
-      ...(usage && { tokens: acpTokens(usage), normalizedUsage: acpNormalizedUsage(usage) }),
-      ...(fold.contextWindow > 0 && { contextWindow: fold.contextWindow }),
-      ...(fold.contextUsed > 0 && { contextUsed: fold.contextUsed }),
-    };
+    this.#processes.clearVariables(sessionId);
+    const completed = turn.completedEvent(failure, result);
     if (session) {
       this.mergeMessages(session, [fold.message]);
       this.applyEventToSession(session, completed);
@@ -725,11 +524,11 @@ export class AcpDriver extends SessionDriver {
     if (!turn) return;
     turn.cancelledByApp = true;
     if (turn.process) this.#cancel(sessionId);
-    if (!(await this.#endsWithin(turn, ABORT_GRACE_MS))) await this.#endTurn(turn, this.sessionCache.get(sessionId));
+    if (!(await turn.endsWithin(ABORT_GRACE_MS))) await this.#endTurn(turn, this.sessionCache.get(sessionId));
   }
 
   #cancel(sessionId: string): void {
-    const binding = this.#bindings.get(sessionId);
+    const binding = this.#processes.bindings.get(sessionId);
     binding?.process.transport.cancel(binding.acpSessionId);
     this.#withdrawPermissions(sessionId);
   }
@@ -739,16 +538,6 @@ export class AcpDriver extends SessionDriver {
       this.emit({ type: 'permission.replied', sessionId, requestId, reply: 'reject' });
   }
 
-  async #endsWithin(turn: AcpActiveTurn, ms: number): Promise<boolean> {
-    const limit = new AbortController();
-    const ended = await Promise.race([
-      turn.ended.promise.then(() => true),
-      sleep(ms, false, { signal: limit.signal }).catch(() => false),
-    ]);
-    limit.abort();
-    return ended;
-  }
-
   #isFolderBusy(projectPath: string): boolean {
     return [...this.#turns.values()].some((turn) => turn.projectPath === projectPath);
   }
@@ -756,13 +545,6 @@ export class AcpDriver extends SessionDriver {
   #unavailableCatalog(name: string, catalogMessage: string): ProviderCatalog {
     return { id: this.id, name, harnessId: this.id, models: [], catalogStatus: 'unavailable', catalogMessage };
   }
-}
-
-/** All of them work without a terminal, as skills do. */
-function commandOf(command: UnknownRecord | undefined): HarnessCommand | undefined {
-  const name = acpString(command?.['name']);
-  const description = acpString(command?.['description']);
-  return name ? { name, source: 'skill', ...(description && { description }) } : undefined;
 }
 
 function messageOf(error: unknown): string {
