@@ -8,7 +8,7 @@ import { ThreadItem } from '../threads/thread-item.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { wait } from '../ui/times.ts';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { useNow } from '../ui/use-now.ts';
 import { Card } from './card.tsx';
 import { Slot } from '../ui/slot.tsx';

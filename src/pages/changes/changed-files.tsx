@@ -5,7 +5,7 @@ import { isUndone, type Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { folderOf, isRunning, KIND_LETTERS, nameOf } from './change-names.ts';
 
 /** The files of a turn: each with its folder beside its name, or below a line for each folder. */

@@ -23,7 +23,7 @@ export const changes: Feature = {
     {
       id: 'changes',
       when: hasThread,
-      Page: later(async () => (await import('./changes-wide.tsx')).ChangesPage, { ahead: true }),
+      Page: later(async () => (await import('./changes-page.tsx')).ChangesPage, { ahead: true }),
     },
   ],
   commands: [

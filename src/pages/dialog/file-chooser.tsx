@@ -2,7 +2,7 @@ import { File, Folder } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useCallback, useEffect, useState } from 'react';
 import { errorText } from '../../lib/error-text.ts';
 import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/windows/shell-dialog.ts';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 
 /** Finds a folder, files, or a place to save to. */
 export function FileChooser({ question }: { question: FileQuestion }) {

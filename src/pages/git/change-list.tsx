@@ -9,7 +9,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { changeEntries, groupOf, idOf, stage, STATUS_LETTERS, unstage } from './change-actions.ts';
 import type { Checkout, GitProps } from './checkout.ts';
 import { openConflicts } from './conflict-document.ts';

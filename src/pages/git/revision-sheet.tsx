@@ -7,7 +7,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { type Answer, useAnswer } from '../ui/use-answer.ts';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { FileName } from './change-list.tsx';
 import type { Checkout } from './checkout.ts';
 import { FileDiff } from './file-diff.tsx';

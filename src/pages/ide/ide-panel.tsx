@@ -13,7 +13,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { Entries } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { ideOf, type DocumentStatus, type Found, type Ide } from './ide.ts';
 import './ide.css';
 

@@ -103,7 +103,7 @@ class LocalServers {
     const terminals = terminalsOf(this.#workspace);
     const id = localAiPtyId(row.id);
     const command = await this.#commandOf(row);
-    const { XtermScreen } = await import('../terminal/screen.ts');
+    const { XtermScreen } = await import('../terminal/xterm-screen.ts');
     // What the last run wrote.
     terminals.close(id);
     terminals.screenOf(

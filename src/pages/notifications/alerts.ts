@@ -1,7 +1,7 @@
 import type { NotificationPayload, NotificationSound } from '../../lib/types/notification.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { playNotes } from '../ui/notes.ts';
+import { playNotes } from '../ui/play-notes.ts';
 
 /** A burst of news makes one sound. */
 const SOUND_INTERVAL_MS = 2_500;

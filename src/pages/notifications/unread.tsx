@@ -5,7 +5,7 @@ import { failureInWords } from '../../lib/failure-words.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
-import { LineWithActs } from '../ui/line-acts.tsx';
+import { LineWithActs } from '../ui/line-with-acts.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { moment } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';

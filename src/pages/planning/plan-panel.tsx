@@ -8,7 +8,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
 import { Operation, type OperationStep } from '../ui/operation.tsx';
 import { FailedLine, StateLine } from '../ui/state-line.tsx';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { canHaveStages } from './stages-pick.tsx';
 import { openPlan } from './open-plan.ts';
 import { hasPlanning, plannedThreadsOf, usePlanned, type Planned } from './planned.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Confirm } from '../ui/dialog.tsx';
+import { Confirm } from '../ui/confirm.tsx';
 import { lossesOf } from './scope-facts.ts';
 
 /** An agent wants to do something to a scope that can't be undone. */

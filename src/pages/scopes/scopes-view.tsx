@@ -5,7 +5,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { WorkingLine } from '../ui/state-line.tsx';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { NewScope } from './new-scope.tsx';
 import { NoRepository } from './no-repository.tsx';
 import { ScopeSection } from './scope-section.tsx';

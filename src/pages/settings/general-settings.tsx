@@ -6,7 +6,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';
-import { installedFonts } from '../ui/installed-fonts.ts';
+import { installedFonts } from './installed-fonts.ts';
 import { Pick } from '../ui/pick.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { Tick } from '../ui/tick.tsx';

@@ -4,7 +4,7 @@ import { highlight, rankOf } from '../palette/matching.tsx';
 import type { FeatureSet, FoundSetting } from '../state/feature-set.ts';
 import { SETTINGS_GROUPS, type SettingsPageId } from '../state/places.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 
 /** Every page of the settings, or the settings that somebody looks for. */
 export function SettingsMenu({ page }: { page: SettingsPageId }) {

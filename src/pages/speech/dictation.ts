@@ -5,7 +5,7 @@ import { FailureWithStep, sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { playNotes } from '../ui/notes.ts';
+import { playNotes } from '../ui/play-notes.ts';
 import { correctionsOf, speechScopeOf } from './corrections.ts';
 import { readAloudOf } from './read-aloud.ts';
 import { recordHere, recordNatively, type Recording } from './recorder.ts';

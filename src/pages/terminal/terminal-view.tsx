@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { terminalsOf, type TerminalSize } from './terminals.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { XtermScreen } from './screen.ts';
+import { XtermScreen } from './xterm-screen.ts';
 
 interface Props {
   id: string;

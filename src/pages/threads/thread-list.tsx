@@ -5,7 +5,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { useKeys } from '../ui/use-keys.ts';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { AccountLimits } from './account-limits.tsx';
 import { ChatsSection } from './chats-section.tsx';

@@ -6,7 +6,7 @@ import { IconButton } from './icon-button.tsx';
 import { Mark, type MarkName } from './mark.tsx';
 import { rangeOfQuote, selectedQuote, type Quote } from './quotes.ts';
 import { moment } from './times.ts';
-import { moveThroughItems } from './use-arrow-keys.ts';
+import { moveThroughItems } from './move-through-items.ts';
 import { useNow } from './use-now.ts';
 import './document.css';
 

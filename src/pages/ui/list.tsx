@@ -4,7 +4,7 @@ import { Virtualizer } from 'virtua';
 import { Frame, type FrameProps } from './frame.tsx';
 import { Mark, type MarkName } from './mark.tsx';
 import { ContextMenu, type MenuEntry } from './menu.tsx';
-import { moveThroughItems } from './use-arrow-keys.ts';
+import { moveThroughItems } from './move-through-items.ts';
 
 /** Beyond so many lines only those in view are drawn. */
 const MOST_DRAWN = 200;

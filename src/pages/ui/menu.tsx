@@ -3,7 +3,6 @@ import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { ChevronRight } from 'lucide-react';
 import { memo, type ReactElement, type ReactNode } from 'react';
 import { Mark } from './mark.tsx';
-import { Keys } from './keys.tsx';
 
 export interface MenuEntry {
   label: string;
@@ -38,7 +37,7 @@ export function Entries({ entries: given }: { entries: EntryList }): ReactNode {
           {hasTicks && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
           {entry.icon && <img className="m" src={entry.icon} alt="" />}
           <span className="cut">{entry.label}</span>
-          {entry.keys && <Keys keys={entry.keys} />}
+          {entry.keys && <kbd>{entry.keys}</kbd>}
         </BaseMenu.Item>
       )}
     </div>

@@ -7,7 +7,7 @@ import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
-import { LineWithActs } from '../ui/line-acts.tsx';
+import { LineWithActs } from '../ui/line-with-acts.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dayAndTime } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';

@@ -2,7 +2,7 @@ import type { UpdateBlockers } from '../../lib/types/updater.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { Confirm } from '../ui/dialog.tsx';
+import { Confirm } from '../ui/confirm.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { updatesOf } from './updates.ts';
 import './updates.css';

@@ -1,6 +1,6 @@
 import type { VantleHostTrustRequest } from '../../lib/types/vantle.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Confirm } from '../ui/dialog.tsx';
+import { Confirm } from '../ui/confirm.tsx';
 import { hostTrustOf } from './host-trust.ts';
 
 /** Whoever answers compares the fingerprint with the one that the machine's owner names. */

@@ -6,7 +6,7 @@ import { Delta } from '../ui/delta.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';
-import { moveThroughItems } from '../ui/use-arrow-keys.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { useKept } from '../ui/use-kept.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { folderOf, isWhollyUndone, nameOf } from './change-names.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { isRecord } from '../../lib/validation.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Confirm } from './dialog.tsx';
+import { Confirm } from '../ui/confirm.tsx';
 
 interface CloseRequest {
   projects: { projectId: string; projectName: string; threadCount: number }[];
