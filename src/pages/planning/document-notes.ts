@@ -1,5 +1,5 @@
 import type { DocumentAnnotation, DocumentAnnotationInput } from '../../lib/types/planning/document.ts';
-import type { DocumentNote, NoteActions } from '../ui/document.tsx';
+import type { DocumentNote, NoteActions } from '../ui/margin-notes.tsx';
 import { nthOfQuote, placeOfQuote } from '../ui/quotes.ts';
 import type { NotedKind, PlanWork } from './plan-work.ts';
 
