@@ -1,4 +1,4 @@
-import { ToolRow } from '../conversation/tool-row.tsx';
+import { ToolRow } from '../conversation/steps/tool-row.tsx';
 import type { ToolRowProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

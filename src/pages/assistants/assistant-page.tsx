@@ -5,7 +5,7 @@ import type { Assistant } from '../../lib/types/assistant.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Frame, Page } from '../ui/frame.tsx';
+import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs, type Tab } from '../ui/tabs.tsx';
 import { assistantsOf } from './assistants.ts';

@@ -3,7 +3,7 @@ import { KNOWLEDGE_BLOCK } from '../../lib/assistants/contract.ts';
 import { readAssistantRecap } from '../../lib/assistants/recap.ts';
 import { assistantResultText } from '../../lib/conversation/assistant-result.ts';
 import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useCurrentThread } from '../conversation/use-current-thread.ts';
 import type { WordsProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';

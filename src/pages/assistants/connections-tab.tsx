@@ -3,7 +3,7 @@ import type { Assistant, AssistantConnection } from '../../lib/types/assistant.t
 import type { Utility } from '../../lib/types/utility.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading, Frame } from '../ui/frame.tsx';
+import { DetailHeading, Frame } from '../ui/patterns/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';

@@ -1,7 +1,7 @@
 import { bareToolName } from '../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import { recordOf, textOf } from '../../lib/wire-readers.ts';
-import { ToolRow } from '../conversation/tool-row.tsx';
+import { ToolRow } from '../conversation/steps/tool-row.tsx';
 import type { ToolRowProps } from '../feature.ts';
 import { ThreadRow } from './thread-row.tsx';
 

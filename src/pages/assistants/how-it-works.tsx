@@ -8,7 +8,7 @@ import { useCatalogs } from '../settings/model-choice.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { findModel } from '../state/catalogs.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { RunsOn } from '../vantles/runs-on.tsx';
 import { assistantsOf } from './assistants.ts';
 import { ModelsDialog } from './models-dialog.tsx';

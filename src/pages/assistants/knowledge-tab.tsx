@@ -1,12 +1,12 @@
 import '../planning/planning.css';
 import { useState } from 'react';
 import type { Assistant, AssistantKnowledgeRevision } from '../../lib/types/assistant.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { EditSheet, EditText, useEditing } from '../planning/editing.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { Document, type DocumentVersion } from '../ui/document.tsx';
-import { Decide } from '../ui/frame.tsx';
+import { Document, type DocumentVersion } from '../ui/patterns/document.tsx';
+import { Decide } from '../ui/patterns/frame.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { assistantsOf } from './assistants.ts';

@@ -3,7 +3,7 @@ import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { dropSecondClick, Frame } from '../ui/frame.tsx';
+import { dropSecondClick, Frame } from '../ui/patterns/frame.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { inWords } from './assistant-face.ts';
 import { assistantsOf } from './assistants.ts';

@@ -7,7 +7,7 @@ import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import type { Conversation } from '../state/conversation.ts';
 import { useStore } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Detail } from '../ui/frame.tsx';
-import { List } from '../ui/list.tsx';
+import { Detail } from '../ui/patterns/frame.tsx';
+import { List } from '../ui/patterns/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { dayAndTime, moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';

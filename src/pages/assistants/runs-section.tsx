@@ -9,7 +9,7 @@ import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
 import { count } from '../ui/count.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { clock, dayAndTime } from '../ui/times.ts';

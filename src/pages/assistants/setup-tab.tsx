@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { Assistant } from '../../lib/types/assistant.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading, Frame } from '../ui/frame.tsx';
+import { DetailHeading, Frame } from '../ui/patterns/frame.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { assistantsOf } from './assistants.ts';
 import { MoreMenu } from './more-menu.tsx';

@@ -7,7 +7,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { Stage } from '../ui/stage.tsx';
+import { Stage } from '../ui/patterns/stage.tsx';
 import { AgentLine } from './agent/agent-line.tsx';
 import { dockTabsOf } from './dock-tabs.ts';
 import { BoxPick, DownloadsButton } from './jar-controls.tsx';

@@ -9,7 +9,7 @@ import { browserNewsOf } from './browser-news.ts';
 import { FindBar } from './find-bar.tsx';
 import { usePageAction } from './page-controls.tsx';
 import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
-import '../ui/stage.css';
+import '../ui/patterns/stage.css';
 
 /** What a stage shows of a tab: its page, or why there is none. Give it the tab's id as its key. */
 export function TabPage({ row, name }: { row: TabRow | undefined; name?: string }) {

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { CapabilityEntry } from '../../lib/types/tools/capability.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import type { ListItem } from '../ui/list.tsx';
+import type { ListItem } from '../ui/patterns/list.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import type { InstalledPart } from '../utilities/installed-tab.tsx';
 import { HarnessServer } from './harness-server.tsx';

@@ -7,7 +7,7 @@ import { headerLines, parseHeaderLines } from '../settings/header-lines.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Segments } from '../ui/segments.tsx';

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
-import { dropSecondClick } from '../ui/frame.tsx';
+import { dropSecondClick } from '../ui/patterns/frame.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 
 /** A thick rule, a tile, a question, the answers. Its keys act while the card has the focus and nobody is typing. */

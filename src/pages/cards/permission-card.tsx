@@ -8,7 +8,7 @@ import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../lib/typ
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
-import { argumentLines, commandOf, within } from '../conversation/tool-line.ts';
+import { argumentLines, commandOf, within } from '../conversation/steps/tool-line.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { CardFrame } from './card-frame.tsx';

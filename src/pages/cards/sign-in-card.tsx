@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { McpSignInTarget } from '../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { signInThroughBrowser } from '../utilities/sign-in.ts';

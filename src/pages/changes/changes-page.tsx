@@ -14,7 +14,7 @@ import { ChangedFiles } from './changed-files.tsx';
 import { FileDiff } from './file-diff.tsx';
 import { UndoBar } from './undo-bar.tsx';
 import { useChanges, type ShownChanges } from './use-changes.ts';
-import { Frame, Page } from '../ui/frame.tsx';
+import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { useCurrentThread } from '../conversation/use-current-thread.ts';
 
 const LAYOUTS: Choice<DiffLayout>[] = [

@@ -8,7 +8,7 @@ import type {
   RunReceipt,
 } from '../../lib/types/run-receipt.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { StepRow } from '../conversation/step-row.tsx';
+import { StepRow } from '../conversation/steps/step-row.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';

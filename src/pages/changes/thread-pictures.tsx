@@ -1,5 +1,5 @@
 import type { Thread } from '../../lib/types/thread.ts';
-import { Picture } from '../conversation/picture.tsx';
+import { Picture } from '../conversation/markdown/picture.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 

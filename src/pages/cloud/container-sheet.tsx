@@ -9,7 +9,7 @@ import type {
 import { FailureLine, isWebAddress } from '../github/reading-lines.tsx';
 import { AT_REST_MS, UNDER_WAY_MS, useReading } from '../github/use-reading.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';

@@ -4,7 +4,7 @@ import type { CloudDeploymentContainer } from '../../lib/types/source-control/cl
 import type { ViewProps } from '../github/deployments/deployments-page.tsx';
 import { FailureLine, RefreshButton } from '../github/reading-lines.tsx';
 import { AT_REST_MS, UNDER_WAY_MS, useReading } from '../github/use-reading.ts';
-import { List, type ListItem } from '../ui/list.tsx';
+import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { AddContainersDialog } from './add-containers-dialog.tsx';
 import { KIND, STANDINGS, useAccounts, useCloud } from './cloud-state.ts';

@@ -1,7 +1,7 @@
 import { Paperclip, Pencil, X } from 'lucide-react';
 import { useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
-import { pictureAddress } from '../conversation/picture-address.ts';
+import { pictureAddress } from '../conversation/markdown/picture-address.ts';
 import type { DraftFile } from '../state/drafts.ts';
 import type { PictureMark } from '../state/picture-marks.ts';
 import { IconButton } from '../ui/icon-button.tsx';

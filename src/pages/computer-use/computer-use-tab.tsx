@@ -4,7 +4,7 @@ import type { CuaBridgeStatus } from '../../lib/types/computer-use.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Detail, DetailHeading, Frame, UnderWay } from '../ui/frame.tsx';
+import { Detail, DetailHeading, Frame, UnderWay } from '../ui/patterns/frame.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { computerUseOf } from './computer-use.ts';

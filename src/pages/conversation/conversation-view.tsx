@@ -17,7 +17,7 @@ import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { ForeignRunLine, useForeignRun } from './foreign-run.tsx';
 import { JumpList } from './jump-list.tsx';
-import { Markdown } from './markdown.tsx';
+import { Markdown } from './markdown/markdown.tsx';
 import { RunningLine } from './running-line.tsx';
 import { TurnList } from './turn-list.tsx';
 import { AnswerWords } from './turn-view.tsx';

@@ -24,8 +24,8 @@ import { useNow } from '../ui/use-now.ts';
 import { Failure } from './failure.tsx';
 import { RunningFigures } from './figures.tsx';
 import { SavedReset } from './saved-reset.tsx';
-import { stepAtWork } from './step-at-work.ts';
-import { lineOf } from './tool-line.ts';
+import { stepAtWork } from './steps/step-at-work.ts';
+import { lineOf } from './steps/tool-line.ts';
 import type { Turn } from './turns.ts';
 
 /** Models think for this long without a word, but seldom longer. */

@@ -2,7 +2,7 @@ import { File, Folder } from 'lucide-react';
 import type { FilePart } from '../../lib/types/agent-message.ts';
 import { useOpenFolder } from '../files/use-open-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Picture } from './picture.tsx';
+import { Picture } from './markdown/picture.tsx';
 
 /** A file in an answer: work that the agent cites, something to play, or a picture. */
 export function ShownFile({ part: { url, mime, filename = 'File', cited } }: { part: FilePart }) {

@@ -13,8 +13,8 @@ import type {
   ToolPart,
 } from '../../lib/types/agent-message.ts';
 import { summarizeUserMessage } from '../../lib/conversation/user-message-summary.ts';
-import { pictureName } from './picture-address.ts';
-import { isLooking, isQuestionTool, isTaskListTool } from './tool-line.ts';
+import { pictureName } from './markdown/picture-address.ts';
+import { isLooking, isQuestionTool, isTaskListTool } from './steps/tool-line.ts';
 
 type Tasks = readonly AgentTaskItem[];
 

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { DockProps } from '../feature.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Stage } from '../ui/stage.tsx';
+import { Stage } from '../ui/patterns/stage.tsx';
 import { displaysOf } from './displays.ts';
 import { MirroredTarget } from './mirrored-target.tsx';
 import { SourceList } from './source-list.tsx';

@@ -19,7 +19,7 @@ import {
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import { Stage } from '../ui/stage.tsx';
+import { Stage } from '../ui/patterns/stage.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import type { ShownTarget } from './displays.ts';
 import { InputLeave } from './input-leave.tsx';

@@ -7,7 +7,7 @@ import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { useBoxes } from '../browser/kept-list.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';

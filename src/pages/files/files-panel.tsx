@@ -1,7 +1,7 @@
 import { useCurrentThread } from '../conversation/use-current-thread.ts';
 import { keyOfPlace } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
-import { Frame, Page } from '../ui/frame.tsx';
+import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { FileView } from './file-view.tsx';
 import { FindFile } from './find-file.tsx';
 import { TreeView } from './tree-view.tsx';

@@ -4,7 +4,7 @@ import type { SubjectProps } from '../feature.ts';
 import { attachFiles } from '../state/opened-paths.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Frame, Page } from '../ui/frame.tsx';
+import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { askToSave, FileBody, useShownFile } from './file-body.tsx';
 import './files.css';

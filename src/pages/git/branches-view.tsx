@@ -1,8 +1,8 @@
 import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
-import { Detail } from '../ui/frame.tsx';
-import { List, type ListGroup } from '../ui/list.tsx';
+import { Detail } from '../ui/patterns/frame.tsx';
+import { List, type ListGroup } from '../ui/patterns/list.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { deleteBranch, driftOf, fetchBranch, integrate, switchTo } from './branch-actions.ts';

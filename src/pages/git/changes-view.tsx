@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import type { GitFileChange } from '../../lib/types/source-control/git.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import { Frame } from '../ui/frame.tsx';
+import { Frame } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { useAnswer } from '../ui/use-answer.ts';

@@ -4,7 +4,7 @@ import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { SubjectProps } from '../feature.ts';
 import { keyOfPlace } from '../state/file-place.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import { Frame, InHead } from '../ui/frame.tsx';
+import { Frame, InHead } from '../ui/patterns/frame.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { type Tab, Tabs } from '../ui/tabs.tsx';
 import { BranchBar } from './branch-bar.tsx';

@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
 import type { GitCommit, GitRemoteUpdate, GitStatus } from '../../lib/types/source-control/git.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import { List, type ListGroup } from '../ui/list.tsx';
+import { List, type ListGroup } from '../ui/patterns/list.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { atTime, moment } from '../ui/times.ts';

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { PrResolveSession } from '../../lib/types/source-control/git.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
-import { Decide } from '../ui/frame.tsx';
+import { Decide } from '../ui/patterns/frame.tsx';
 import type { Checkout, GitProps } from './checkout.ts';
 
 const LOSS = 'What you have resolved or staged since it began is lost.';

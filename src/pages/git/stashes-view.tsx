@@ -2,7 +2,7 @@ import type { GitStash } from '../../lib/types/source-control/git.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { useStore } from '../state/store.ts';
-import { List } from '../ui/list.tsx';
+import { List } from '../ui/patterns/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';

@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useMemo } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { type ForeignParts, ForeignText, Markdown } from '../conversation/markdown.tsx';
+import { type ForeignParts, ForeignText, Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 

@@ -3,7 +3,7 @@ import { checkoutOf } from '../git/checkout.ts';
 import type { FilePlace } from '../state/file-place.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
-import { Frame } from '../ui/frame.tsx';
+import { Frame } from '../ui/patterns/frame.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { type Answer, useAnswer } from '../ui/use-answer.ts';
 import { githubAccountOf } from './github-account.ts';

@@ -7,7 +7,7 @@ import { NO_TABS } from '../browser/kept-list.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { Detail } from '../ui/frame.tsx';
+import { Detail } from '../ui/patterns/frame.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
 import { Mark } from '../ui/mark.tsx';
 import type { MenuEntry } from '../ui/menu.tsx';

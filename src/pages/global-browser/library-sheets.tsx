@@ -10,7 +10,7 @@ import type { BrowserBookmark, BrowserBookmarkGroup } from '../../lib/types/brow
 import { useBoxes } from '../browser/kept-list.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
-import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';

@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import { ForeignText, Markdown, type ForeignParts } from '../conversation/markdown.tsx';
+import { ForeignText, Markdown, type ForeignParts } from '../conversation/markdown/markdown.tsx';
 import { WorkspaceProvider, type Workspace } from '../state/workspace.ts';
 
 /** What a library says of itself: no picture of it is fetched, and no HTML runs. */

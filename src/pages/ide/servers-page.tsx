@@ -7,7 +7,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { List, type ListItem } from '../ui/list.tsx';
+import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { useFields } from '../ui/use-fields.ts';

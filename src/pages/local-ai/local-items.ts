@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import type { ListItem } from '../ui/list.tsx';
+import type { ListItem } from '../ui/patterns/list.tsx';
 import { localServersOf, type ServerStanding } from './local-servers.ts';
 
 const LOOK_INTERVAL_MS = 3_000;

@@ -10,7 +10,7 @@ import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { ENGINE_NAMES } from './add-local-server.tsx';
 import { localServersOf, modelOf } from './local-servers.ts';

@@ -4,8 +4,8 @@ import type { SkillLocation, SkillMarketListing, SkillUpdateStatus } from '../..
 import { useWorkspace } from '../state/workspace.ts';
 import { tokens as compact } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';
-import { UnderWay } from '../ui/frame.tsx';
-import { List, type ListItem } from '../ui/list.tsx';
+import { UnderWay } from '../ui/patterns/frame.tsx';
+import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';

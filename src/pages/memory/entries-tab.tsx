@@ -4,9 +4,9 @@ import type { MemoryEntry, MemoryImportPreview, MemoryProposal } from '../../lib
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Decide } from '../ui/frame.tsx';
+import { Decide } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
-import { List, type ListItem } from '../ui/list.tsx';
+import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';

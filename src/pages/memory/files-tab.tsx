@@ -3,7 +3,7 @@ import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts'
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
-import { List } from '../ui/list.tsx';
+import { List } from '../ui/patterns/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { rememberedOf } from './remembered.ts';

@@ -6,7 +6,7 @@ import { Setting } from '../settings/setting.tsx';
 import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Frame } from '../ui/frame.tsx';
+import { Frame } from '../ui/patterns/frame.tsx';
 import type { MarkName } from '../ui/mark.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';

@@ -1,7 +1,7 @@
 import './memory.css';
 import { useState, type FC } from 'react';
 import type { SubjectProps } from '../feature.ts';
-import { InHead } from '../ui/frame.tsx';
+import { InHead } from '../ui/patterns/frame.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { EntriesTab } from './entries-tab.tsx';
 import { FilesTab } from './files-tab.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Decide } from '../ui/frame.tsx';
+import { Decide } from '../ui/patterns/frame.tsx';
 import type { Decision, PlanAnswer } from './decisions.ts';
 
 /** Only the first is filled: it is the one to take next. */

@@ -1,8 +1,8 @@
 import type { AssignmentPlan, AssignmentSection } from '../../lib/types/planning/assignment.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { Document, type DocumentPart } from '../ui/document.tsx';
-import type { FrameProps } from '../ui/frame.tsx';
+import { Document, type DocumentPart } from '../ui/patterns/document.tsx';
+import type { FrameProps } from '../ui/patterns/frame.tsx';
 import { notesOf, notingWith } from './document-notes.ts';
 import type { PlanWork } from './plan-work.ts';
 import { whoDoes } from './tasks.ts';

@@ -3,9 +3,9 @@ import type { AssignmentPhase, AssignmentPlan, AssignmentTask } from '../../lib/
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Board, type BoardGroup } from '../ui/board.tsx';
+import { Board, type BoardGroup } from '../ui/patterns/board.tsx';
 import { count } from '../ui/count.ts';
-import { UnderWay } from '../ui/frame.tsx';
+import { UnderWay } from '../ui/patterns/frame.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { atTime } from '../ui/times.ts';

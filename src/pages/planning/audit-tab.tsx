@@ -9,9 +9,9 @@ import {
   type AuditVerification,
 } from '../../lib/types/planning/audit-report.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { Document, type DocumentPart } from '../ui/document.tsx';
+import { Document, type DocumentPart } from '../ui/patterns/document.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { AuditEditor } from './audit-editor.tsx';
 import { decisionOn } from './decisions.ts';

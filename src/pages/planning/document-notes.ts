@@ -1,6 +1,6 @@
 import type { DocumentAnnotation, DocumentAnnotationInput } from '../../lib/types/planning/document.ts';
-import type { DocumentNote, NoteActions } from '../ui/margin-notes.tsx';
-import { nthOfQuote, placeOfQuote } from '../ui/quotes.ts';
+import type { DocumentNote, NoteActions } from '../ui/patterns/margin-notes.tsx';
+import { nthOfQuote, placeOfQuote } from '../ui/patterns/quotes.ts';
 import type { NotedKind, PlanWork } from './plan-work.ts';
 
 /** Of whoever sits here. */

@@ -4,7 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Decide, UnderWay } from '../ui/frame.tsx';
+import { Decide, UnderWay } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';

@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react';
-import { Decide } from '../ui/frame.tsx';
+import { Decide } from '../ui/patterns/frame.tsx';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 
 /** Keeps what is written in a document until it is saved or discarded, also while its page is left. */

@@ -3,7 +3,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Frame, Page } from '../ui/frame.tsx';
+import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { Answers, DecideBar } from './answers.tsx';

@@ -6,7 +6,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import type { ThreadMap } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
-import { Operation, type OperationStep } from '../ui/operation.tsx';
+import { Operation, type OperationStep } from '../ui/patterns/operation.tsx';
 import { FailedLine, StateLine } from '../ui/state-line.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { canHaveStages } from './stages-pick.tsx';

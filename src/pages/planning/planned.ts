@@ -7,7 +7,7 @@ import type { PlanningEvent } from '../../lib/types/planning/planning-event.ts';
 import type { PrdDocument } from '../../lib/types/planning/prd.ts';
 import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { lineOf } from '../conversation/tool-line.ts';
+import { lineOf } from '../conversation/steps/tool-line.ts';
 import { isEngineEvent } from '../state/cards.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';

@@ -8,9 +8,9 @@ import {
 import type { DocumentAnnotationInput } from '../../lib/types/planning/document.ts';
 import { PRD_SECTION_DEFINITIONS, type PrdDocument } from '../../lib/types/planning/prd.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { Document, type DocumentPart } from '../ui/document.tsx';
+import { Document, type DocumentPart } from '../ui/patterns/document.tsx';
 import { Mark } from '../ui/mark.tsx';
 import type { MenuEntry } from '../ui/menu.tsx';
 import { decisionOn } from './decisions.ts';

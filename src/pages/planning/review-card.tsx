@@ -1,6 +1,6 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Answers } from './answers.tsx';

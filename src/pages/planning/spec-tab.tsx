@@ -9,7 +9,7 @@ import {
 } from '../../lib/types/planning/spec.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Document } from '../ui/document.tsx';
+import { Document } from '../ui/patterns/document.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { decisionOn } from './decisions.ts';
 import { notesOf, notingWith } from './document-notes.ts';

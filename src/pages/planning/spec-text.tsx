@@ -1,6 +1,6 @@
 import type { EngineeringSpec, SpecPhase, SpecSection, SpecValidationIssue } from '../../lib/types/planning/spec.ts';
-import { Markdown } from '../conversation/markdown.tsx';
-import type { DocumentPart } from '../ui/document.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
+import type { DocumentPart } from '../ui/patterns/document.tsx';
 import { Mark } from '../ui/mark.tsx';
 
 interface Gaps {

@@ -11,7 +11,7 @@ import type {
 import type { Thread } from '../../lib/types/thread.ts';
 import { parseThinkingLevel } from '../../lib/providers/thinking-levels.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { ModelChoice } from '../settings/model-choice.tsx';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

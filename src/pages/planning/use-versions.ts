@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import type { DocumentVersion } from '../ui/document.tsx';
+import type { DocumentVersion } from '../ui/patterns/document.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
 interface Versioned {

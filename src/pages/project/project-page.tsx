@@ -3,7 +3,7 @@ import type { Project } from '../../lib/types/project.ts';
 import type { ProjectTab } from '../feature.ts';
 import type { ProjectTabId } from '../state/places.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Frame, Page } from '../ui/frame.tsx';
+import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 
 interface Props {

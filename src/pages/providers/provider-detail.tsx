@@ -7,7 +7,7 @@ import {
 } from '../../lib/types/providers/base-url-provider.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';

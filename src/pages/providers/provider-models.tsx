@@ -11,7 +11,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { tokens } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import type { MarkName } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';

@@ -7,7 +7,7 @@ import type {
 } from '../../lib/types/providers/base-url-provider.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Pick } from '../ui/pick.tsx';
 import type { Choice } from '../ui/segments.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

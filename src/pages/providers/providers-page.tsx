@@ -8,7 +8,7 @@ import { useLocalItems } from '../local-ai/local-items.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { List, type ListItem } from '../ui/list.tsx';
+import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { AddProviderDialog } from './add-provider-dialog.tsx';
 import { ProviderDetail } from './provider-detail.tsx';

@@ -9,7 +9,7 @@ import {
 import type { ScopeLifecycleSnapshot, WorktreeProgressEvent } from '../../lib/types/scope-worktree.ts';
 import { count } from '../ui/count.ts';
 import type { MarkName } from '../ui/mark.tsx';
-import type { OperationStep } from '../ui/operation.tsx';
+import type { OperationStep } from '../ui/patterns/operation.tsx';
 
 const STAGES: Partial<Record<WorktreeProgressEvent['stage'], string>> = {
   'discovering-repository': 'Looking at the repository',

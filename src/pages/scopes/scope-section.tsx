@@ -23,7 +23,7 @@ import { NewScope } from './new-scope.tsx';
 import { RemoveScope } from './remove-scope.tsx';
 import { scopeFacts, setupSteps } from './scope-facts.ts';
 import { ScopeLook, ScopeMark } from './scope-look.tsx';
-import { Operation } from '../ui/operation.tsx';
+import { Operation } from '../ui/patterns/operation.tsx';
 
 const SLICES: { id: ScopeSlice; name: string }[] = [
   { id: 'attention', name: 'Needs you' },

@@ -10,7 +10,7 @@ import { NewScope } from './new-scope.tsx';
 import { NoRepository } from './no-repository.tsx';
 import { ScopeSection } from './scope-section.tsx';
 import { WorktreeDefaults } from './worktree-defaults.tsx';
-import { Frame } from '../ui/frame.tsx';
+import { Frame } from '../ui/patterns/frame.tsx';
 
 /** The board of a project's scopes: where each works, how its work tree is, and its threads. */
 export function ScopesView({ project }: { project: Project }) {

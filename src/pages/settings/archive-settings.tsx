@@ -6,8 +6,8 @@ import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
-import { Detail } from '../ui/frame.tsx';
-import { List } from '../ui/list.tsx';
+import { Detail } from '../ui/patterns/frame.tsx';
+import { List } from '../ui/patterns/list.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 
 type Tab = 'threads' | 'chats' | 'projects';

@@ -1,7 +1,7 @@
 import { ArrowLeft } from 'lucide-react';
 import type { SettingsPageId } from '../state/places.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Frame, Page } from '../ui/frame.tsx';
+import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { SettingsMenu } from './settings-menu.tsx';
 import { SettingsSections } from './settings-sections.tsx';
 import { useShownSetting } from './use-shown-setting.ts';

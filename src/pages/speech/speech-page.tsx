@@ -3,7 +3,7 @@ import { useState, type FC } from 'react';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Frame, InHead } from '../ui/frame.tsx';
+import { Frame, InHead } from '../ui/patterns/frame.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { useAnswer } from '../ui/use-answer.ts';

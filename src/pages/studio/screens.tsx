@@ -5,8 +5,8 @@ import type { DesignScreen, ScreenBoard, ScreenCanvasState } from '../../lib/typ
 import { isAbsolutePath } from '../../lib/path-text.ts';
 import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import type { BoardGroup, BoardTile } from '../ui/board.tsx';
-import { Tiles } from '../ui/board.tsx';
+import type { BoardGroup, BoardTile } from '../ui/patterns/board.tsx';
+import { Tiles } from '../ui/patterns/board.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

@@ -3,7 +3,7 @@ import type { WorkFolderEntry, WorkGroup, WorkGroupBoard } from '../../lib/types
 import { isAbsolutePath } from '../../lib/path-text.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import type { ListGroup, ListItem } from '../ui/list.tsx';
+import type { ListGroup, ListItem } from '../ui/patterns/list.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { shifted } from './arrangement.ts';
 import type { Naming } from './name-dialog.tsx';

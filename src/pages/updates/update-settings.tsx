@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { UpdaterStatus } from '../../lib/types/updater.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

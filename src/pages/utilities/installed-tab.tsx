@@ -5,7 +5,7 @@ import { useHarnessPart } from '../capabilities/harness-part.tsx';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { List, type ListGroup, type ListItem } from '../ui/list.tsx';
+import { List, type ListGroup, type ListItem } from '../ui/patterns/list.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
 import { APP_NAME } from '../../lib/brand.ts';

@@ -5,7 +5,7 @@ import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { Authorization } from './authorization.tsx';
 import { Credentials } from './credentials.tsx';

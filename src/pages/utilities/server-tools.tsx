@@ -4,7 +4,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { McpProbeResult, McpProbeTarget } from '../../lib/types/utility.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';
 

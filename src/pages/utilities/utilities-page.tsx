@@ -3,7 +3,7 @@ import { useEffect, useState, type FC } from 'react';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { InHead } from '../ui/frame.tsx';
+import { InHead } from '../ui/patterns/frame.tsx';
 import { later } from '../ui/later.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { InstalledTab } from './installed-tab.tsx';

@@ -3,13 +3,13 @@ import { canToggleUtilityEnabled } from '../../lib/utilities/app-utility-ids.ts'
 import { APP_NAME } from '../../lib/brand.ts';
 import { skillBody } from '../../lib/skills/skill-frontmatter.ts';
 import type { Utility } from '../../lib/types/utility.ts';
-import { Markdown } from '../conversation/markdown.tsx';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { SavedField } from '../settings/saved-field.tsx';
 import { ModelChoice } from '../settings/model-choice.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { TextSetting } from '../settings/text-setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Tick } from '../ui/tick.tsx';

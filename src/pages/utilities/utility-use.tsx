@@ -4,7 +4,7 @@ import type { Utility, UtilityScope } from '../../lib/types/utility.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';

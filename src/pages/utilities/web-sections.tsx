@@ -2,7 +2,7 @@ import { type Utility, WEB_PROVIDER_KEY_VARIABLES } from '../../lib/types/utilit
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Credentials } from './credentials.tsx';
 import { HeadersField } from './server-sections.tsx';

@@ -4,7 +4,7 @@ import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { DefaultSetting } from './default-setting.tsx';
 import { protectionWords } from './protection.ts';
 import { Specs } from './specs.tsx';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { VantleHarnessInventoryItem } from '../../lib/types/vantle-setup.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Operation, type OperationStep } from '../ui/operation.tsx';
+import { Operation, type OperationStep } from '../ui/patterns/operation.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { vantlesOf } from './vantles.ts';
 

@@ -1,7 +1,7 @@
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { Detail, DetailHeading } from '../ui/frame.tsx';
+import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { DefaultSetting } from './default-setting.tsx';
 import { Specs } from './specs.tsx';

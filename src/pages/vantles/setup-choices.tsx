@@ -3,7 +3,7 @@ import type { HarnessObservation } from '../../lib/types/vantle-setup.ts';
 import type { PresentedVantleEntry, VantleSetupConfiguration } from '../../lib/types/vantle.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { DetailHeading } from '../ui/frame.tsx';
+import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { TextBlock } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';

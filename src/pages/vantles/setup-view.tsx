@@ -3,8 +3,8 @@ import type { VantleSetupProgressEvent, VantleSetupStep } from '../../lib/types/
 import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { UnderWay } from '../ui/frame.tsx';
-import { Operation, type OperationStep } from '../ui/operation.tsx';
+import { UnderWay } from '../ui/patterns/frame.tsx';
+import { Operation, type OperationStep } from '../ui/patterns/operation.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { atTime, clock } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';

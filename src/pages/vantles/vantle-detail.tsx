@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Detail } from '../ui/frame.tsx';
+import { Detail } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { LookDialog } from '../ui/look-dialog.tsx';
 import type { Look } from '../ui/look-mark.tsx';

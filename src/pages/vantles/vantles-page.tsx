@@ -5,7 +5,7 @@ import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { List, type ListItem } from '../ui/list.tsx';
+import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
 import { LocalDetail } from './local-detail.tsx';
 import { RegisterAgentDialog } from './register-agent-dialog.tsx';

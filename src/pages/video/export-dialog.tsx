@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { VideoJobRecord } from '../../lib/types/video.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { WorkPlace } from '../studio/work-history.ts';
-import { Operation, type OperationStep } from '../ui/operation.tsx';
+import { Operation, type OperationStep } from '../ui/patterns/operation.tsx';
 import { leftExportsOf, nameOfFilm, showFilm } from './left-exports.ts';
 
 const LOOK_MS = 400;

@@ -7,7 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { openStudio } from '../studio/open-studio.ts';
 import { usePlayback } from '../studio/playback.tsx';
 import { keyOfWork, type WorkPlace } from '../studio/work-history.ts';
-import { Decide, Frame, Page } from '../ui/frame.tsx';
+import { Decide, Frame, Page } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';

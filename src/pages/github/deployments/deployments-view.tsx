@@ -1,6 +1,6 @@
 import type { DeploymentDetail, GitHubDeployment } from '../../../lib/types/source-control/workflow-run.ts';
-import { Detail, DetailHeading } from '../../ui/frame.tsx';
-import { List, type ListItem } from '../../ui/list.tsx';
+import { Detail, DetailHeading } from '../../ui/patterns/frame.tsx';
+import { List, type ListItem } from '../../ui/patterns/list.tsx';
 import { Mark } from '../../ui/mark.tsx';
 import { WorkingLine } from '../../ui/state-line.tsx';
 import type { RepositoryProps } from '../github-repository.ts';

@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import type { DeploymentJob, WorkflowRun } from '../../../lib/types/source-control/workflow-run.ts';
 import { useStore } from '../../state/store.ts';
-import { Decide, UnderWay } from '../../ui/frame.tsx';
+import { Decide, UnderWay } from '../../ui/patterns/frame.tsx';
 import type { MarkName } from '../../ui/mark.tsx';
-import { Operation, type OperationStep } from '../../ui/operation.tsx';
+import { Operation, type OperationStep } from '../../ui/patterns/operation.tsx';
 import { StateLine } from '../../ui/state-line.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
 import type { RepositoryProps } from '../github-repository.ts';

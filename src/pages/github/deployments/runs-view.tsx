@@ -4,8 +4,8 @@ import {
   type WorkflowRun,
   type WorkflowRunFilter,
 } from '../../../lib/types/source-control/workflow-run.ts';
-import { Detail, DetailHeading } from '../../ui/frame.tsx';
-import { List, type ListItem } from '../../ui/list.tsx';
+import { Detail, DetailHeading } from '../../ui/patterns/frame.tsx';
+import { List, type ListItem } from '../../ui/patterns/list.tsx';
 import { Pick } from '../../ui/pick.tsx';
 import { WorkingLine } from '../../ui/state-line.tsx';
 import { useMomentOf, useNameOf } from '../people.tsx';

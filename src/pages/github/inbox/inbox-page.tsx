@@ -9,8 +9,8 @@ import type { GitHubNotification } from '../../../lib/types/source-control/githu
 import type { Project } from '../../../lib/types/project.ts';
 import { useStore } from '../../state/store.ts';
 import { useWorkspace } from '../../state/workspace.ts';
-import { Frame } from '../../ui/frame.tsx';
-import { List, type ListItem } from '../../ui/list.tsx';
+import { Frame } from '../../ui/patterns/frame.tsx';
+import { List, type ListItem } from '../../ui/patterns/list.tsx';
 import { Pick } from '../../ui/pick.tsx';
 import { StateLine } from '../../ui/state-line.tsx';
 import { Tabs } from '../../ui/tabs.tsx';

@@ -3,7 +3,7 @@ import type { NotificationTab } from '../../../lib/github/github-lists.ts';
 import { repositoryPermalink } from '../../../lib/github/github-remote.ts';
 import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
 import { useWorkspace } from '../../state/workspace.ts';
-import { Detail } from '../../ui/frame.tsx';
+import { Detail } from '../../ui/patterns/frame.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { Menu } from '../../ui/menu.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';

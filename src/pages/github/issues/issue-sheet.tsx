@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import type { IssueStateReason, ReactionContent } from '../../../lib/types/source-control/github.ts';
 import type { IssueState } from '../../../lib/types/source-control/issue.ts';
-import { Detail } from '../../ui/frame.tsx';
+import { Detail } from '../../ui/patterns/frame.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../../ui/menu.tsx';
 import { CommentForm } from '../comment-form.tsx';

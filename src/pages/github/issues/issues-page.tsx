@@ -4,7 +4,7 @@ import { ISSUE_LIST_FILTERS, type IssueListFilter } from '../../../lib/github/gi
 import type { Project } from '../../../lib/types/project.ts';
 import type { SubjectProps } from '../../feature.ts';
 import { count } from '../../ui/count.ts';
-import { List, type ListItem } from '../../ui/list.tsx';
+import { List, type ListItem } from '../../ui/patterns/list.tsx';
 import { WorkingLine } from '../../ui/state-line.tsx';
 import { openIssue } from '../github-places.ts';
 import type { RepositoryProps } from '../github-repository.ts';

@@ -5,7 +5,7 @@ import { openGit } from '../../git/git-subject.ts';
 import { Choices } from '../../ui/choices.tsx';
 import { count } from '../../ui/count.ts';
 import { FormDialog } from '../../ui/form-dialog.tsx';
-import { Decide } from '../../ui/frame.tsx';
+import { Decide } from '../../ui/patterns/frame.tsx';
 import { Pick } from '../../ui/pick.tsx';
 import { StateLine } from '../../ui/state-line.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';

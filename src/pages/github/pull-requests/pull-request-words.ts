@@ -4,7 +4,7 @@ import type {
   PullRequestSummary,
 } from '../../../lib/types/source-control/pull-request.ts';
 import { count } from '../../ui/count.ts';
-import type { ListItem } from '../../ui/list.tsx';
+import type { ListItem } from '../../ui/patterns/list.tsx';
 import type { MarkName } from '../../ui/mark.tsx';
 import type { RepositoryProps } from '../github-repository.ts';
 

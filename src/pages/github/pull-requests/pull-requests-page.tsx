@@ -7,7 +7,7 @@ import type { SubjectProps } from '../../feature.ts';
 import { useStore } from '../../state/store.ts';
 import { isAtWork } from '../../state/threads.ts';
 import { count } from '../../ui/count.ts';
-import { List, type ListItem } from '../../ui/list.tsx';
+import { List, type ListItem } from '../../ui/patterns/list.tsx';
 import { WorkingLine } from '../../ui/state-line.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
 import { openNewPullRequest, openPullRequest } from '../github-places.ts';

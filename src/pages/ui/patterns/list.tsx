@@ -2,9 +2,9 @@ import { Search } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
 import { Frame, type FrameProps } from './frame.tsx';
-import { Mark, type MarkName } from './mark.tsx';
-import { ContextMenu, type MenuEntry } from './menu.tsx';
-import { moveThroughItems } from './move-through-items.ts';
+import { Mark, type MarkName } from '../mark.tsx';
+import { ContextMenu, type MenuEntry } from '../menu.tsx';
+import { moveThroughItems } from '../move-through-items.ts';
 
 /** Beyond so many lines only those in view are drawn. */
 const MOST_DRAWN = 200;

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
-import { Mark, type MarkName } from './mark.tsx';
-import { Scale } from './scale.tsx';
-import { clock, duration } from './times.ts';
-import { useNow } from './use-now.ts';
+import { Mark, type MarkName } from '../mark.tsx';
+import { Scale } from '../scale.tsx';
+import { clock, duration } from '../times.ts';
+import { useNow } from '../use-now.ts';
 
 const MARKS = {
   waiting: 'todo',

@@ -1,8 +1,8 @@
-import { standaloneFileAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
-import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
-import type { Thread } from '../../lib/types/thread.ts';
-import { addressedPlace, placeOfThread } from '../state/file-place.ts';
-import { within } from './tool-line.ts';
+import { standaloneFileAddress, treeFileAddress } from '../../../lib/windows/app-file-address.ts';
+import { previewTypeForPath } from '../../../lib/previews/preview-types.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import { addressedPlace, placeOfThread } from '../../state/file-place.ts';
+import { within } from '../steps/tool-line.ts';
 
 export interface PictureAddress {
   url: string;

@@ -1,7 +1,7 @@
 import { Copy } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
-import { Code } from '../code/code.tsx';
-import { IconButton } from '../ui/icon-button.tsx';
+import { Code } from '../../code/code.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
 import type { Drawing } from './draw-diagram.ts';
 
 /** Drawn this far ahead of the part of the conversation that is seen. */

@@ -1,13 +1,13 @@
-import { toolActionLabel, toolInWords, toolTitleRestatesInput } from '../../lib/conversation/tool-call-labels.ts';
+import { toolActionLabel, toolInWords, toolTitleRestatesInput } from '../../../lib/conversation/tool-call-labels.ts';
 import {
   bareToolName,
   isQuestionToolName,
   isTodoToolName,
   toolKindOf,
   type ToolKind,
-} from '../../lib/conversation/tool-names.ts';
-import type { ToolPart } from '../../lib/types/agent-message.ts';
-import { isRecord } from '../../lib/validation.ts';
+} from '../../../lib/conversation/tool-names.ts';
+import type { ToolPart } from '../../../lib/types/agent-message.ts';
+import { isRecord } from '../../../lib/validation.ts';
 import { appToolLine, type NamedUtilities } from './app-tool-line.ts';
 
 export const isLooking = (tool: string): boolean => ['read', 'search'].includes(toolKindOf(tool));

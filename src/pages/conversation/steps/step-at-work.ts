@@ -1,5 +1,5 @@
-import type { ActivityStatus } from '../../lib/types/agent-message.ts';
-import type { TurnItem } from './turns.ts';
+import type { ActivityStatus } from '../../../lib/types/agent-message.ts';
+import type { TurnItem } from '../turns.ts';
 
 type Step = Extract<TurnItem, { kind: 'tool' | 'agent' }>;
 

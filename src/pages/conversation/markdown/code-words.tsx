@@ -1,10 +1,10 @@
 import { useEffect, useState, type ReactNode } from 'react';
-import { useOpenFolder } from '../files/use-open-folder.ts';
-import { fileNameIn } from '../files/cited-files.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useOpenFolder } from '../../files/use-open-folder.ts';
+import { fileNameIn } from '../../files/cited-files.ts';
+import { useWorkspace } from '../../state/workspace.ts';
 import { localPath } from './picture-address.ts';
-import { within } from './tool-line.ts';
-import { useCurrentThread } from './use-current-thread.ts';
+import { within } from '../steps/tool-line.ts';
+import { useCurrentThread } from '../use-current-thread.ts';
 
 /** Words in code letters. Those that name a file of the thread's open it. */
 export function CodeWords({ text }: { text: string }) {

@@ -1,10 +1,10 @@
 import { ChevronRight } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
-import type { ActivityStatus } from '../../lib/types/agent-message.ts';
-import { Mark, type MarkName } from '../ui/mark.tsx';
-import { clock, duration } from '../ui/times.ts';
-import { useNow } from '../ui/use-now.ts';
-import { Markdown } from './markdown.tsx';
+import type { ActivityStatus } from '../../../lib/types/agent-message.ts';
+import { Mark, type MarkName } from '../../ui/mark.tsx';
+import { clock, duration } from '../../ui/times.ts';
+import { useNow } from '../../ui/use-now.ts';
+import { Markdown } from '../markdown/markdown.tsx';
 
 export const MARKS: Record<ActivityStatus, MarkName> = {
   pending: 'todo',

@@ -2,7 +2,7 @@ import type { MarkedToken, Token, Tokens } from 'marked';
 import { createContext, memo, useContext, useMemo, useState, type ReactNode } from 'react';
 import { Artifact } from './artifact.tsx';
 import { CodeWords, FileLink } from './code-words.tsx';
-import { Code } from '../code/code.tsx';
+import { Code } from '../../code/code.tsx';
 import { Diagram } from './diagram.tsx';
 import { makeBlockReader } from './markdown-blocks.ts';
 import { pictureName } from './picture-address.ts';

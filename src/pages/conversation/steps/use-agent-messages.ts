@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
-import type { Thread } from '../../lib/types/thread.ts';
-import { isEngineEvent } from '../state/cards.ts';
-import { type LiveMessages, mergeMessages, type Messages, withDelta, withPart } from '../state/live-messages.ts';
-import { useWorkspace } from '../state/workspace.ts';
-import { useAnswer } from '../ui/use-answer.ts';
-import { useNow } from '../ui/use-now.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
+import { isEngineEvent } from '../../state/cards.ts';
+import { type LiveMessages, mergeMessages, type Messages, withDelta, withPart } from '../../state/live-messages.ts';
+import { useWorkspace } from '../../state/workspace.ts';
+import { useAnswer } from '../../ui/use-answer.ts';
+import { useNow } from '../../ui/use-now.ts';
 
 /** A harness sends a sub-agent's words one by one only while somebody keeps asking for them. */
 const ASK_AGAIN_MS = 5_000;

@@ -2,8 +2,8 @@ import { ChevronDown, ChevronRight } from 'lucide-react';
 import { useLayoutEffect, useRef, useState, type DragEvent, type KeyboardEvent, type ReactNode } from 'react';
 import { rowsOf } from './board-rows.ts';
 import { Frame, type FrameProps } from './frame.tsx';
-import { Mark, type MarkName } from './mark.tsx';
-import { ContextMenu, type MenuEntry } from './menu.tsx';
+import { Mark, type MarkName } from '../mark.tsx';
+import { ContextMenu, type MenuEntry } from '../menu.tsx';
 import './board.css';
 
 export interface BoardTile {

@@ -1,17 +1,17 @@
 import { memo, useMemo } from 'react';
-import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
-import { STOPPED_BY_USER } from '../../lib/conversation/tool-call-labels.ts';
-import { toolKindOf } from '../../lib/conversation/tool-names.ts';
-import type { ActivityStatus, ToolPart } from '../../lib/types/agent-message.ts';
-import { languageOf } from '../changes/change-names.ts';
-import { DiffView } from '../diff/diff-view.tsx';
-import { count } from '../ui/count.ts';
-import { Delta } from '../ui/delta.tsx';
-import { duration } from '../ui/times.ts';
+import { previewTypeForPath } from '../../../lib/previews/preview-types.ts';
+import { STOPPED_BY_USER } from '../../../lib/conversation/tool-call-labels.ts';
+import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
+import type { ActivityStatus, ToolPart } from '../../../lib/types/agent-message.ts';
+import { languageOf } from '../../changes/change-names.ts';
+import { DiffView } from '../../diff/diff-view.tsx';
+import { count } from '../../ui/count.ts';
+import { Delta } from '../../ui/delta.tsx';
+import { duration } from '../../ui/times.ts';
 import type { NamedUtilities } from './app-tool-line.ts';
 import { changesOf, editsOf } from './line-changes.ts';
-import { Picture } from './picture.tsx';
-import { pictureName } from './picture-address.ts';
+import { Picture } from '../markdown/picture.tsx';
+import { pictureName } from '../markdown/picture-address.ts';
 import { MARKS, Output, statusIn, StepRow, Took } from './step-row.tsx';
 import { argumentLines, commandOf, lineOf, pathOf, wasRefused } from './tool-line.ts';
 

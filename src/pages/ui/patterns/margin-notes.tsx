@@ -1,9 +1,9 @@
 import { MessageSquarePlus } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react';
-import { Mark } from './mark.tsx';
+import { Mark } from '../mark.tsx';
 import { rangeOfQuote, selectedQuote, type Quote } from './quotes.ts';
-import { moment } from './times.ts';
-import { useNow } from './use-now.ts';
+import { moment } from '../times.ts';
+import { useNow } from '../use-now.ts';
 
 export interface DocumentNote {
   id: string;

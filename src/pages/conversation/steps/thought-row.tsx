@@ -1,6 +1,6 @@
 import { memo } from 'react';
-import type { ReasoningPart } from '../../lib/types/agent-message.ts';
-import { duration } from '../ui/times.ts';
+import type { ReasoningPart } from '../../../lib/types/agent-message.ts';
+import { duration } from '../../ui/times.ts';
 import { firstLine, StepRow, Told } from './step-row.tsx';
 
 export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: ReasoningPart; running: boolean }) {

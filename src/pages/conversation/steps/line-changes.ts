@@ -1,7 +1,7 @@
-import { toolKindOf } from '../../lib/conversation/tool-names.ts';
-import type { ToolPart } from '../../lib/types/agent-message.ts';
-import { isRecord } from '../../lib/validation.ts';
-import { countLines, type Sides } from '../diff/diff-lines.ts';
+import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
+import type { ToolPart } from '../../../lib/types/agent-message.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import { countLines, type Sides } from '../../diff/diff-lines.ts';
 import { firstText } from './tool-line.ts';
 
 export interface LineChanges {

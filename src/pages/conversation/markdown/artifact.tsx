@@ -1,7 +1,7 @@
 import { CodeXml } from 'lucide-react';
 import { memo, useEffect, useState } from 'react';
-import { Code } from '../code/code.tsx';
-import { IconButton } from '../ui/icon-button.tsx';
+import { Code } from '../../code/code.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
 
 const LOOK = `html { color: var(--ink); background: var(--page); font: var(--t-ui); }
 body { display: flow-root; margin: 0; }

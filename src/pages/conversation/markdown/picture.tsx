@@ -1,11 +1,11 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { Paperclip } from 'lucide-react';
 import { useState } from 'react';
-import { useOpenFolder } from '../files/use-open-folder.ts';
-import { useWorkspace } from '../state/workspace.ts';
-import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
+import { useOpenFolder } from '../../files/use-open-folder.ts';
+import { useWorkspace } from '../../state/workspace.ts';
+import { ContextMenu, type MenuEntry } from '../../ui/menu.tsx';
 import { pathInFolder, pictureAddress, pictureName } from './picture-address.ts';
-import { useCurrentThread } from './use-current-thread.ts';
+import { useCurrentThread } from '../use-current-thread.ts';
 
 /** A picture by its path or address, which a click shows in full. Any other file is a name, which opens it where it lies in the thread's folder. */
 export function Picture({ source, name, small = false }: { source: string; name: string; small?: boolean }) {

@@ -1,12 +1,12 @@
 import { memo } from 'react';
-import type { AgentMessage, SubagentPart } from '../../lib/types/agent-message.ts';
-import { useSelected } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import type { AgentMessage, SubagentPart } from '../../../lib/types/agent-message.ts';
+import { useSelected } from '../../state/store.ts';
+import { useWorkspace } from '../../state/workspace.ts';
 import { MARKS, statusIn, StepRow, Told, Took } from './step-row.tsx';
 import { ThoughtRow } from './thought-row.tsx';
 import { ToolRow } from './tool-row.tsx';
 import { useAgentMessages } from './use-agent-messages.ts';
-import { useCurrentThread } from './use-current-thread.ts';
+import { useCurrentThread } from '../use-current-thread.ts';
 
 interface AgentRowProps {
   part: SubagentPart;

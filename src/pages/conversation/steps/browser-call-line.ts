@@ -1,7 +1,7 @@
-import { cutText } from '../../lib/text-bounds.ts';
-import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
-import { listOf, recordOf, textOf } from '../../lib/wire-readers.ts';
-import { count } from '../ui/count.ts';
+import { cutText } from '../../../lib/text-bounds.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { count } from '../../ui/count.ts';
 import type { AppToolLine } from './app-tool-line.ts';
 
 const READ = ['Read', 'Read', 'Reading'] as const;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ToolPart } from '../../lib/types/agent-message.ts';
+import type { ToolPart } from '../../../lib/types/agent-message.ts';
 import { editsOf } from './line-changes.ts';
 import { isQuestionTool, lineOf } from './tool-line.ts';
 

@@ -1,10 +1,10 @@
 import { ArrowLeft, PanelRight } from 'lucide-react';
 import { createContext, useContext, useState, type MouseEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
-import { useWorkspace } from '../state/workspace.ts';
-import { IconButton } from './icon-button.tsx';
-import { Mark, type MarkName } from './mark.tsx';
-import { Scale } from './scale.tsx';
+import { useWorkspace } from '../../state/workspace.ts';
+import { IconButton } from '../icon-button.tsx';
+import { Mark, type MarkName } from '../mark.tsx';
+import { Scale } from '../scale.tsx';
 
 const RestOfHead = createContext<HTMLElement | null>(null);
 

@@ -1,6 +1,6 @@
 import { MessageSquarePlus } from 'lucide-react';
 import { useRef, useState, type MouseEvent, type ReactNode } from 'react';
-import { count } from './count.ts';
+import { count } from '../count.ts';
 import {
   Note,
   usePlacedNotes,
@@ -11,11 +11,11 @@ import {
   type NoteActions,
 } from './margin-notes.tsx';
 import { Frame, type FrameProps } from './frame.tsx';
-import { IconButton } from './icon-button.tsx';
-import { Mark, type MarkName } from './mark.tsx';
-import { moment } from './times.ts';
-import { moveThroughItems } from './move-through-items.ts';
-import { useNow } from './use-now.ts';
+import { IconButton } from '../icon-button.tsx';
+import { Mark, type MarkName } from '../mark.tsx';
+import { moment } from '../times.ts';
+import { moveThroughItems } from '../move-through-items.ts';
+import { useNow } from '../use-now.ts';
 import './document.css';
 
 export interface DocumentPart {

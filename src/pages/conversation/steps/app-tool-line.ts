@@ -1,10 +1,10 @@
-import { bareToolName } from '../../lib/conversation/tool-names.ts';
-import type { ToolPart } from '../../lib/types/agent-message.ts';
-import type { Utility } from '../../lib/types/utility.ts';
-import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
-import { listOf, recordOf, textOf } from '../../lib/wire-readers.ts';
-import { count } from '../ui/count.ts';
-import { utilityName } from '../utilities/utility-names.ts';
+import { bareToolName } from '../../../lib/conversation/tool-names.ts';
+import type { ToolPart } from '../../../lib/types/agent-message.ts';
+import type { Utility } from '../../../lib/types/utility.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { count } from '../../ui/count.ts';
+import { utilityName } from '../../utilities/utility-names.ts';
 import { browserCallLine } from './browser-call-line.ts';
 
 export type NamedUtilities = readonly Pick<Utility, 'id' | 'name'>[];
