@@ -1,6 +1,6 @@
 import { ArrowDown } from 'lucide-react';
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent } from 'react';
-import { Virtualizer, type CustomItemComponentProps, type VirtualizerHandle } from 'virtua';
+import { useEffect, useMemo, useState } from 'react';
+import { Virtualizer, type CustomItemComponentProps } from 'virtua';
 import { directoryAt } from '../../lib/workspace/former-directories.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
@@ -9,25 +9,18 @@ import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
 import type { Changes } from '../changes/changes.ts';
 import { useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StretchView } from './turn-view.tsx';
 import type { Stretch, Turn } from './turns.ts';
-import { useJumps } from './use-jumps.ts';
+import { useReadingPlace } from './use-reading-place.ts';
 import { Slot } from '../ui/slot.tsx';
 import { isAtWork } from '../state/threads.ts';
 
-/** This close to the end counts as reading along. */
-const NEAR_END = 24;
 /** A guess for what has not been in view: a low one would draw much of it for nothing. */
 const USUAL_HEIGHT = 500;
 /** So much is drawn above and below what is in view, once that stands. */
 const AHEAD = 800;
 const SETTLED_MS = 500;
-/** A scroll this soon after a wheel or a key was meant. */
-const TOUCH_MS = 500;
-/** More is fetched before the reader reaches the first or the last message that is there. */
-const SOON = 800;
 
 interface Props {
   turns: readonly Turn[];
@@ -63,32 +56,6 @@ export function TurnList({
   grewAtStart,
   leftAt,
 }: Props) {
-  const { notices } = useWorkspace();
-  const scroller = useRef<HTMLDivElement>(null);
-  const list = useRef<VirtualizerHandle>(null);
-  const follows = useRef(true);
-  const loading = useRef(false);
-  const touchedAt = useRef(0);
-  const held = useRef(false);
-  const touch = () => {
-    touchedAt.current = Date.now();
-  };
-  /** Whoever opens a line reads there: it stays where it is. */
-  const stay = (event: MouseEvent) => {
-    if (event.target instanceof Element && event.target.closest('summary, [aria-expanded], .more-lines'))
-      follows.current = false;
-  };
-  const hold = () => {
-    held.current = true;
-    addEventListener(
-      'pointerup',
-      () => {
-        held.current = false;
-        touch();
-      },
-      { once: true },
-    );
-  };
   const rows = useMemo(
     () =>
       turns.flatMap((turn) =>
@@ -101,61 +68,12 @@ export function TurnList({
       ),
     [turns],
   );
-
+  const { scroller, list, isAway, handlers } = useReadingPlace(conversation, rows, { hasOlder, hasNewer });
   const [settled, setSettled] = useState(false);
-  const [isAway, setAway] = useState(false);
-
-  // The end stays in view while the reader is there; whoever scrolled away is left alone.
-  useEffect(() => {
-    const element = scroller.current;
-    const content = element?.firstElementChild;
-    if (!element || !content) return;
-    const observer = new ResizeObserver(() => {
-      const load = conversation.load.get();
-      if (follows.current) element.scrollTop = element.scrollHeight;
-      else if (belowView(element) < 1 && load.state === 'ready' && !load.hasNewer) follows.current = true;
-      setAway(isFarFromEnd(element));
-    });
-    observer.observe(content);
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [conversation]);
-
   useEffect(() => {
     const idle = requestIdleCallback(() => setSettled(true), { timeout: SETTLED_MS });
     return () => cancelIdleCallback(idle);
   }, []);
-
-  // What was just written is in view in the frame that first shows it; the observer above hears of it a frame later.
-  const toEnd = () => {
-    if (follows.current && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
-  };
-  useLayoutEffect(toEnd, [rows]);
-  useJumps(conversation, rows, list, (isAtEnd) => {
-    follows.current = isAtEnd;
-    toEnd();
-  });
-
-  const onScroll = () => {
-    const element = scroller.current;
-    if (!element) return;
-    const below = belowView(element);
-    setAway(isFarFromEnd(element));
-    const atEnd = !hasNewer && below < NEAR_END;
-    // Turns that get their true height move the content too; only a hand on it says that the reader goes elsewhere.
-    if (atEnd || held.current || Date.now() - touchedAt.current < TOUCH_MS) follows.current = atEnd;
-    const readMore =
-      hasOlder && element.scrollTop < SOON
-        ? () => conversation.readOlder()
-        : hasNewer && below < SOON
-          ? () => conversation.readNewer()
-          : undefined;
-    if (!readMore || loading.current) return;
-    loading.current = true;
-    void notices.attempt(readMore).finally(() => {
-      loading.current = false;
-    });
-  };
 
   const changed = useStore(changes.turns);
   const prompts = useStore(changes.prompts);
@@ -184,19 +102,7 @@ export function TurnList({
   );
   return (
     <>
-      <div
-        ref={scroller}
-        className="scroll"
-        onScroll={onScroll}
-        onClickCapture={stay}
-        onWheel={touch}
-        onKeyDown={touch}
-        onTouchMove={touch}
-        onPointerDown={hold}
-        role="region"
-        aria-label="Conversation"
-        tabIndex={0}
-      >
+      <div ref={scroller} className="scroll" {...handlers} role="region" aria-label="Conversation" tabIndex={0}>
         <Virtualizer
           ref={list}
           scrollRef={scroller}
@@ -241,10 +147,6 @@ export function TurnList({
     </>
   );
 }
-
-const belowView = ({ scrollHeight, scrollTop, clientHeight }: Element): number =>
-  scrollHeight - scrollTop - clientHeight;
-const isFarFromEnd = (element: Element): boolean => belowView(element) > element.clientHeight / 2;
 
 /** The question that was scrolled past hangs over the next line, so each line is drawn above the one below it. */
 function Line({ style, index, children, ref }: CustomItemComponentProps) {
