@@ -5,14 +5,14 @@ import {
   type VideoCaptionTransition,
   type VideoCaptionWord,
 } from '../types/video.ts';
-import { isRecord, type UnknownRecord } from '../validation.ts';
+import { assertRecord, isRecord, type UnknownRecord } from '../validation.ts';
 import {
   hexColour,
+  isGiven,
   listUpTo,
   MAX_TIMELINE_SECONDS,
   nameUpTo,
   numberIn,
-  record,
   SHORTEST_SECONDS,
   textUpTo,
   timeIn,
@@ -38,7 +38,7 @@ export const DEFAULT_CAPTION_APPEARANCE: Readonly<VideoCaptionAppearance> = {
 
 /** What is absent takes its usual value. */
 export function validateCaptionAppearance(raw: unknown): VideoCaptionAppearance {
-  const given = { ...DEFAULT_CAPTION_APPEARANCE, ...defined(record(raw ?? {}, 'Caption appearance')) };
+  const given = { ...DEFAULT_CAPTION_APPEARANCE, ...defined(assertRecord(raw ?? {}, 'Caption appearance')) };
   if (typeof given.font !== 'string' || !Object.hasOwn(FONT_STACKS, given.font))
     throw new TypeError('Choose a font from the app font library');
   return {
@@ -55,7 +55,7 @@ export function validateCaptionAppearance(raw: unknown): VideoCaptionAppearance 
 }
 
 export function validateCaptionTransition(raw: unknown): VideoCaptionTransition {
-  const given = record(raw, 'Caption transition');
+  const given = assertRecord(raw, 'Caption transition');
   const kind = VIDEO_CAPTION_TRANSITIONS.find((each) => each === (given['kind'] ?? 'fade'));
   if (!kind) throw new TypeError('Caption transition must be cut, fade or rise');
   return { kind, duration: kind === 'cut' ? 0 : numberIn(given['duration'], 'caption transition seconds', 0, 2) };
@@ -64,7 +64,7 @@ export function validateCaptionTransition(raw: unknown): VideoCaptionTransition 
 export function validateCaptions(raw: unknown): VideoCaption[] {
   let previousEnd = -1;
   return listUpTo(raw, 'captions', MAX_CAPTIONS).map((value) => {
-    const given = record(value, 'Caption');
+    const given = assertRecord(value, 'Caption');
     const start = timeIn(given['start'], 'caption start');
     const end = timeIn(given['end'], 'caption end', start + SHORTEST_SECONDS);
     if (start < previousEnd) throw new TypeError('Captions must be ordered and must not overlap');
@@ -86,7 +86,7 @@ function validateWords(raw: unknown, captionStart: number, captionEnd: number): 
   if (!Array.isArray(raw) || raw.length > MAX_WORDS) throw new TypeError('Too many caption words');
   let from = captionStart;
   return raw.map((value) => {
-    const given = record(value, 'Caption word');
+    const given = assertRecord(value, 'Caption word');
     const start = numberIn(given['start'], 'word start', from, captionEnd);
     const end = numberIn(given['end'], 'word end', start + SHORTEST_SECONDS, captionEnd);
     from = end;
@@ -146,10 +146,6 @@ function secondsOf(stamp: string): number {
   if (milliseconds === undefined) throw new TypeError('Invalid subtitle timestamp');
   const total = (Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds);
   return (total * 1_000 + Number(milliseconds)) / 1_000;
-}
-
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null;
 }
 
 function defined(given: UnknownRecord): UnknownRecord {

@@ -1,5 +1,3 @@
-import { isRecord, type UnknownRecord } from '../validation.ts';
-
 /** The most a timeline holds, in seconds. */
 export const MAX_TIMELINE_SECONDS = 3_600;
 /** Nothing on a timeline is shorter. */
@@ -7,11 +5,6 @@ export const SHORTEST_SECONDS = 0.001;
 
 /** What sums of fractions may be off by. */
 const ROUNDING = 1e-6;
-
-export function record(value: unknown, label: string): UnknownRecord {
-  if (!isRecord(value)) throw new TypeError(`${label} must be an object`);
-  return value;
-}
 
 export function numberIn(value: unknown, label: string, minimum: number, maximum: number): number {
   if (typeof value === 'number' && value >= minimum - ROUNDING && value <= maximum + ROUNDING) return value;
@@ -35,11 +28,6 @@ export function nameUpTo(value: unknown, label: string, maximumLength: number): 
   return name;
 }
 
-export function flag(value: unknown, label: string): boolean {
-  if (typeof value !== 'boolean') throw new TypeError(`${label} must be true or false`);
-  return value;
-}
-
 export function listUpTo(value: unknown, field: string, limit: number): unknown[] {
   if (value === undefined) return [];
   if (!Array.isArray(value) || value.length > limit)
@@ -51,3 +39,6 @@ export function hexColour(value: unknown, label: string): string {
   if (typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value)) return value;
   throw new TypeError(`${label} must be a #rrggbb colour`);
 }
+
+/** Null counts as absent. */
+export const isGiven = (value: unknown): boolean => value !== undefined && value !== null;

@@ -7,8 +7,9 @@ import {
   type VideoStudioDocument,
 } from '../types/video.ts';
 import { validateCaptionAppearance, validateCaptions, validateCaptionTransition } from './captions.ts';
-import { listUpTo, nameUpTo, numberIn, record, SHORTEST_SECONDS, textUpTo, timeIn } from './fields.ts';
+import { isGiven, listUpTo, nameUpTo, numberIn, SHORTEST_SECONDS, textUpTo, timeIn } from './fields.ts';
 import { validateVideoEdit } from './validate-edit.ts';
+import { assertRecord } from '../validation.ts';
 
 /** Refuses to save over what somebody else has saved since. */
 export const OUTDATED_FILM = 'The agent changed these controls. Reload them before saving.';
@@ -19,7 +20,7 @@ const MAX_CONTROL_NUMBER = 100_000;
 
 /** Answers the document with its usual values filled in and nothing else in it, or fails with a sentence on the first fault. */
 export function validateVideoStudio(raw: unknown): VideoStudioDocument {
-  const given = record(raw, 'The studio document');
+  const given = assertRecord(raw, 'The studio document');
   if ((given['version'] ?? 1) !== 1) throw new TypeError('Unsupported studio version');
   const keys = new Set<string>();
   const controls = listUpTo(given['controls'], 'controls', MAX_CONTROLS).map((control) => readControl(control, keys));
@@ -42,7 +43,7 @@ export function validateVideoStudio(raw: unknown): VideoStudioDocument {
 }
 
 function readControl(raw: unknown, keys: Set<string>): VideoStudioControl {
-  const given = record(raw, 'Control');
+  const given = assertRecord(raw, 'Control');
   const key = textUpTo(given['key'], 'Control key', 64);
   if (!/^[a-z][\w-]*$/i.test(key) || key === 'constructor' || keys.has(key))
     throw new TypeError('Control keys must be unique simple identifiers');
@@ -67,7 +68,7 @@ function readControl(raw: unknown, keys: Set<string>): VideoStudioControl {
 }
 
 function readAudioTrack(raw: unknown): VideoAudioTrack {
-  const given = record(raw, 'Audio track');
+  const given = assertRecord(raw, 'Audio track');
   return {
     source: nameUpTo(given['source'], 'audio source', 1_024),
     start: timeIn(given['start'] ?? 0, 'track start'),
@@ -84,8 +85,4 @@ function onTracks(captions: readonly VideoCaption[], { tracks }: VideoEdit): Vid
     if (trackId === undefined || !ids.includes(trackId)) throw new TypeError('Captions require a caption track');
     return { ...caption, trackId };
   });
-}
-
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null;
 }

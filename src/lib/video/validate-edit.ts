@@ -15,15 +15,13 @@ import {
   type VideoEditRegion,
   type VideoEditTrack,
 } from '../types/video.ts';
-import { assertEnum, type UnknownRecord } from '../validation.ts';
+import { assertEnum, assertRecord, validateBoolean, type UnknownRecord } from '../validation.ts';
 import {
-  flag,
   hexColour,
   listUpTo,
   MAX_TIMELINE_SECONDS,
   nameUpTo,
   numberIn,
-  record,
   SHORTEST_SECONDS,
   textUpTo,
   timeIn,
@@ -45,7 +43,7 @@ const MAX_GAIN = 4;
 export const SOURCE_SLACK = 0.05;
 
 export function validateVideoEdit(raw: unknown): VideoEdit {
-  const given = record(raw, 'The edit');
+  const given = assertRecord(raw, 'The edit');
   if (given['version'] !== 1) throw new TypeError('Unsupported edit version');
   const assets = unique(listUpTo(given['assets'], 'assets', MAX_ASSETS).map(readAsset), 'asset');
   const tracks = unique(listUpTo(given['tracks'], 'tracks', MAX_TRACKS).map(readTrack), 'track');
@@ -65,7 +63,7 @@ export function validateVideoEdit(raw: unknown): VideoEdit {
 
 /** Part of it may lie outside the frame. */
 export function validateVideoEditRect(raw: unknown): VideoEditRect {
-  const { x, y, width, height } = record(raw, 'Rectangle');
+  const { x, y, width, height } = assertRecord(raw, 'Rectangle');
   return {
     x: numberIn(x, 'Rectangle X', -1, 1),
     y: numberIn(y, 'Rectangle Y', -1, 1),
@@ -78,14 +76,14 @@ export function validateVideoBrushStroke(raw: unknown): VideoEditPoint[] {
   const points = listUpTo(raw, 'stroke', MAX_STROKE_POINTS);
   if (points.length === 0) throw new TypeError('A stroke needs a point');
   return points.map((point) => {
-    const { x, y } = record(point, 'Stroke point');
+    const { x, y } = assertRecord(point, 'Stroke point');
     return { x: numberIn(x, 'Stroke X', 0, 1), y: numberIn(y, 'Stroke Y', 0, 1) };
   });
 }
 
 export function validateVideoEditorSelection(raw: unknown): VideoEditorSelection | null {
   if (raw === undefined || raw === null) return null;
-  const given = record(raw, 'Selection');
+  const given = assertRecord(raw, 'Selection');
   const kind = assertEnum(given['kind'], ['brush', 'caption', 'clip', 'region'], 'Selection kind');
   switch (kind) {
     case 'brush':
@@ -102,7 +100,7 @@ export function validateVideoEditorSelection(raw: unknown): VideoEditorSelection
 }
 
 function readAsset(raw: unknown): VideoEditAsset {
-  const given = record(raw, 'Asset');
+  const given = assertRecord(raw, 'Asset');
   const pixels = (value: unknown, label: string): number => numberIn(value ?? 0, label, 0, 100_000);
   return {
     id: nameUpTo(given['id'], 'Asset ID', MAX_ID),
@@ -112,19 +110,19 @@ function readAsset(raw: unknown): VideoEditAsset {
     duration: numberIn(given['duration'], 'Asset duration', 0, 1_000_000),
     width: pixels(given['width'], 'Asset width'),
     height: pixels(given['height'], 'Asset height'),
-    hasAudio: flag(given['hasAudio'], 'Asset sound'),
+    hasAudio: validateBoolean(given['hasAudio'], 'Asset sound'),
   };
 }
 
 function readTrack(raw: unknown): VideoEditTrack {
-  const given = record(raw, 'Track');
+  const given = assertRecord(raw, 'Track');
   return {
     id: nameUpTo(given['id'], 'Track ID', MAX_ID),
     name: textUpTo(given['name'], 'Track name', MAX_NAME),
     kind: assertEnum(given['kind'], VIDEO_TRACK_KINDS, 'Track kind'),
-    locked: flag(given['locked'] ?? false, 'Track lock'),
-    muted: flag(given['muted'] ?? false, 'Track mute'),
-    hidden: flag(given['hidden'] ?? false, 'Track visibility'),
+    locked: validateBoolean(given['locked'] ?? false, 'Track lock'),
+    muted: validateBoolean(given['muted'] ?? false, 'Track mute'),
+    hidden: validateBoolean(given['hidden'] ?? false, 'Track visibility'),
     volume: numberIn(given['volume'] ?? 1, 'Track volume', 0, MAX_GAIN),
   };
 }
@@ -134,7 +132,7 @@ function readClip(
   assets: ReadonlyMap<string, VideoEditAsset>,
   tracks: ReadonlyMap<string, VideoEditTrack>,
 ): VideoEditClip {
-  const given = record(raw, 'Clip');
+  const given = assertRecord(raw, 'Clip');
   const asset = named(assets, given['assetId'], 'A clip names an asset that the edit does not have');
   const track = named(tracks, given['trackId'], 'A clip names a track that the edit does not have');
   const { start, duration } = readSpan(given, 'Clip');
@@ -147,7 +145,7 @@ function readClip(
   }
   const within = (value: unknown, label: string): number =>
     Math.min(duration, numberIn(value ?? 0, label, 0, MAX_TIMELINE_SECONDS));
-  const transition = record(given['transition'] ?? { kind: 'none' }, 'Clip transition');
+  const transition = assertRecord(given['transition'] ?? { kind: 'none' }, 'Clip transition');
   return {
     id: nameUpTo(given['id'], 'Clip ID', MAX_ID),
     assetId: asset.id,
@@ -160,8 +158,8 @@ function readClip(
     opacity: numberIn(given['opacity'] ?? 1, 'Clip opacity', 0, 1),
     rect: validateVideoEditRect(given['rect'] ?? VIDEO_EDIT_RECT),
     crop: readCrop(given['crop'] ?? VIDEO_EDIT_RECT),
-    grade: readGrade(record(given['grade'] ?? {}, 'Clip colour')),
-    audio: readAudio(record(given['audio'] ?? {}, 'Clip sound')),
+    grade: readGrade(assertRecord(given['grade'] ?? {}, 'Clip colour')),
+    audio: readAudio(assertRecord(given['audio'] ?? {}, 'Clip sound')),
     fadeIn: within(given['fadeIn'], 'Clip fade in'),
     fadeOut: within(given['fadeOut'], 'Clip fade out'),
     transition: {
@@ -172,7 +170,7 @@ function readClip(
 }
 
 function readCrop(raw: unknown): VideoEditRect {
-  const given = record(raw, 'Crop');
+  const given = assertRecord(raw, 'Crop');
   const x = numberIn(given['x'], 'Crop X', 0, 1);
   const y = numberIn(given['y'], 'Crop Y', 0, 1);
   return {
@@ -207,7 +205,7 @@ function readAudio(given: UnknownRecord): VideoEditAudio {
 }
 
 function readRegion(raw: unknown, tracks: ReadonlyMap<string, VideoEditTrack>): VideoEditRegion {
-  const given = record(raw, 'Region');
+  const given = assertRecord(raw, 'Region');
   const { trackId, stroke, brushSize } = given;
   return {
     id: nameUpTo(given['id'], 'Region ID', MAX_ID),
@@ -227,7 +225,7 @@ function readRegion(raw: unknown, tracks: ReadonlyMap<string, VideoEditTrack>): 
 }
 
 function readChange(raw: unknown): VideoEditChange {
-  const given = record(raw, 'Change');
+  const given = assertRecord(raw, 'Change');
   return {
     id: nameUpTo(given['id'], 'Change ID', MAX_ID),
     author: assertEnum(given['author'], ['agent', 'user'], 'Change author'),
@@ -235,7 +233,7 @@ function readChange(raw: unknown): VideoEditChange {
     start: timeIn(given['start'], 'Change start'),
     end: timeIn(given['end'], 'Change end'),
     label: textUpTo(given['label'], 'Change label', MAX_NAME),
-    reviewed: flag(given['reviewed'], 'Change review'),
+    reviewed: validateBoolean(given['reviewed'], 'Change review'),
   };
 }
 

@@ -13,9 +13,9 @@ import {
   splitVideoEditClip,
   trimVideoEditClip,
 } from '../../../lib/video/edit-model.ts';
-import { listUpTo, nameUpTo, numberIn, record, timeIn } from '../../../lib/video/fields.ts';
+import { listUpTo, nameUpTo, numberIn, timeIn } from '../../../lib/video/fields.ts';
 import { VIDEO_TRACK_KINDS } from '../../../lib/types/video.ts';
-import { assertEnum, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { assertRecord, assertEnum, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 
 const MAX_OPERATIONS = 200;
 const CLIP_SETTINGS = [
@@ -132,7 +132,7 @@ const RUN: Readonly<Record<string, Apply>> = {
 export function applyVideoEditOperations(edit: VideoEdit, operations: unknown, fps: number): VideoEdit {
   const next = structuredClone(edit);
   listUpTo(operations, 'operations', MAX_OPERATIONS).forEach((operation, index) => {
-    const input = record(operation, `Operation ${index + 1}`);
+    const input = assertRecord(operation, `Operation ${index + 1}`);
     const run = Object.hasOwn(RUN, String(input['op'])) ? RUN[String(input['op'])] : undefined;
     if (!run) throw new Error(`Operation ${index + 1} has to be one of ${Object.keys(RUN).join(', ')}`);
     try {
