@@ -1,4 +1,5 @@
 import type { IdeLanguageServer } from '../../lib/types/app-config.ts';
+import { filledLines } from '../ui/filled-lines.ts';
 
 /** How a part of a definition stands in its field, and how the field is read. What makes no sense is refused when it is saved. */
 interface ServerField {
@@ -9,15 +10,9 @@ interface ServerField {
   read(text: string): Partial<IdeLanguageServer>;
 }
 
-const linesOf = (text: string): string[] =>
-  text
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean);
-
 /** `.ts typescript` */
 export const readLanguages = (text: string): IdeLanguageServer['languages'] =>
-  linesOf(text).map((line) => {
+  filledLines(text).map((line) => {
     const [extension = '', languageId = ''] = line.split(/\s+/);
     // Most languages are called after their files.
     return { extension, languageId: languageId || extension.replace(/^\./, '') };
@@ -44,7 +39,7 @@ export const SERVER_FIELDS: readonly ServerField[] = [
     note: 'One a line.',
     lines: true,
     write: ({ args }) => args.join('\n'),
-    read: (text) => ({ args: linesOf(text) }),
+    read: (text) => ({ args: filledLines(text) }),
   },
   {
     name: 'Files',
@@ -58,7 +53,7 @@ export const SERVER_FIELDS: readonly ServerField[] = [
     note: 'The nearest folder that holds one of these files is what the server looks after.',
     lines: true,
     write: ({ rootMarkers }) => rootMarkers.join('\n'),
-    read: (text) => ({ rootMarkers: linesOf(text) }),
+    read: (text) => ({ rootMarkers: filledLines(text) }),
   },
   {
     name: 'Variables',
@@ -70,7 +65,7 @@ export const SERVER_FIELDS: readonly ServerField[] = [
         .join('\n'),
     read: (text) => ({
       env: Object.fromEntries(
-        linesOf(text).map((line) => {
+        filledLines(text).map((line) => {
           const [name = ''] = line.split('=');
           return [name.trim(), line.slice(name.length + 1)];
         }),

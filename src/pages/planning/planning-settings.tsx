@@ -4,12 +4,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-
-const linesOf = (text: string): string[] =>
-  text
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean);
+import { filledLines } from '../ui/filled-lines.ts';
 
 /** What the workers of Assignments are called, and what the prototypes of a Brainstorm may load. */
 export function PlanningSettings() {
@@ -37,7 +32,7 @@ export function PlanningSettings() {
             rows={3}
             value={prototypeCdnAllowlist.join('\n')}
             shipped=""
-            onSave={(text) => settings.change({ prototypeCdnAllowlist: linesOf(text) })}
+            onSave={(text) => settings.change({ prototypeCdnAllowlist: filledLines(text) })}
           />
         </>
       )}
@@ -51,7 +46,7 @@ export function PlanningSettings() {
             shipped={names.join('\n')}
             onSave={(text) =>
               notices.succeeds(async () => {
-                await api.invoke('workerNames:saveCustom', linesOf(text));
+                await api.invoke('workerNames:saveCustom', filledLines(text));
                 setSaves(saves + 1);
               })
             }

@@ -4,12 +4,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Ticks } from '../ui/ticks.tsx';
-
-const linesOf = (text: string): string[] =>
-  text
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean);
+import { filledLines } from '../ui/filled-lines.ts';
 
 /** A task of a draft, as its author wrote it. */
 export function TaskDialog({
@@ -38,7 +33,7 @@ export function TaskDialog({
       ready={task.title.trim() !== '' && task.prompt.trim() !== ''}
       onClose={onClose}
       onSubmit={() => {
-        const changed = { ...task, expectedFiles: linesOf(files), auditChecklist: linesOf(checks) };
+        const changed = { ...task, expectedFiles: filledLines(files), auditChecklist: filledLines(checks) };
         return onSave(content.tasks.map((each) => (each.id === task.id ? changed : each)));
       }}
     >

@@ -3,6 +3,7 @@ import { DEFAULT_BUNDLED_PI_FILE_PATTERNS, type AppConfig } from '../../lib/type
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
+import { filledLines } from '../ui/filled-lines.ts';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -66,14 +67,7 @@ export function RulesSettings() {
               rows={8}
               value={config.bundledPiSensitiveFilePatterns.join('\n')}
               shipped={DEFAULT_BUNDLED_PI_FILE_PATTERNS.join('\n')}
-              onSave={(text) =>
-                settings.change({
-                  bundledPiSensitiveFilePatterns: text
-                    .split('\n')
-                    .map((line) => line.trim())
-                    .filter(Boolean),
-                })
-              }
+              onSave={(text) => settings.change({ bundledPiSensitiveFilePatterns: filledLines(text) })}
             />
           )}
         </>
