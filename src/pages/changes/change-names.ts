@@ -8,10 +8,6 @@ export const KIND_LETTERS: Record<CheckpointChangeKind, { letter: string; label:
   deleted: { letter: 'D', label: 'Deleted' },
 };
 
-export const nameOf = (path: string): string => path.split('/').at(-1) ?? path;
-export const folderOf = (path: string): string => path.split('/').slice(0, -1).join('/');
-export const languageOf = (path: string): string => nameOf(path).split('.').at(-1) ?? '';
-
 export const isRunning = (turn: TurnCheckpointSummary): boolean => turn.status === 'active';
 export const isWhollyUndone = (turn: TurnCheckpointSummary): boolean =>
   turn.changes.every(({ path }) => isUndone(turn, path));

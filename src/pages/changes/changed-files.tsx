@@ -6,7 +6,8 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
-import { folderOf, isRunning, KIND_LETTERS, nameOf } from './change-names.ts';
+import { isRunning, KIND_LETTERS } from './change-names.ts';
+import { folderOf, nameOf } from '../files/path-names.ts';
 
 /** The files of a turn: each with its folder beside its name, or below a line for each folder. */
 export function ChangedFiles({

@@ -3,7 +3,8 @@ import { DiffView, type DiffLayout } from '../diff/diff-view.tsx';
 import type { Changes } from './changes.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { isRunning, languageOf } from './change-names.ts';
+import { isRunning } from './change-names.ts';
+import { languageOf } from '../files/path-names.ts';
 
 /** What a turn did to one file. */
 export function FileDiff({

@@ -16,7 +16,7 @@ import type { MarkName } from '../ui/mark.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
-import { folderOf, nameOf } from './change-names.ts';
+import { folderOf, nameOf } from '../files/path-names.ts';
 import { ThreadPictures } from './thread-pictures.tsx';
 import { ThreadUsage } from '../usage/thread-usage.tsx';
 

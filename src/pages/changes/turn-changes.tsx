@@ -5,7 +5,8 @@ import { totalOf, type Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { UndoTurn } from './change-actions.tsx';
-import { folderOf, KIND_LETTERS, nameOf, stateOf } from './change-names.ts';
+import { KIND_LETTERS, stateOf } from './change-names.ts';
+import { folderOf, nameOf } from '../files/path-names.ts';
 
 const MOST_FOLDERS = 4;
 

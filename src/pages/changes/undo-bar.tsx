@@ -3,7 +3,7 @@ import type { Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
 import { atTime } from '../ui/times.ts';
-import { nameOf } from './change-names.ts';
+import { nameOf } from '../files/path-names.ts';
 
 /** Stands below the changes until somebody decides. */
 export function UndoBar({ changes }: { changes: Changes }) {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { nameOf } from '../changes/change-names.ts';
+import { nameOf } from './path-names.ts';
 import { restOf, type FilePlace } from '../state/file-place.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

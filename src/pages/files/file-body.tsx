@@ -1,7 +1,7 @@
 import { lazy, Suspense, useEffect } from 'react';
 import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
-import { nameOf } from '../changes/change-names.ts';
+import { nameOf } from './path-names.ts';
 import { IdePanel } from '../ide/ide-panel.tsx';
 import { addressedPlace } from '../state/file-place.ts';
 import { useSelected } from '../state/store.ts';

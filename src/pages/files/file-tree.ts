@@ -4,6 +4,7 @@ import type { EditedFiles } from './edited-files.ts';
 import { restOf, type FilePlace } from '../state/file-place.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
+import { folderOf } from './path-names.ts';
 
 export interface CopiedEntry {
   place: FilePlace;
@@ -79,7 +80,7 @@ export class FileTree {
   }
 
   async rename(path: string, name: string): Promise<ProjectFileEntry | undefined> {
-    const renamed = await this.#change(folderAbove(path), () =>
+    const renamed = await this.#change(folderOf(path), () =>
       this.#api.invoke('projectFiles:rename', this.#place.projectId, path, name, ...restOf(this.#place)),
     );
     if (renamed) this.#edited.moved(path, renamed.path);
@@ -87,7 +88,7 @@ export class FileTree {
   }
 
   async move(path: string, folder: string): Promise<void> {
-    const from = folderAbove(path);
+    const from = folderOf(path);
     if (from === folder || folder === path || folder.startsWith(`${path}/`)) return;
     const moved = await this.paste({ place: this.#place, path, mode: 'move' }, folder);
     if (!moved) return;
@@ -148,12 +149,12 @@ export class FileTree {
     for (const { entry, movedFrom } of dropped ?? []) {
       if (movedFrom === undefined) continue;
       this.#edited.moved(movedFrom, entry.path);
-      await this.#read(folderAbove(movedFrom));
+      await this.#read(folderOf(movedFrom));
     }
   }
 
   async delete(path: string): Promise<void> {
-    await this.#change(folderAbove(path), async () => {
+    await this.#change(folderOf(path), async () => {
       await this.#api.invoke('projectFiles:delete', this.#place.projectId, path, ...restOf(this.#place));
       this.#edited.forget(path);
     });
@@ -199,5 +200,3 @@ export class FileTree {
     this.rows.set(lists.flat());
   }
 }
-
-export const folderAbove = (path: string): string => path.split('/').slice(0, -1).join('/');

@@ -1,6 +1,6 @@
 import { Braces, Globe, Save, X } from 'lucide-react';
 import { OpenInEditor } from '../changes/change-actions.tsx';
-import { folderOf, nameOf } from '../changes/change-names.ts';
+import { folderOf, nameOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
 import { useSelected } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';

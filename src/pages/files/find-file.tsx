@@ -1,7 +1,7 @@
 import { Search } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { folderAbove } from './file-tree.ts';
+import { folderOf } from './path-names.ts';
 import { restOf } from '../state/file-place.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -63,7 +63,7 @@ export function FindFile({ folder, children }: { folder: WorkFolder; children: R
             >
               <span className="name">
                 {entry.name}
-                <span className="dir">{folderAbove(entry.path)}</span>
+                <span className="dir">{folderOf(entry.path)}</span>
               </span>
             </button>
           ))}

@@ -1,7 +1,7 @@
 import type { Hit } from '../palette/chooser.tsx';
 import { restOf } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { folderAbove } from './file-tree.ts';
+import { folderOf } from './path-names.ts';
 
 const MOST_FILES = 5;
 
@@ -19,7 +19,7 @@ export async function findFiles(workspace: Workspace, query: string): Promise<Hi
       id: `file-${path}`,
       group: 'Files',
       title: name,
-      where: folderAbove(path),
+      where: folderOf(path),
       run: () => {
         workspace.navigation.openDock('files');
         void tree.reveal(path);

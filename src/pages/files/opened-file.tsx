@@ -1,5 +1,5 @@
 import { MessageSquarePlus, Save, X } from 'lucide-react';
-import { folderOf, nameOf } from '../changes/change-names.ts';
+import { folderOf, nameOf } from './path-names.ts';
 import type { SubjectProps } from '../feature.ts';
 import { attachFiles } from '../state/opened-paths.ts';
 import { useStore } from '../state/store.ts';

@@ -12,7 +12,7 @@ import {
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
-import { folderAbove } from './file-tree.ts';
+import { folderOf } from './path-names.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -81,7 +81,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
       },
       ArrowLeft: () => {
         if (isOpen) void tree.toggle(entry.path, false);
-        else go(rows.findIndex((each) => each.path === folderAbove(entry.path)));
+        else go(rows.findIndex((each) => each.path === folderOf(entry.path)));
       },
       Enter: () => actions.open(entry),
       F2: () => setNaming({ kind: 'rename', path: entry.path }),

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { DetectedEditor } from '../../lib/types/editor.ts';
 import type { DirectorySize, FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
-import { folderAbove } from './file-tree.ts';
+import { folderOf } from './path-names.ts';
 import { useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -24,7 +24,7 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
   const [editors, setEditors] = useState<readonly DetectedEditor[]>([]);
 
   const folderFor = (entry: ProjectFileEntry | undefined): string =>
-    entry?.kind === 'directory' ? entry.path : folderAbove(entry?.path ?? '');
+    entry?.kind === 'directory' ? entry.path : folderOf(entry?.path ?? '');
   const open = (entry: ProjectFileEntry) =>
     void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
   const remove = (entry: ProjectFileEntry) => {

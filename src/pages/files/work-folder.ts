@@ -1,6 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { folderOf, nameOf } from '../changes/change-names.ts';
+import { folderOf, nameOf } from './path-names.ts';
 import type { DockPart } from '../feature.ts';
 import { EditedFiles } from './edited-files.ts';
 import { openedDisk, treeDisk } from './file-disk.ts';

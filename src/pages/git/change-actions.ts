@@ -1,6 +1,6 @@
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { GitChangeStatus, GitFileChange } from '../../lib/types/source-control/git.ts';
-import { nameOf } from '../changes/change-names.ts';
+import { nameOf } from '../files/path-names.ts';
 import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import type { Checkout } from './checkout.ts';

@@ -2,7 +2,7 @@ import { ChevronDown, Minus, Plus } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import type { GitFileChange, GitLineCount } from '../../lib/types/source-control/git.ts';
-import { folderOf, nameOf } from '../changes/change-names.ts';
+import { folderOf, nameOf } from '../files/path-names.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { Delta } from '../ui/delta.tsx';
 import { IconButton } from '../ui/icon-button.tsx';

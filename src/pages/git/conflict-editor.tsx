@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp, ExternalLink } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
-import { languageOf, nameOf } from '../changes/change-names.ts';
+import { languageOf, nameOf } from '../files/path-names.ts';
 import { linesOf } from '../diff/diff-lines.ts';
 import { Line, useColours } from '../diff/diff-view.tsx';
 import { useSelected, useStore } from '../state/store.ts';

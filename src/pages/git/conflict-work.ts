@@ -1,5 +1,5 @@
 import type { ConflictAnalysis, ConflictSide } from '../../lib/types/source-control/git.ts';
-import { nameOf } from '../changes/change-names.ts';
+import { nameOf } from '../files/path-names.ts';
 import { Store } from '../state/store.ts';
 import type { Checkout } from './checkout.ts';
 import {

@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo } from 'react';
 import { Virtualizer } from 'virtua';
 import type { GitFileDiff } from '../../lib/types/source-control/git.ts';
-import { folderOf, languageOf, nameOf } from '../changes/change-names.ts';
+import { folderOf, languageOf, nameOf } from '../files/path-names.ts';
 import { linesOf } from '../diff/diff-lines.ts';
 import { type DiffLayout, DiffView, Line } from '../diff/diff-view.tsx';
 import { Segments } from '../ui/segments.tsx';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { GitCommit, GitFileChange, GitResetMode } from '../../lib/types/source-control/git.ts';
-import { nameOf } from '../changes/change-names.ts';
+import { nameOf } from '../files/path-names.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';

@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import type { GitFileChange, GitFileDiff, GitRestoreTarget } from '../../lib/types/source-control/git.ts';
-import { nameOf } from '../changes/change-names.ts';
+import { nameOf } from '../files/path-names.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { ContextMenu, Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';

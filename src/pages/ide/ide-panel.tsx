@@ -3,7 +3,7 @@ import { X } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { DEFAULT_IDE_LANGUAGE_SERVERS, packagesForCommand } from '../../lib/language-servers.ts';
 import type { IdeLocation, IdeProblem } from '../../lib/types/ide.ts';
-import { nameOf } from '../changes/change-names.ts';
+import { nameOf } from '../files/path-names.ts';
 import type { WorkFolder } from '../files/work-folder.ts';
 import { Store, useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';

@@ -3,7 +3,7 @@ import { previewTypeForPath } from '../../../lib/previews/preview-types.ts';
 import { STOPPED_BY_USER } from '../../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
 import type { ActivityStatus, ToolPart } from '../../../lib/types/agent-message.ts';
-import { languageOf } from '../../changes/change-names.ts';
+import { languageOf } from '../../files/path-names.ts';
 import { DiffView } from '../../diff/diff-view.tsx';
 import { count } from '../../ui/count.ts';
 import { Delta } from '../../ui/delta.tsx';
