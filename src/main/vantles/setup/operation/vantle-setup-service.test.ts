@@ -56,9 +56,11 @@ const ended = (service: VantleSetupService, status: string) =>
 test('A set-up runs its steps, tells how far it is, and is tried again from where it failed', async () => {
   const { ports, commands } = machine();
   const service = new VantleSetupService(newStorage(), ports);
-  ports.syncAccounts.mockResolvedValueOnce(['Could not copy the codex account into the Vantle: no room']);
+  const copied = Promise.withResolvers<string[]>();
+  ports.syncAccounts.mockReturnValueOnce(copied.promise);
   const begun = await service.startSetup('v', CONFIGURATION);
   expect((await service.startSetup('v', CONFIGURATION)).id).toBe(begun.id);
+  copied.resolve(['Could not copy the codex account into the Vantle: no room']);
   await ended(service, 'failed');
   expect(await statuses(service)).toMatchObject({
     'harness:codex': 'succeeded',
