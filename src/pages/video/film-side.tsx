@@ -1,5 +1,6 @@
 import type {
   VideoCaption,
+  VideoEditAsset,
   VideoEditClip,
   VideoEditRect,
   VideoEditRegion,
@@ -26,7 +27,10 @@ export function FilmSide({ film, document, fps }: { film: FilmEdit; document: Vi
   const { edit, captions } = document;
   if (selection?.kind === 'clip') {
     const clip = edit?.clips.find(({ id }) => id === selection.id);
-    if (clip) return <ClipSide key={clip.id} film={film} document={document} clip={clip} fps={fps} />;
+    if (clip) {
+      const asset = edit?.assets.find(({ id }) => id === clip.assetId);
+      return <ClipSide key={clip.id} film={film} clip={clip} asset={asset} fps={fps} />;
+    }
   }
   if (selection?.kind === 'region') {
     const region = edit?.regions.find(({ id }) => id === selection.id);
@@ -62,24 +66,37 @@ export function FilmSide({ film, document, fps }: { film: FilmEdit; document: Vi
   );
 }
 
-function ClipSide({
-  film,
-  document: { edit },
-  clip,
-  fps,
-}: {
+interface ClipProps {
   film: FilmEdit;
-  document: VideoStudioDocument;
   clip: VideoEditClip;
+  asset: VideoEditAsset | undefined;
   fps: number;
-}) {
-  const asset = edit?.assets.find(({ id }) => id === clip.assetId);
-  const { id, rect, crop, grade, audio } = clip;
-  const set = (key: string, mutate: (clip: VideoEditClip) => void): void =>
+}
+
+function ClipSide(props: ClipProps) {
+  const { asset } = props;
+  return (
+    <>
+      <ClipTimes {...props} />
+      {asset?.kind !== 'audio' && <ClipPicture {...props} />}
+      {asset?.hasAudio && <ClipSound {...props} />}
+    </>
+  );
+}
+
+/** Changes to one field of a clip, one after the other, are taken back in one step. */
+const clipSetter =
+  ({ film, clip }: ClipProps) =>
+  (field: string, mutate: (clip: VideoEditClip) => void): void =>
     film.changeEdit(({ clips }) => {
-      const changed = clips.find((each) => each.id === id);
+      const changed = clips.find(({ id }) => id === clip.id);
       if (changed) mutate(changed);
-    }, `${id} ${key}`);
+    }, `${clip.id} ${field}`);
+
+function ClipTimes(props: ClipProps) {
+  const { film, clip, asset, fps } = props;
+  const { id } = clip;
+  const set = clipSetter(props);
   /** The clip shows the same part of its file, in more time or less. */
   const setSpeed = (speed: number): void =>
     film.changeEdit((next) => {
@@ -90,7 +107,154 @@ function ClipSide({
       changed.speed = speed;
       trimVideoEditClip(next, id, 'end', end, fps);
     }, `${id} speed`);
-  const rectFields = (name: string, of: VideoEditRect, change: (next: VideoEditRect) => void) => (
+  return (
+    <section>
+      <div className="label">
+        <h2 className="cut">{asset?.name}</h2>
+        <span className="fact">clip</span>
+      </div>
+      <Row name="Start, length">
+        <TimeField
+          label="Start"
+          value={clip.start}
+          onChange={(start) => film.changeEdit((next) => void moveVideoEditClip(next, id, start, fps))}
+        />
+        <ValueField
+          label="Length"
+          value={clip.duration}
+          show={(value) => `${value.toFixed(2)} s`}
+          read={(text) => Number.parseFloat(text.replace(',', '.'))}
+          onChange={(length) => film.changeEdit((next) => trimVideoEditClip(next, id, 'end', clip.start + length, fps))}
+        />
+      </Row>
+      {asset?.kind !== 'image' && (
+        <Slider
+          name="Speed"
+          min={0.25}
+          max={4}
+          step={0.05}
+          value={clip.speed}
+          show={(value) => `${value.toFixed(2)}×`}
+          onChange={setSpeed}
+        />
+      )}
+      <Row name="Fade in, out">
+        {(['fadeIn', 'fadeOut'] as const).map((fade) => (
+          <ValueField
+            key={fade}
+            label={fade === 'fadeIn' ? 'Fade in' : 'Fade out'}
+            value={clip[fade]}
+            show={(value) => `${value.toFixed(2)} s`}
+            read={(text) => Number.parseFloat(text.replace(',', '.'))}
+            onChange={(seconds) =>
+              set(fade, (changed) => {
+                changed[fade] = Math.min(Math.max(0, seconds), changed.duration);
+              })
+            }
+          />
+        ))}
+      </Row>
+      {asset?.kind !== 'audio' && (
+        <Row name="Arrives by">
+          <Pick
+            label="Transition"
+            choices={choices(VIDEO_CLIP_TRANSITIONS)}
+            value={clip.transition.kind}
+            onChange={(kind) =>
+              set('transition', (changed) => {
+                const duration = kind === 'none' ? 0 : Math.min(changed.duration, changed.transition.duration || 0.5);
+                changed.transition = { kind, duration };
+              })
+            }
+          />
+        </Row>
+      )}
+    </section>
+  );
+}
+
+function ClipPicture(props: ClipProps) {
+  const { clip } = props;
+  const { rect, crop, grade } = clip;
+  const set = clipSetter(props);
+  return (
+    <section>
+      <div className="label">
+        <h2>Picture</h2>
+        <span className="push" />
+        <button
+          type="button"
+          className="quiet"
+          onClick={() =>
+            set('whole', (changed) => {
+              changed.rect = { ...VIDEO_EDIT_RECT };
+              changed.crop = { ...VIDEO_EDIT_RECT };
+            })
+          }
+        >
+          Whole frame
+        </button>
+      </div>
+      <RectFields
+        name="Picture"
+        of={rect}
+        onChange={(next) =>
+          set('rect', (changed) => {
+            const within = (length: number): number => Math.min(2, Math.max(0.01, length));
+            const [x, y] = [Math.min(1, Math.max(-1, next.x)), Math.min(1, Math.max(-1, next.y))];
+            changed.rect = { x, y, width: within(next.width), height: within(next.height) };
+          })
+        }
+      />
+      <RectFields
+        name="Crop"
+        of={crop}
+        onChange={(next) =>
+          set('crop', (changed) => {
+            const [x, y] = [Math.min(0.99, Math.max(0, next.x)), Math.min(0.99, Math.max(0, next.y))];
+            const within = (length: number, from: number): number => Math.min(1 - from, Math.max(0.01, length));
+            changed.crop = { x, y, width: within(next.width, x), height: within(next.height, y) };
+          })
+        }
+      />
+      <Slider
+        name="Opacity"
+        value={clip.opacity}
+        show={percent}
+        onChange={(opacity) =>
+          set('opacity', (changed) => {
+            changed.opacity = opacity;
+          })
+        }
+      />
+      {(['temperature', 'brightness', 'contrast', 'saturation'] as const).map((name) => (
+        <Slider
+          key={name}
+          name={name[0]?.toUpperCase() + name.slice(1)}
+          min={-1}
+          value={grade[name]}
+          show={signed}
+          onChange={(value) =>
+            set(name, (changed) => {
+              changed.grade[name] = value;
+            })
+          }
+        />
+      ))}
+    </section>
+  );
+}
+
+function RectFields({
+  name,
+  of,
+  onChange: change,
+}: {
+  name: 'Picture' | 'Crop';
+  of: VideoEditRect;
+  onChange: (next: VideoEditRect) => void;
+}) {
+  return (
     <>
       <Row name={name === 'Crop' ? 'Crop from' : 'Position'}>
         <PercentField label={`${name} left`} value={of.x} onChange={(x) => change({ ...of, x })} />
@@ -102,179 +266,59 @@ function ClipSide({
       </Row>
     </>
   );
+}
+
+function ClipSound(props: ClipProps) {
+  const { clip } = props;
+  const { audio } = clip;
+  const set = clipSetter(props);
   return (
-    <>
-      <section>
-        <div className="label">
-          <h2 className="cut">{asset?.name}</h2>
-          <span className="fact">clip</span>
-        </div>
-        <Row name="Start, length">
-          <TimeField
-            label="Start"
-            value={clip.start}
-            onChange={(start) => film.changeEdit((next) => void moveVideoEditClip(next, id, start, fps))}
-          />
+    <section>
+      <div className="label">
+        <h2>Sound</h2>
+      </div>
+      <Slider
+        name="Volume"
+        max={2}
+        value={clip.volume}
+        show={percent}
+        onChange={(volume) =>
+          set('volume', (changed) => {
+            changed.volume = volume;
+          })
+        }
+      />
+      {(['pan', 'compression', 'deess'] as const).map((name) => (
+        <Slider
+          key={name}
+          name={{ pan: 'Pan', compression: 'Compression', deess: 'Soften S' }[name]}
+          min={name === 'pan' ? -1 : 0}
+          value={audio[name]}
+          show={(value) =>
+            value === 0 ? (name === 'pan' ? 'centre' : 'off') : name === 'pan' ? signed(value) : percent(value)
+          }
+          onChange={(value) =>
+            set(name, (changed) => {
+              changed.audio[name] = value;
+            })
+          }
+        />
+      ))}
+      <Row name="Keep, in Hz">
+        {(['highpass', 'lowpass'] as const).map((name) => (
           <ValueField
-            label="Length"
-            value={clip.duration}
-            show={(value) => `${value.toFixed(2)} s`}
-            read={(text) => Number.parseFloat(text.replace(',', '.'))}
-            onChange={(length) =>
-              film.changeEdit((next) => trimVideoEditClip(next, id, 'end', clip.start + length, fps))
-            }
-          />
-        </Row>
-        {asset?.kind !== 'image' && (
-          <Slider
-            name="Speed"
-            min={0.25}
-            max={4}
-            step={0.05}
-            value={clip.speed}
-            show={(value) => `${value.toFixed(2)}×`}
-            onChange={setSpeed}
-          />
-        )}
-        <Row name="Fade in, out">
-          {(['fadeIn', 'fadeOut'] as const).map((fade) => (
-            <ValueField
-              key={fade}
-              label={fade === 'fadeIn' ? 'Fade in' : 'Fade out'}
-              value={clip[fade]}
-              show={(value) => `${value.toFixed(2)} s`}
-              read={(text) => Number.parseFloat(text.replace(',', '.'))}
-              onChange={(seconds) =>
-                set(fade, (changed) => {
-                  changed[fade] = Math.min(Math.max(0, seconds), changed.duration);
-                })
-              }
-            />
-          ))}
-        </Row>
-        {asset?.kind !== 'audio' && (
-          <Row name="Arrives by">
-            <Pick
-              label="Transition"
-              choices={choices(VIDEO_CLIP_TRANSITIONS)}
-              value={clip.transition.kind}
-              onChange={(kind) =>
-                set('transition', (changed) => {
-                  const duration = kind === 'none' ? 0 : Math.min(changed.duration, changed.transition.duration || 0.5);
-                  changed.transition = { kind, duration };
-                })
-              }
-            />
-          </Row>
-        )}
-      </section>
-      {asset?.kind !== 'audio' && (
-        <section>
-          <div className="label">
-            <h2>Picture</h2>
-            <span className="push" />
-            <button
-              type="button"
-              className="quiet"
-              onClick={() =>
-                set('whole', (changed) => {
-                  changed.rect = { ...VIDEO_EDIT_RECT };
-                  changed.crop = { ...VIDEO_EDIT_RECT };
-                })
-              }
-            >
-              Whole frame
-            </button>
-          </div>
-          {rectFields('Picture', rect, (next) =>
-            set('rect', (changed) => {
-              const within = (length: number): number => Math.min(2, Math.max(0.01, length));
-              const [x, y] = [Math.min(1, Math.max(-1, next.x)), Math.min(1, Math.max(-1, next.y))];
-              changed.rect = { x, y, width: within(next.width), height: within(next.height) };
-            }),
-          )}
-          {rectFields('Crop', crop, (next) =>
-            set('crop', (changed) => {
-              const [x, y] = [Math.min(0.99, Math.max(0, next.x)), Math.min(0.99, Math.max(0, next.y))];
-              const within = (length: number, from: number): number => Math.min(1 - from, Math.max(0.01, length));
-              changed.crop = { x, y, width: within(next.width, x), height: within(next.height, y) };
-            }),
-          )}
-          <Slider
-            name="Opacity"
-            value={clip.opacity}
-            show={percent}
-            onChange={(opacity) =>
-              set('opacity', (changed) => {
-                changed.opacity = opacity;
+            key={name}
+            label={name === 'highpass' ? 'Lowest frequency' : 'Highest frequency'}
+            value={audio[name]}
+            onChange={(value) =>
+              set(name, (changed) => {
+                changed.audio[name] = Math.min(20_000, Math.max(20, value));
               })
             }
           />
-          {(['temperature', 'brightness', 'contrast', 'saturation'] as const).map((name) => (
-            <Slider
-              key={name}
-              name={name[0]?.toUpperCase() + name.slice(1)}
-              min={-1}
-              value={grade[name]}
-              show={signed}
-              onChange={(value) =>
-                set(name, (changed) => {
-                  changed.grade[name] = value;
-                })
-              }
-            />
-          ))}
-        </section>
-      )}
-      {asset?.hasAudio && (
-        <section>
-          <div className="label">
-            <h2>Sound</h2>
-          </div>
-          <Slider
-            name="Volume"
-            max={2}
-            value={clip.volume}
-            show={percent}
-            onChange={(volume) =>
-              set('volume', (changed) => {
-                changed.volume = volume;
-              })
-            }
-          />
-          {(['pan', 'compression', 'deess'] as const).map((name) => (
-            <Slider
-              key={name}
-              name={{ pan: 'Pan', compression: 'Compression', deess: 'Soften S' }[name]}
-              min={name === 'pan' ? -1 : 0}
-              value={audio[name]}
-              show={(value) =>
-                value === 0 ? (name === 'pan' ? 'centre' : 'off') : name === 'pan' ? signed(value) : percent(value)
-              }
-              onChange={(value) =>
-                set(name, (changed) => {
-                  changed.audio[name] = value;
-                })
-              }
-            />
-          ))}
-          <Row name="Keep, in Hz">
-            {(['highpass', 'lowpass'] as const).map((name) => (
-              <ValueField
-                key={name}
-                label={name === 'highpass' ? 'Lowest frequency' : 'Highest frequency'}
-                value={audio[name]}
-                onChange={(value) =>
-                  set(name, (changed) => {
-                    changed.audio[name] = Math.min(20_000, Math.max(20, value));
-                  })
-                }
-              />
-            ))}
-          </Row>
-        </section>
-      )}
-    </>
+        ))}
+      </Row>
+    </section>
   );
 }
 
