@@ -17,6 +17,7 @@ import { ASSISTANT_SPACE_ID, type Thread, type ThreadSettings } from '../../lib/
 import { isAssistantRunThread, isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
+import { settingsForNew } from '../state/settings-for-new.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -146,7 +147,7 @@ export class Assistants {
 
   /** What a new assistant thinks with until its owner says otherwise. */
   modelForNew(): AssistantModelSelection | undefined {
-    return modelOf(this.#workspace.settingsForNew(ASSISTANT_SPACE_ID));
+    return modelOf(settingsForNew(this.#workspace, ASSISTANT_SPACE_ID));
   }
 
   /** The conversation in which an assistant learns what to do, brought back if it was put away. */
@@ -375,7 +376,7 @@ export class Assistants {
   }
 
   #settingsOf({ agents }: Assistant): ThreadSettings | undefined {
-    const settings = agents?.primary ?? this.#workspace.settingsForNew(ASSISTANT_SPACE_ID);
+    const settings = agents?.primary ?? settingsForNew(this.#workspace, ASSISTANT_SPACE_ID);
     return settings && { permissionLevel: 'auto_review', ...settings };
   }
 

@@ -7,14 +7,12 @@ import {
   INBOX_PROJECT_ID,
   type Thread,
   type ThreadAddress,
-  type ThreadSettings,
 } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
-import { withoutAbsent } from '../../lib/without-absent.ts';
 import { Highlighter } from '../code/highlighter.ts';
 import { followAppearance } from './appearance.ts';
-import { findModel, ModelCatalogs, selectModel } from './catalogs.ts';
+import { ModelCatalogs } from './catalogs.ts';
 import { CitedFiles } from '../files/cited-files.ts';
 import { Drafts } from './drafts.ts';
 import { EarlyWords } from './early-words.ts';
@@ -31,6 +29,7 @@ import { Projects } from './projects.ts';
 import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from '../scopes/scopes.ts';
 import { Settings } from './settings.ts';
+import { isGone, settingsForNew } from './settings-for-new.ts';
 import { once, Store } from './store.ts';
 import type { ThreadHit } from './thread-search.ts';
 import { isUntouched, Threads } from './threads.ts';
@@ -283,9 +282,9 @@ export class Workspace {
     const untouched = this.threads
       .ofProject(projectId)
       .find((thread) => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
-    const settings = this.settingsForNew(projectId);
+    const settings = settingsForNew(this, projectId);
     const providerId = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
-    if (untouched?.settings && settings && this.#isGone(untouched.settings))
+    if (untouched?.settings && settings && isGone(this, untouched.settings))
       await this.threads.changeSettings(untouched, settings);
     const vantleId = untouched ? undefined : await this.#machineForNew();
     return (
@@ -326,7 +325,7 @@ export class Workspace {
 
   /** A thread that was made before any agent had answered gets its model once one has; answers the thread as it is then. */
   async settleModel(thread: Thread): Promise<Thread> {
-    const settings = thread.settings?.modelId ? undefined : this.settingsForNew(thread.projectId);
+    const settings = thread.settings?.modelId ? undefined : settingsForNew(this, thread.projectId);
     if (settings) await this.threads.changeSettings(thread, { ...thread.settings, ...settings });
     return this.threads.get(thread.id) ?? thread;
   }
@@ -366,51 +365,6 @@ export class Workspace {
 
   async stopTurn(thread: Thread): Promise<void> {
     await this.notices.attempt(() => this.api.invoke('agent:abort', thread.projectId, thread.id));
-  }
-
-  /** A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. */
-  settingsForNew(projectId: string): ThreadSettings | undefined {
-    const { syncFromThreadChanges = true, seniorEngineer: preferred } = this.settings.config.get()?.agentDefaults ?? {};
-    const seniorEngineer = preferred && !this.#isGone(preferred) ? preferred : undefined;
-    const used = [...this.threads.all.get().values()]
-      .filter(({ settings }) => settings?.modelId && !this.#isGone(settings))
-      .sort(
-        (a, b) =>
-          Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity,
-      )[0]?.settings;
-    const chosen = syncFromThreadChanges ? (used ?? seniorEngineer) : (seniorEngineer ?? used);
-    if (chosen) {
-      const { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId } = chosen;
-      const settings: { [Key in keyof ThreadSettings]: ThreadSettings[Key] | undefined } = {
-        harnessId,
-        providerId,
-        modelId,
-        thinkingLevel,
-        inferenceMode,
-        contextWindow,
-        accountId,
-      };
-      if (used?.permissionLevel !== 'vantle_mode') settings.permissionLevel = used?.permissionLevel;
-      return withoutAbsent(settings);
-    }
-    const installed = this.harnesses.rows.get()?.filter((row) => row.status === 'available') ?? [];
-    const offers = this.catalogs.list
-      .get()
-      .filter((each) => each.models.length && installed.some((row) => row.id === each.harnessId));
-    const signedOut = installed.filter((row) => row.signIn?.state === 'unauthenticated').map((row) => row.id);
-    const catalog =
-      offers.find((each) => each.catalogStatus !== 'unavailable' && !signedOut.includes(each.harnessId)) ?? offers[0];
-    return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
-  }
-
-  /** Whether the agent was uninstalled, removed or switched off since, or no longer offers the model. */
-  #isGone(settings: ThreadSettings): boolean {
-    const row = this.harnesses.rows.get()?.find(({ id }) => id === settings.harnessId);
-    if (row && (row.status === 'not_found' || row.enabled === false)) return true;
-    const catalogs = this.catalogs.list.get();
-    const own = catalogs.filter(({ harnessId }) => harnessId === settings.harnessId);
-    if (!own.length) return !row && catalogs.length > 0;
-    return own.every(({ catalogStatus }) => catalogStatus !== 'unavailable') && !findModel(own, settings);
   }
 }
 

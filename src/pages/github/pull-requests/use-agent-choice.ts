@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { settingsForNew } from '../../state/settings-for-new.ts';
 import { useStore } from '../../state/store.ts';
 import type { GitHubRepository } from '../github-repository.ts';
 
@@ -14,5 +15,5 @@ export function useAgentChoice({
     if (!hasModels) void workspace.catalogs.load(projectId);
   }, [workspace, projectId, hasModels]);
   // What others wrote reaches this agent, so more rights are never taken over unasked.
-  return [chosen ?? { ...workspace.settingsForNew(projectId), permissionLevel: 'auto_review' }, choose];
+  return [chosen ?? { ...settingsForNew(workspace, projectId), permissionLevel: 'auto_review' }, choose];
 }

@@ -1,0 +1,53 @@
+import type { ThreadSettings } from '../../lib/types/thread.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
+import { findModel, selectModel } from './catalogs.ts';
+import type { Workspace } from './workspace.ts';
+
+/** A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. */
+export function settingsForNew(workspace: Workspace, projectId: string): ThreadSettings | undefined {
+  const { agentDefaults } = workspace.settings.config.get() ?? {};
+  const { syncFromThreadChanges = true, seniorEngineer: preferred } = agentDefaults ?? {};
+  const seniorEngineer = preferred && !isGone(workspace, preferred) ? preferred : undefined;
+  const used = [...workspace.threads.all.get().values()]
+    .filter(({ settings }) => settings?.modelId && !isGone(workspace, settings))
+    .sort(
+      (a, b) =>
+        Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity,
+    )[0]?.settings;
+  const chosen = syncFromThreadChanges ? (used ?? seniorEngineer) : (seniorEngineer ?? used);
+  if (!chosen) return firstOffer(workspace);
+  const { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId } = chosen;
+  const settings: { [Key in keyof ThreadSettings]: ThreadSettings[Key] | undefined } = {
+    harnessId,
+    providerId,
+    modelId,
+    thinkingLevel,
+    inferenceMode,
+    contextWindow,
+    accountId,
+  };
+  if (used?.permissionLevel !== 'vantle_mode') settings.permissionLevel = used?.permissionLevel;
+  return withoutAbsent(settings);
+}
+
+/** A model of an agent that is ready, if possible of one that is signed in. */
+function firstOffer({ harnesses, catalogs }: Workspace): ThreadSettings | undefined {
+  const installed = harnesses.rows.get()?.filter((row) => row.status === 'available') ?? [];
+  const offers = catalogs.list
+    .get()
+    .filter((each) => each.models.length && installed.some((row) => row.id === each.harnessId));
+  const signedOut = installed.filter((row) => row.signIn?.state === 'unauthenticated').map((row) => row.id);
+  const catalog =
+    offers.find((each) => each.catalogStatus !== 'unavailable' && !signedOut.includes(each.harnessId)) ?? offers[0];
+  return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
+}
+
+/** Whether the agent was uninstalled, removed or switched off since, or no longer offers the model. */
+export function isGone({ harnesses, catalogs }: Workspace, settings: ThreadSettings): boolean {
+  const row = harnesses.rows.get()?.find(({ id }) => id === settings.harnessId);
+  if (row && (row.status === 'not_found' || row.enabled === false)) return true;
+  const list = catalogs.list.get();
+  const own = list.filter(({ harnessId }) => harnessId === settings.harnessId);
+  if (!own.length) return !row && list.length > 0;
+  return own.every(({ catalogStatus }) => catalogStatus !== 'unavailable') && !findModel(own, settings);
+}
