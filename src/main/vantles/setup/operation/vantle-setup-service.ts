@@ -36,7 +36,8 @@ interface Setup {
   /** Never stored: after a restart the machine is looked at anew. */
   plan?: SetupPlan;
   report?: PreflightReport;
-  isExecuting: boolean;
+  /** Ends with the last step that has begun and what is written about it. */
+  execution?: Promise<void>;
   isCancelled: boolean;
 }
 
@@ -69,17 +70,17 @@ export class VantleSetupService {
       Logger.dev('Vantle setup already active', { vantleId, operationId: running.id });
       return running;
     }
-    if (setup.isExecuting) throw new Error(STILL_ENDING);
+    if (setup.execution) await settled(setup);
     const { assessment } = await this.#look(vantleId);
     const blocking = assessment.issues.find((issue) => issue.blocking)?.message;
     const plan = buildSetupPlan(assessment, configuration, deviceTimezone());
     const obstacle = blocking ?? plan.blockers[0];
     if (obstacle !== undefined) throw new Error(`${obstacle} Fix this on the Vantle, then run setup again.`);
 
+    if (setup.execution) await settled(setup);
     // Somebody else may have started one while the machine was looked at.
     const { operation: former } = setup;
     if (former && isActive(former)) return structuredClone(former);
-    if (setup.isExecuting) throw new Error(STILL_ENDING);
     const now = Date.now();
     const operation: VantleSetupOperation = {
       id: randomUUID(),
@@ -103,7 +104,7 @@ export class VantleSetupService {
     if (!operation) throw new Error('There is no vantle setup operation to retry.');
     if (isActive(operation)) throw new Error('This vantle setup is still running.');
     if (!former) throw new Error('The setup plan for this vantle is no longer available. Start setup again.');
-    if (setup.isExecuting) throw new Error(STILL_ENDING);
+    if (setup.execution) await settled(setup);
     const { assessment } = await this.preflight(vantleId);
     const plan = buildSetupPlan(assessment, operation.configuration, deviceTimezone());
     if (plan.blockers[0] !== undefined)
@@ -126,7 +127,7 @@ export class VantleSetupService {
     const { operation } = setup;
     if (!operation) throw new Error('There is no vantle setup operation to cancel.');
     if (!isActive(operation)) return structuredClone(operation);
-    setup.isCancelled = setup.isExecuting;
+    setup.isCancelled = setup.execution !== undefined;
     for (const step of operation.steps)
       if (step.status === 'running' || step.status === 'pending') step.status = 'cancelled';
     this.#end(operation, 'cancelled');
@@ -209,12 +210,13 @@ export class VantleSetupService {
     operation: VantleSetupOperation,
     plan: SetupPlan,
   ): Promise<VantleSetupOperation> {
-    setup.isExecuting = true;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    setup.execution = promise;
     await this.#store(setup);
     const [first] = plan.steps;
     await this.#publish(vantleId, first?.phase ?? 'preflight', first?.id);
     const answer = structuredClone(operation);
-    void this.#execute(vantleId, setup, operation, plan);
+    void this.#execute(vantleId, setup, operation, plan).finally(resolve);
     return answer;
   }
 
@@ -230,7 +232,7 @@ export class VantleSetupService {
         await this.#publish(vantleId, 'finalize');
       }
     } finally {
-      setup.isExecuting = false;
+      delete setup.execution;
       setup.isCancelled = false;
     }
   }
@@ -383,10 +385,16 @@ export class VantleSetupService {
   }
 
   #setupOf(vantleId: string): Setup {
-    const setup = this.#setups.get(vantleId) ?? { isExecuting: false, isCancelled: false };
+    const setup = this.#setups.get(vantleId) ?? { isCancelled: false };
     this.#setups.set(vantleId, setup);
     return setup;
   }
+}
+
+/** A set-up that ended by itself only writes that down; a cancelled one may be busy for long. */
+async function settled({ isCancelled, execution }: Setup): Promise<void> {
+  if (isCancelled) throw new Error(STILL_ENDING);
+  await execution;
 }
 
 function isActive({ status }: VantleSetupOperation): boolean {
