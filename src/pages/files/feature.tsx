@@ -1,7 +1,7 @@
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { later } from '../ui/later.tsx';
-import { findFiles } from './find-files.ts';
+import { fileHits } from './file-hits.ts';
 import { partsOf } from './work-folder.ts';
 
 export const files: Feature = {
@@ -30,5 +30,5 @@ export const files: Feature = {
       run: ({ navigation }) => navigation.openDock('files'),
     },
   ],
-  paletteHits: findFiles,
+  paletteHits: fileHits,
 };

@@ -3,7 +3,7 @@ import { keyOfPlace } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { FileView } from './file-view.tsx';
-import { FindFile } from './find-file.tsx';
+import { FileSearch } from './file-search.tsx';
 import { TreeView } from './tree-view.tsx';
 import { useOpenFolder } from './use-open-folder.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -47,9 +47,9 @@ function SideBySide({ folder }: { folder: WorkFolder }) {
 function Tree({ folder, halved = false }: { folder: WorkFolder; halved?: boolean }) {
   return (
     <div className={halved ? 'files-pane halved' : 'files-pane'}>
-      <FindFile folder={folder}>
+      <FileSearch folder={folder}>
         <TreeView folder={folder} />
-      </FindFile>
+      </FileSearch>
     </div>
   );
 }

@@ -5,8 +5,8 @@ import { folderOf } from './path-names.ts';
 
 const MOST_FILES = 5;
 
-/** Files of the folder that the open thread works in. */
-export async function findFiles(workspace: Workspace, query: string): Promise<Hit[]> {
+/** What the palette finds among the files that the open thread works with. */
+export async function fileHits(workspace: Workspace, query: string): Promise<Hit[]> {
   const thread = workspace.currentThread();
   const folder = thread && workspace.folders.of(thread);
   if (!folder) return [];

@@ -8,7 +8,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 
 /** Finds files by name; the tree stands below until something is typed. */
-export function FindFile({ folder, children }: { folder: WorkFolder; children: React.ReactNode }) {
+export function FileSearch({ folder, children }: { folder: WorkFolder; children: React.ReactNode }) {
   const { api } = useWorkspace();
   const { place, files, tree } = folder;
   const [text, setText] = useState('');
