@@ -49,9 +49,9 @@ export interface ChatEngineOptions {
   /** Harnesses whose drivers are made when they are first wanted. */
   driverTable?: Pick<DriverTable, 'ids' | 'load' | 'create'>;
   services: EngineServices;
-  checkpointManager?: TurnCheckpoints;
+  checkpointManager: TurnCheckpoints;
   /** Threads whose creation is still being stored. */
-  threadCreation?: { awaitReady(threadId: string): Promise<void>; didFinalizationFail(threadId: string): boolean };
+  threadCreation: { awaitReady(threadId: string): Promise<void>; didFinalizationFail(threadId: string): boolean };
   /** The folder a scope works in; nothing for the project's own. */
   scopeRoots?: { resolveCompatibilityRoot(projectId: string, scopeBucketId?: string): Promise<string | null> };
   /** Refuses a user's new turn while the machine, or the Vantle it is for, has no room for it. */
@@ -69,7 +69,7 @@ export class ChatEngine {
   readonly threadManager: ThreadManager;
   /** The engineering stages that threads work through. */
   readonly engineeringLifecycle: EngineeringLifecycleEngine;
-  readonly checkpointManager: TurnCheckpoints | undefined;
+  readonly checkpointManager: TurnCheckpoints;
   readonly threadCreation: ChatEngineOptions['threadCreation'];
   readonly scopeRoots: ChatEngineOptions['scopeRoots'];
   readonly log: Log;

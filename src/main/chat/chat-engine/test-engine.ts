@@ -12,7 +12,7 @@ import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import type { Log } from '../../base/logger.ts';
 import { turnStreamPath } from '../../engines/turn-stream-log.ts';
-import { ChatEngine } from './chat-engine.ts';
+import { ChatEngine, type ChatEngineOptions } from './chat-engine.ts';
 import type { EngineServices } from './engine-services.ts';
 import type { LiveForeignClaims, TurnCheckpoints, TurnEnd, TurnStart } from '../../checkpoints/turn-checkpoints.ts';
 
@@ -79,6 +79,7 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
     threadManager,
     drivers,
     checkpointManager: checkpoints,
+    threadCreation: STORED_THREADS,
     log,
     services: {
       windows: { all: () => [{ contents }] },
@@ -114,6 +115,12 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
     },
   };
 }
+
+/** The creation of every thread is over. */
+export const STORED_THREADS: ChatEngineOptions['threadCreation'] = {
+  awaitReady: async () => {},
+  didFinalizationFail: () => false,
+};
 
 /** Checkpoints without files: what matters is how often a turn is opened and closed. */
 export class MemoryCheckpoints implements TurnCheckpoints {

@@ -149,14 +149,22 @@ test('an audit that ended with the app goes on, and one that was answered by the
   const driver = new ScriptedDriver();
   await using app = await testAudits(driver);
   const { host, threads, reports, thread } = app;
-  const { storage, database, threadManager, checkpointManager, state: services } = host;
+  const { storage, database, threadManager, threadCreation, checkpointManager, state: services } = host;
   await host.sendPrompt(...HERE, SETTINGS, 'Build the export');
   await soon(async () => expect(await app.status()).toBe('completed'));
   await threads.setIndependentAudit(...HERE, true);
 
   /** The next process hears the harness in place of the one that ended. */
   const restart = async () => {
-    const next = new ChatEngine({ storage, database, threadManager, checkpointManager, services, drivers: [driver] });
+    const next = new ChatEngine({
+      storage,
+      database,
+      threadManager,
+      threadCreation,
+      checkpointManager,
+      services,
+      drivers: [driver],
+    });
     joinAudits(next, app.services);
     const { auditorThreadId = '' } = await thread();
     await threads.setStatus(HERE[0], auditorThreadId, 'interrupted');

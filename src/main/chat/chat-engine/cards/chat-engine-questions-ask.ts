@@ -274,7 +274,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     validateIds(projectId, threadId);
     const { vantleChat, temporaryChats } = this.host.state;
     if (temporaryChats.has(threadId)) return this.#cardsOf(projectId, threadId);
-    await this.host.threadCreation?.awaitReady(threadId);
+    await this.host.threadCreation.awaitReady(threadId);
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (thread && vantleChat?.remote(thread)) return vantleChat.questions(thread);
     if (!thread?.sessionId) return [];

@@ -24,8 +24,7 @@ export async function finishCheckpoint(
   const isStale = () =>
     record.activeTurnId !== turnId || (host.sessionRegistry.get(sessionId) ?? record).activeTurnId !== turnId;
   try {
-    if (!checkpointManager || isRemoteVantleId(record.activeTurnVantleId))
-      return forgetTurn(host, sessionId, record, turnId);
+    if (isRemoteVantleId(record.activeTurnVantleId)) return forgetTurn(host, sessionId, record, turnId);
     const options = await turnAttribution(host, checkpointManager, record, isStale);
     if (!options) return;
 

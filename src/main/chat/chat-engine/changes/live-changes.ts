@@ -34,7 +34,7 @@ export async function activeTurnChangeSummary(
       each.activeTurnId !== undefined &&
       (each.changedPaths?.size || each.changeSources?.size),
   );
-  if (!record || !checkpoints) return null;
+  if (!record) return null;
   const sources = record.changeSources ?? new Map<string, ToolSource[]>();
   const paths = [...new Set([...(record.changedPaths ?? []), ...sources.keys()])].sort().slice(0, MAX_LIVE_PATHS);
   const checkpoint = await checkpoints.getActive(projectId, threadId, paths);

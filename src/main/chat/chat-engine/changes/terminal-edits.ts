@@ -18,7 +18,7 @@ export function recordUserTerminalInput(host: ChatEngine, projectId: string, wor
     state: { userTerminalWindows },
     log,
   } = host;
-  if (!projectId || !checkpointManager) return;
+  if (!projectId) return;
   const key = `${projectId}\0${workingDirectory}`;
   const known = userTerminalWindows.get(key);
   clearTimeout(known?.timer);
@@ -41,7 +41,7 @@ export async function userTerminalChangedPaths(host: ChatEngine, record: Session
   } = host;
   const changed = new Set<string>();
   const windows = [...userTerminalWindows.values()].filter(({ projectId }) => projectId === record.projectId);
-  if (!checkpointManager || record.activeTurnId === undefined || windows.length === 0) return changed;
+  if (record.activeTurnId === undefined || windows.length === 0) return changed;
   const now = await checkpointManager.fingerprint(record.projectId, record.projectPath).catch((error: unknown) => {
     log.error('user-terminal completion scan failed:', error);
     return null;

@@ -71,7 +71,7 @@ export async function scanLivePathsAfterTool(host: ChatEngine, record: SessionRe
   }
   const startedAt = Date.now();
   const paths = [...changedPaths];
-  const checkpoint = paths.length > 0 && (await host.checkpointManager?.getActive(projectId, threadId, paths));
+  const checkpoint = paths.length > 0 && (await host.checkpointManager.getActive(projectId, threadId, paths));
   if (!checkpoint || checkpoint.id !== activeTurnId) return;
   const { projectRoot, files, skippedFiles } = checkpoint.before;
   const isUnchanged = async (path: string) =>

@@ -60,7 +60,7 @@ export function trackUnboundedToolWindow(host: ChatEngine, record: SessionRecord
 function openWindow(host: ChatEngine, record: SessionRecord): void {
   record.unboundedWindowOpenedAt = Date.now();
   record.unboundedWindowStart = host.checkpointManager
-    ?.fingerprint(record.projectId, record.projectPath, { reuseRecent: true })
+    .fingerprint(record.projectId, record.projectPath, { reuseRecent: true })
     .catch((error: unknown) => {
       host.log.error('turn change window scan failed:', error);
       return undefined;
@@ -85,7 +85,7 @@ export function closeUnboundedToolWindow(host: ChatEngine, record: SessionRecord
   record.openUnboundedTools?.clear();
   const rivals = rivalThreads(host, record, openedAt);
   noteEnd(host, record);
-  if (!opening || turnId === undefined || !checkpointManager) return;
+  if (!opening || turnId === undefined) return;
 
   const userTerminals = [...state.userTerminalWindows.values()]
     .filter((terminal) => terminal.projectId === projectId)

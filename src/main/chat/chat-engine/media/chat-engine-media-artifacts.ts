@@ -23,7 +23,7 @@ export class ChatEngineMediaArtifacts extends EngineUnit {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     const { host } = this;
-    await host.threadCreation?.awaitReady(threadId);
+    await host.threadCreation.awaitReady(threadId);
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) return [];
     const [messages, projectPath] = await Promise.all([

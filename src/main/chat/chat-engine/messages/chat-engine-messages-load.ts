@@ -35,7 +35,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
   async loadMessages(projectId: string, threadId: string): Promise<AgentMessage[]> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
-    await this.host.threadCreation?.awaitReady(threadId);
+    await this.host.threadCreation.awaitReady(threadId);
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (!thread) return [];
     const { vantleChat } = this.host.state;

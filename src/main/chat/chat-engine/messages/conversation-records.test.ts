@@ -15,6 +15,7 @@ import { deriveTitleFromText } from '../threads/auto-title.ts';
 import { ChatEngine } from '../chat-engine.ts';
 import { DRIVER_EVENTS_LOG_FILE } from '../events/driver-event-log.ts';
 import type { EngineServices } from '../engine-services.ts';
+import { MemoryCheckpoints, STORED_THREADS } from '../test-engine.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 
@@ -60,7 +61,10 @@ async function app(driver = harness()) {
     isLoadingMainFrame: () => false,
   };
   /** What an engine knows is gone with it; what it wrote down stays. */
-  const start = (services: Partial<EngineServices> = {}, checkpointManager?: TurnCheckpoints) => {
+  const start = (
+    services: Partial<EngineServices> = {},
+    checkpointManager: TurnCheckpoints = new MemoryCheckpoints(),
+  ) => {
     const engine = new ChatEngine({
       storage: new StorageEngine({ root, log }),
       database,
@@ -68,6 +72,7 @@ async function app(driver = harness()) {
       log,
       drivers: [driver],
       checkpointManager,
+      threadCreation: STORED_THREADS,
       services: {
         windows: { all: () => [{ contents: page }] },
         projectManager: { getProject: async () => ({ id: 'p', path: root }) as never, listProjects: async () => [] },

@@ -21,8 +21,8 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     validateEntityId(threadId, 'Thread ID');
     const chosen = harnessId === undefined ? undefined : validateBoundedString(harnessId, 'Harness ID', 1, 64);
     const { threadCreation, threadManager, log } = this.host;
-    await threadCreation?.awaitReady(threadId);
-    if (threadCreation?.didFinalizationFail(threadId))
+    await threadCreation.awaitReady(threadId);
+    if (threadCreation.didFinalizationFail(threadId))
       throw new Error(`Thread not found: ${threadId} (its creation did not complete)`);
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);

@@ -9,7 +9,7 @@ export async function activateBankedReset(
   threadId: string,
 ): Promise<AccountUsageTelemetry | null> {
   validateEntityId(projectId, 'Project ID');
-  await host.threadCreation?.awaitReady(threadId);
+  await host.threadCreation.awaitReady(threadId);
   const settings = (await host.threadManager.getThread(projectId, threadId))?.settings;
   const harnessId = settings?.harnessId;
   if (!harnessId) return null;

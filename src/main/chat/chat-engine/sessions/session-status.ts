@@ -24,7 +24,7 @@ export async function getSessionStatus(
   threadId: string,
 ): Promise<SessionStatus | null> {
   validateIds(projectId, threadId);
-  await host.threadCreation?.awaitReady(threadId);
+  await host.threadCreation.awaitReady(threadId);
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread) return null;
   const { sessionId, status } = thread;

@@ -193,10 +193,10 @@ export async function settleThreadTurnForTransfer(
   deadline = Date.now() + TRANSFER_SETTLE_TIMEOUT_MS,
 ): Promise<void> {
   const { checkpointManager, units } = host;
-  while ((await checkpointManager?.activeTurnOwnerPid(projectId, threadId)) != null && Date.now() < deadline)
+  while ((await checkpointManager.activeTurnOwnerPid(projectId, threadId)) != null && Date.now() < deadline)
     await pause(SETTLE_POLL_MS);
   // For a harness that never said that it stopped.
-  await checkpointManager?.markActiveInterrupted(projectId, threadId);
+  await checkpointManager.markActiveInterrupted(projectId, threadId);
   units['runtime-connectivity'].detachThreadTurnBookkeeping(projectId, threadId);
 }
 
@@ -221,7 +221,7 @@ export async function readGroup(host: ChatEngine, projectId: string, coordinator
 }
 
 async function ownerOf({ checkpointManager }: ChatEngine, { projectId, id }: Thread): Promise<number | null> {
-  return (await checkpointManager?.activeTurnOwnerPid(projectId, id)) ?? null;
+  return await checkpointManager.activeTurnOwnerPid(projectId, id);
 }
 
 async function firstOwner(host: ChatEngine, threads: readonly Thread[]): Promise<number | null> {

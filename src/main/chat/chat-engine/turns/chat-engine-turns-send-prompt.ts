@@ -129,7 +129,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { host } = this;
     const { projectId, threadId, origin } = request;
     const timer = new TurnDispatchTimer(projectId, threadId, host.log);
-    await host.threadCreation?.awaitReady(threadId);
+    await host.threadCreation.awaitReady(threadId);
     timer.mark('threadReady');
     await this.#assertUnarchived(projectId, threadId);
     if (origin === 'user') {
@@ -373,7 +373,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (record?.activeTurnId === turnId) await units.transcripts.finishCheckpoint(sessionId, record, 'failed', text);
     else
       await checkpointManager
-        ?.markFailed(projectId, threadId, turnId, text)
+        .markFailed(projectId, threadId, turnId, text)
         .catch((cause: unknown) => log.error('turn checkpoint completion failed:', cause));
     this.host.sessionStatuses.delete(sessionId);
     state.sessionModelIds.delete(sessionId);

@@ -56,7 +56,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     validateEntityId(threadId, 'Thread ID');
     validateBoundedString(text, 'Prompt', 0, MAX_PROMPT_LENGTH);
     units.messages.touchUserActivity();
-    await host.threadCreation?.awaitReady(threadId);
+    await host.threadCreation.awaitReady(threadId);
     await units['turns-send-prompt'].dispatchSettled(threadId);
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
@@ -243,7 +243,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     this.#addToMemoryInput(steer);
     // What the turn changes from now on is shown with these words.
     await host.checkpointManager
-      ?.rebindActiveSource(projectId, threadId, message.id)
+      .rebindActiveSource(projectId, threadId, message.id)
       .catch((error: unknown) => host.log.error('The changes of a turn could not follow the steer:', error));
   }
 

@@ -272,14 +272,12 @@ async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<v
   if (!stopped) return host.units.transcripts.finishCheckpoint(sessionId, record, 'completed');
   if (!activeTurnId) return;
   const isStale = () => record.activeTurnId !== activeTurnId;
-  if (host.checkpointManager) {
-    const options = await turnAttribution(host, host.checkpointManager, record, isStale).catch((error: unknown) => {
-      host.log.error('What a stopped turn changed could not be told from the rest:', { sessionId }, error);
-      return undefined;
-    });
-    if (isStale()) return;
-    await host.checkpointManager.markActiveUserStopped(projectId, threadId, options);
-  }
+  const options = await turnAttribution(host, host.checkpointManager, record, isStale).catch((error: unknown) => {
+    host.log.error('What a stopped turn changed could not be told from the rest:', { sessionId }, error);
+    return undefined;
+  });
+  if (isStale()) return;
+  await host.checkpointManager.markActiveUserStopped(projectId, threadId, options);
   if (isStale()) return;
   clearTurnFields(record);
   announceClosedTurn(host, record, activeTurnId);

@@ -424,7 +424,7 @@ async function openCheckpoint(
   const { projectId, threadId } = request;
   const checkpoints = host.checkpointManager;
   // Files on another machine are not followed.
-  if (!checkpoints || request.remote) return uuidv7();
+  if (request.remote) return uuidv7();
   // The engine's own prompts belong to what the user asked last.
   const last = message.visibility === 'hidden' ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
   const label = last?.label ?? request.text.trim().slice(0, LABEL_LENGTH);
@@ -456,7 +456,7 @@ async function closeUnusedCheckpoint(
   const turnId = await opening.catch(() => undefined);
   if (turnId === undefined) return;
   await checkpointManager
-    ?.markFailed(projectId, threadId, turnId, errorText(cause))
+    .markFailed(projectId, threadId, turnId, errorText(cause))
     .catch((error: unknown) => log.error('turn checkpoint completion failed:', error));
 }
 

@@ -115,7 +115,7 @@ export class ChatEngineDeliverables extends EngineUnit {
     if (!request || !this.host.units.utilities?.grantsTool(sessionId, 'tdl_util_use')) return undefined;
     if (this.#delivered.get(sessionId)?.hasRendered) return undefined;
     if (turn.some(({ role, parts }) => role === 'assistant' && parts.some(makesFile))) return undefined;
-    const checkpoint = await this.host.checkpointManager?.getLatestCompleted(projectId, threadId);
+    const checkpoint = await this.host.checkpointManager.getLatestCompleted(projectId, threadId);
     return checkpoint?.changes.length ? undefined : visualDeliverableRepairPrompt(request);
   }
 

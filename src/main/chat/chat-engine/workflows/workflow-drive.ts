@@ -83,7 +83,5 @@ async function activeTurnOwners(
   { checkpointManager }: ChatEngine,
   group: readonly Thread[],
 ): Promise<(number | null)[]> {
-  return Promise.all(
-    group.map(async ({ projectId, id }) => (await checkpointManager?.activeTurnOwnerPid(projectId, id)) ?? null),
-  );
+  return Promise.all(group.map(async ({ projectId, id }) => await checkpointManager.activeTurnOwnerPid(projectId, id)));
 }
