@@ -87,9 +87,9 @@ function filesHolding(folder: string, text: string): string[] {
 }
 
 test.each([
-  { agent: 'Claude Code', style: 'Anthropic Messages', route: '/v1/messages' },
-  { agent: 'Codex CLI', style: 'OpenAI Responses', route: '/v1/responses' },
-  { agent: 'Cline', style: 'Chat completions', route: '/v1/chat/completions' },
+  { agent: 'Claude Code', style: 'Anthropic Messages', route: '/v1/messages', agents: [] },
+  { agent: 'Codex CLI', style: 'OpenAI Responses', route: '/v1/responses', agents: ['codex'] },
+  { agent: 'Cline', style: 'Chat completions', route: '/v1/chat/completions', agents: ['cline'] },
 ])('$agent answers through a provider that was added by address and key', { timeout: 180_000 }, async (harness) => {
   using home = new TestHome();
   await using desktop = await TestSessionBus.start();
@@ -106,11 +106,10 @@ test.each([
     CLINE_NO_AUTO_UPDATE: '1',
     CLINE_API_BASE_URL: own.url,
   };
-  const agents = harness.agent === 'Cline' ? ['cline'] : [];
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment,
-    agents,
+    agents: harness.agents,
   });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
