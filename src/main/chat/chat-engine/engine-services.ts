@@ -303,7 +303,7 @@ export interface EngineServices extends CardServices {
   usageRepo?: UsageLedger;
   estimateModelCost?: EstimateModelCost;
   memoryService?: AuxiliaryUsageTally;
-  openUsage?: AccountUsageReader;
+  openUsage: AccountUsageReader;
   baseUrlProviders?: CustomProviders;
   customProviderUsage?: CustomProviderUsage;
   secretVault?: { resolve(reference: string): Promise<string> };
@@ -314,11 +314,11 @@ export interface EngineServices extends CardServices {
     /** Relative to the project. */
     directory: string;
   }) => Promise<Record<string, string>>;
-  modelPricing?: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
+  modelPricing: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
   acpAgents?: AcpAgents;
   harnessManifest?: Pick<HarnessManifestService, 'confirm'>;
   capabilityDiscovery?: CapabilityDiscovery;
-  promptAssembler?: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
+  promptAssembler: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
   deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;
   /** What a turn is told of its design or video session. */
   authoredWorkInstruction?: (session: AuthoredWorkSession) => Promise<string>;

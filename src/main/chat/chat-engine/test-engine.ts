@@ -12,6 +12,7 @@ import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import type { Log } from '../../base/logger.ts';
 import { turnStreamPath } from '../../engines/turn-stream-log.ts';
+import { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
 import { ChatEngine, type ChatEngineOptions } from './chat-engine.ts';
 import type { EngineServices } from './engine-services.ts';
 import type { LiveForeignClaims, TurnCheckpoints, TurnEnd, TurnStart } from '../../checkpoints/turn-checkpoints.ts';
@@ -88,6 +89,7 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
         listProjects: async () => projectManager.listProjects(),
       },
       announceThread: (thread) => announced.push(thread),
+      ...PLAIN_SERVICES,
       ...services,
     },
   });
@@ -115,6 +117,13 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
     },
   };
 }
+
+/** Services without anything of their own to tell. */
+export const PLAIN_SERVICES: Pick<EngineServices, 'modelPricing' | 'openUsage' | 'promptAssembler'> = {
+  modelPricing: { enrichMissingContext: async (catalogs) => catalogs },
+  openUsage: { readProviderUsage: async () => undefined },
+  promptAssembler: new PromptAssembler(),
+};
 
 /** The creation of every thread is over. */
 export const STORED_THREADS: ChatEngineOptions['threadCreation'] = {

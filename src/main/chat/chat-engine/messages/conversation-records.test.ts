@@ -15,7 +15,7 @@ import { deriveTitleFromText } from '../threads/auto-title.ts';
 import { ChatEngine } from '../chat-engine.ts';
 import { DRIVER_EVENTS_LOG_FILE } from '../events/driver-event-log.ts';
 import type { EngineServices } from '../engine-services.ts';
-import { MemoryCheckpoints, STORED_THREADS } from '../test-engine.ts';
+import { MemoryCheckpoints, PLAIN_SERVICES, STORED_THREADS } from '../test-engine.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 
@@ -77,6 +77,7 @@ async function app(driver = harness()) {
         windows: { all: () => [{ contents: page }] },
         projectManager: { getProject: async () => ({ id: 'p', path: root }) as never, listProjects: async () => [] },
         announceThread: () => {},
+        ...PLAIN_SERVICES,
         ...services,
       },
     });

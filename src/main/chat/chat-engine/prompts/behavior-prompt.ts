@@ -10,7 +10,6 @@ import { errorText } from '../../../../lib/error-text.ts';
 import { modelKey } from '../../../../lib/providers/model-key.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
-import { PromptAssembler } from '../../prompt-assembler/prompt-assembler.ts';
 import type { ExecutionScope, PromptMode, WorkspaceScope } from '../../prompt-assembler/prompt-assembler.ts';
 import type { PromptDriver } from '../../prompt-assembler/workspace-guards.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -43,7 +42,7 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
     const settings = request.settings ?? thread?.settings ?? {};
     const { harnessId = 'pi', providerId, modelId } = settings;
     driver = await host.sharedDriver(harnessId);
-    const assembler = host.state.promptAssembler ?? new PromptAssembler();
+    const assembler = host.state.promptAssembler;
     const { prompt, layers } = await assembler.getAssembledPromptWithLayers({
       projectId,
       // A run of a task has the memory of its task.

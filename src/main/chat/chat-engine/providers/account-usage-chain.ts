@@ -38,7 +38,7 @@ export async function readHarnessAccountUsage(
       driver.readAccountUsage?.(projectPath, providerId, conversationSessionId),
     ),
     attempt('OpenUsage account read unavailable', () =>
-      host.state.openUsage?.readProviderUsage(outsideIds(harnessId, providerId), accountId, accountEnvironment),
+      host.state.openUsage.readProviderUsage(outsideIds(harnessId, providerId), accountId, accountEnvironment),
     ),
     attempt('Custom provider usage read unavailable', () => readCustomProviderUsage(host, harnessId, providerId)),
   ]);

@@ -8,7 +8,7 @@ import { HarnessAccountRegistry } from '../../../agents/harness-account-registry
 import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';
 import { CATALOG_DRIVER_BUDGET_MS } from '../engine-limits.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
-import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { PLAIN_SERVICES, TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 let programs: string;
 const path = process.env.PATH;
@@ -241,7 +241,7 @@ test('a quota comes whole from the best source that has one', async () => {
   expect(await ask()).toEqual([
     { harnessId: 'codex', providerId: 'openai', accountId: 'codex', credits: { balance: 3 }, ...outside },
   ]);
-  state.openUsage = undefined;
+  state.openUsage = PLAIN_SERVICES.openUsage;
   expect(await ask()).toEqual([]);
   readAccountUsage.mockResolvedValueOnce({ rateLimits: [], reauthenticationRequired: true });
   expect(await ask()).toMatchObject([{ reauthenticationRequired: true }]);

@@ -75,7 +75,7 @@ export async function discoverDriverProviders(
       ...catalog,
       supportsAttachments: driver.capabilities.attachments === true,
     }));
-    return (await host.state.modelPricing?.enrichMissingContext(catalogs)) ?? catalogs;
+    return await host.state.modelPricing.enrichMissingContext(catalogs);
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const budget = new Promise<undefined>((resolve) => {
