@@ -161,8 +161,10 @@ test(
     await page.getByRole('button', { name: 'Remove Own' }).waitFor();
     await app.screenshot('global-browser-settings');
     await page.getByRole('dialog').waitFor({ state: 'detached' });
+    // Page by page, as one came.
     await page.keyboard.press('Escape');
-    await openBrowser(page);
+    await page.getByText('Make a box').waitFor();
+    await page.keyboard.press('Escape');
     await browser.go('two words');
     await expect.poll(() => site.requests).toContain('/who?for=two%20words');
   },
