@@ -27,7 +27,7 @@ const ALL_SITES = new Set(['<all_urls>', '*://*/*', 'http://*/*', 'https://*/*']
 export function permissionLines(permissions: readonly string[]): string[] {
   const isSite = (permission: string): boolean => permission === '<all_urls>' || permission.includes('://');
   const sites = permissions.filter(isSite);
-  const reach = sites.some((site) => ALL_SITES.has(site)) ? 'every site' : sites.map(hostOf).join(', ');
+  const reach = sites.some((site) => ALL_SITES.has(site)) ? 'every site' : [...new Set(sites.map(hostOf))].join(', ');
   const lines = permissions.filter((each) => !isSite(each)).flatMap((permission) => WORDS[permission] ?? []);
   return [...new Set(lines), ...(reach ? [`Read and change your data on ${reach}`] : [])];
 }
