@@ -51,6 +51,7 @@ test(
       await page.getByLabel('Answer').fill(text);
       await answer(page, 'Continue');
     }
+    await dialogOf(page).waitFor({ state: 'detached' });
     await pick(page, 'More for Anthropic', 'Sign out…');
     await answer(page, 'Sign out');
     await expect.poll(read(auth), PATIENCE).toEqual({
