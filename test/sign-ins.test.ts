@@ -51,7 +51,8 @@ test(
       await page.getByLabel('Answer').fill(text);
       await answer(page, 'Continue');
     }
-    await dialogOf(page).waitFor({ state: 'detached' });
+    // With a second provider, the first one's line is made anew.
+    await page.getByRole('button', { name: 'More for Cloudflare' }).waitFor();
     await pick(page, 'More for Anthropic', 'Sign out…');
     await answer(page, 'Sign out');
     await expect.poll(read(auth), PATIENCE).toEqual({
