@@ -32,8 +32,8 @@ test('a message takes a copy of the picture with what was drawn on it, and other
     },
   } as unknown as PageApi;
 
-  const still = { path: '/work/frame-500.png', name: 'frame-500.png', mime: 'image/png' };
-  const notes = { path: '/work/notes.md', name: 'notes.md', mime: 'text/markdown' };
+  const still = { path: '/shop/frame-500.png', name: 'frame-500.png', mime: 'image/png' };
+  const notes = { path: '/shop/notes.md', name: 'notes.md', mime: 'text/markdown' };
   const files = [
     {
       ...still,
