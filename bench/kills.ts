@@ -35,14 +35,6 @@ async function watchWords(page: Page): Promise<Set<string>> {
   return shown;
 }
 
-function isBrowser(pid: number, home: TestHome): boolean {
-  try {
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(home.profile);
-  } catch {
-    return false;
-  }
-}
-
 function readThread(page: Page) {
   return page.evaluate(async () => {
     const [thread] = await api.invoke('thread:listRecent');
@@ -110,7 +102,7 @@ for (let kill = 0; kill < KILLS; kill += 1) {
     child.kill('SIGKILL');
     await once(child, 'exit');
     // Its browser may still be starting, and would write its own port where the next one's is looked for.
-    await waitFor(() => (home.processes().some((pid) => isBrowser(pid, home)) ? undefined : true));
+    await waitFor(() => (home.browsers().length > 0 ? undefined : true));
   }
 
   app = await RunningApp.start(home, options);

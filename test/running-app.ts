@@ -44,10 +44,13 @@ export class TestHome {
     return processesWith('environ', `HOME=${this.folder}\0`);
   }
 
+  /** A browser writes over its environment, but its command line names its profile. */
+  browsers(): number[] {
+    return processesWith('cmdline', `--user-data-dir=${this.folder}/`);
+  }
+
   [Symbol.dispose](): void {
-    // A browser writes over its environment, but its command line names its profile.
-    const browsers = processesWith('cmdline', `--user-data-dir=${this.folder}/`);
-    for (const pid of [...this.processes(), ...browsers]) endProcess(pid);
+    for (const pid of [...this.processes(), ...this.browsers()]) endProcess(pid);
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
