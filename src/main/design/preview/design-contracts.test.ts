@@ -20,9 +20,11 @@ test('a new contract takes the place of all, which are kept', async () => {
     { path: 'design.md', content: 'one' },
     { path: 'src/DESIGN.md', content: 'two' },
   ]);
-  const writing = writeDesignContract(root, '# New  \n\n');
-  await expect(writeDesignContract(root, '# Other')).rejects.toThrow('already publishing');
-  const { backups } = await writing;
+  // Either of two at once may come first.
+  const outcomes = await Promise.allSettled([1, 2].map(() => writeDesignContract(root, '# New  \n\n')));
+  const backups = outcomes.flatMap((each) => (each.status === 'fulfilled' ? each.value.backups : []));
+  const refusals = outcomes.flatMap((each) => (each.status === 'rejected' ? String(each.reason) : []));
+  expect(refusals).toEqual(['Error: Design contract generation is already publishing']);
   expect(backups.map((path) => readFileSync(join(root, path), 'utf8'))).toEqual(['one', 'two']);
   expect(await readDesignContracts(root)).toEqual([{ path: 'DESIGN.md', content: '# New\n' }]);
   expect(readdirSync(join(root, '.tdl/tmp'))).toEqual([]);
