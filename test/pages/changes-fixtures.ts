@@ -83,14 +83,51 @@ ${filler(44, 110)}
 }
 `;
 
-const policy = `export const KEY_HEADER = "idempotency-key";
+const policy = `import type { WebhookJob } from "./webhook-job.ts";
+
+export const KEY_HEADER = "idempotency-key";
 
 const ACCEPTED = new Set([200, 201, 202, 204, 208, 409]);
+const MINUTE = 60_000;
+
+/** Between two attempts, from the first failure on. */
+const DELAYS = [1, 5, 15, 50, 100].map((n) => n * MINUTE);
+
+export type Verdict = "accepted" | "gone" | "retry";
 
 /** What an endpoint's answer means for the job. */
 export function verdictOf(status: number): Verdict {
   if (ACCEPTED.has(status)) return "accepted";
   return status === 410 ? "gone" : "retry";
+}
+
+/** Nothing once every attempt has been made. */
+export function delayAfter(job: WebhookJob) {
+  const delay = DELAYS[job.attempt];
+  return delay && delay + spread(job.key);
+}
+
+/** Keeps jobs that failed together apart. */
+function spread(key: string): number {
+  let sum = 0;
+  for (const letter of key) {
+    sum += letter.charCodeAt(0);
+  }
+  return (sum % 60) * 1000;
+}
+
+/** One key for all attempts of a job. */
+export function keyOf(job: WebhookJob): string {
+  return [job.endpoint, job.event].join(":");
+}
+
+/** When the last attempt is over at the latest. */
+export function deadlineOf(job: WebhookJob) {
+  const left = DELAYS.slice(job.attempt);
+  return left.reduce(
+    (sum, delay) => sum + delay + MINUTE,
+    job.failedAt,
+  );
 }
 `;
 
@@ -178,8 +215,7 @@ export function diffOf(path: string): CheckpointFileDiff {
     Array.from({ length: count }, (_, index) => `${path} says line ${index}`).join('\n');
   if (known?.kind === 'deleted')
     return { ...common, kind: 'deleted', before: lines(known.deletions ?? 0), beforeStartLine: 1 };
-  if (path.endsWith('retry-policy.ts'))
-    return { ...common, kind: 'created', after: `${policy}\n${lines(36)}`, afterStartLine: 1 };
+  if (path.endsWith('retry-policy.ts')) return { ...common, kind: 'created', after: policy, afterStartLine: 1 };
   return {
     ...common,
     kind: known?.kind ?? 'modified',
