@@ -98,9 +98,9 @@ test('a slot fires once, whatever the number of instances and passes', async () 
   expect([runs, one.scheduler.listMissedRuns()]).toEqual([['Digest'], []]);
 
   const [run] = await one.ledger.list();
-  one.scheduler.settleRun(run!.runThreadId, 'awaiting_approval');
-  one.scheduler.settleRun(run!.runThreadId, 'completed');
-  other.scheduler.settleRun(run!.runThreadId, 'failed');
+  // Either of them may have it.
+  for (const status of ['awaiting_approval', 'completed', 'failed'] as const)
+    for (const { scheduler } of [one, other]) scheduler.settleRun(run!.runThreadId, status);
   await expect.poll(() => one.ledger.list()).toMatchObject([{ outcome: 'completed', reason: 'scheduled' }]);
   await expect.poll(() => manager.findThread(run!.taskId)?.lastSuccessAt).toBe(clock);
 });

@@ -30,6 +30,9 @@ chrome.debugger.onEvent.addListener(hear('debugger'));
 const fails = (work) => work.then(() => 'worked', ({ message }) => message);
 `;
 
+/** Nobody waits for the answer: the page may go before it comes. */
+const begin = (session: DevToolsSession, expression: string): void => session.tell('Runtime.evaluate', { expression });
+
 interface Extension {
   bridge: DevToolsSession;
   panel: DevToolsSession;
@@ -144,13 +147,11 @@ test('an extension finds the interfaces that the app answers for, and hears of e
   ]);
   await expect.poll(() => panel.evaluate('document.title')).toBe('5');
 
-  void worker.evaluate(
-    `chrome.action.setBadgeText({ text: '4' }), chrome.notifications.create('n', { title: 'Done' })`,
-  );
+  begin(worker, `chrome.action.setBadgeText({ text: '4' }), chrome.notifications.create('n', { title: 'Done' })`);
   const shown = await news();
   expect(JSON.stringify([shown, await news()])).toMatch(/"badgeText":"4".*"title":"Done"/s);
 
-  void worker.evaluate(`chrome.windows.getAll().then(([{ id }]) => chrome.windows.update(id, { focused: true }))`);
+  begin(worker, `chrome.windows.getAll().then(([{ id }]) => chrome.windows.update(id, { focused: true }))`);
   await expect
     .poll(async () => (await news()).mailbox)
     .toMatchObject({ actionPopups: [{ kind: 'focus-window', tabId: expect.any(Number) as number }] });
@@ -163,11 +164,14 @@ test('an extension finds the interfaces that the app answers for, and hears of e
   );
   expect(await cookies).toBe('[{"name":"a"}]');
 
-  void worker.evaluate(`
+  begin(
+    worker,
+    `
     globalThis.port = chrome.runtime.connectNative('com.host');
     port.onMessage.addListener(hear('native'));
     port.onDisconnect.addListener(() => hear('ended')(chrome.runtime.lastError?.message));
-    port.postMessage('hello')`);
+    port.postMessage('hello')`,
+  );
   const connect = (await news()).native?.[0] as { requestId: number };
   const deliver = (command: BridgeCommand) => bridge.evaluate(`__tdlBridgeReceive(${JSON.stringify(command)})`);
   await deliver({ kind: 'native-connect-result', requestId: connect.requestId, portId: 'p', error: null });
@@ -176,11 +180,11 @@ test('an extension finds the interfaces that the app answers for, and hears of e
   await deliver({ kind: 'native-disconnect', portId: 'p', error: 'locked' });
   await expect.poll(() => worker.evaluate('JSON.stringify(heard)')).toBe('[["native",1],["ended","locked"]]');
 
-  void panel.evaluate(`chrome.runtime.connectNative('com.host').postMessage('hi')`);
+  begin(panel, `chrome.runtime.connectNative('com.host').postMessage('hi')`);
   const fromPage = (await news()).native?.[0] as { requestId: number };
   await deliver({ kind: 'native-connect-result', requestId: fromPage.requestId, portId: 'q', error: null });
   expect((await news()).native).toMatchObject([{ op: 'post', portId: 'q' }]);
-  void panel.evaluate(`location.href = 'about:blank'`);
+  begin(panel, `location.href = 'about:blank'`);
   expect((await news()).native).toMatchObject([{ op: 'disconnect', portId: 'q' }]);
 
   expect(await worker.evaluate(`fails(chrome.debugger.attach({}, '1.3'))`)).toBe(

@@ -86,6 +86,9 @@ test('what waits for a busy coordinator is delivered one a turn, and survives th
   await soon(() => expect(driver.prompts.map(({ text }) => text)).toEqual(['Begin', 'First', 'Second']));
   await soon(async () => expect(await host.storage.list(`coordinator-handoffs/${TEST_PROJECT}`)).toEqual([]));
   await soon(async () => expect(await started.status()).toBe('completed'));
+  // The end of a turn looks for the next prompt.
+  await soon(() => expect(host.state.sessionIdleFinalizations.size).toBe(0));
+  await handoffs.drain(...HERE);
 
   const next = (id: string): CoordinatorHandoffItem => ({ ...item!, id, text: id });
   for (let count = 0; count < 50; count += 1) await handoffs.enqueue(next(`m${count}`));

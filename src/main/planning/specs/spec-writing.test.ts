@@ -101,10 +101,10 @@ test('what fails, or is stopped, is written when it is asked for again', async (
 
   const hangs = vi.fn<() => void>();
   driver.play(hangs);
-  const stopped = unit.ensureInitialSpec(P, T);
+  const stopped = expect(unit.ensureInitialSpec(P, T)).rejects.toThrow('stopped by the user');
   await soon(() => expect(hangs).toHaveBeenCalled());
   await host.abort(P, T);
-  await expect(stopped).rejects.toThrow('stopped by the user');
+  await stopped;
   expect((await thread())?.status).toBe('interrupted');
 
   driver.play(answer(document));

@@ -61,9 +61,12 @@ test('A selection lands under free names, whole or not at all', async () => {
   meanwhile = ({ operation }) => {
     if (operation === 'write') appendFileSync(join(here, 'src/large'), 'more');
   };
-  const changed = transfers.copySelection(local, far, ['src/large'], '');
-  await expect(transfers.copySelection(local, far, ['src'], '')).rejects.toThrow('Another file transfer is already');
-  await expect(changed).rejects.toThrow('A source file changed while being copied.');
+  await Promise.all([
+    expect(transfers.copySelection(local, far, ['src/large'], '')).rejects.toThrow(
+      'A source file changed while being copied.',
+    ),
+    expect(transfers.copySelection(local, far, ['src'], '')).rejects.toThrow('Another file transfer is already'),
+  ]);
   await expect(transfers.workspace('far', { operation: 'stat', root: there, path: 'large' })).rejects.toThrow('ENOENT');
 });
 
