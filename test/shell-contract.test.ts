@@ -325,8 +325,8 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
     await expect.poll(() => windows.focused()).toBe(second);
   });
 
-  test('closes a window only when nobody objects, and tells when the last one has gone', async () => {
-    const { app, windows } = subject.shell;
+  test('closes a window only when nobody objects', async () => {
+    const { windows } = subject.shell;
     const { window } = await subject.open();
     const events: string[] = [];
     let refuse = true;
@@ -335,19 +335,17 @@ function describeShell(start: () => Subject | Promise<Subject>, further?: (subje
       if (refuse) event.preventDefault();
     });
     window.onClosed(() => events.push('closed'));
-    const stop = app.onWindowAllClosed(() => events.push('none left'));
     window.close();
     expect(window.isDestroyed()).toBe(false);
     refuse = false;
     window.close();
-    expect(events).toEqual(['close', 'close', 'closed', 'none left']);
+    expect(events).toEqual(['close', 'close', 'closed']);
     expect([window.isDestroyed(), windows.all()]).toEqual([true, []]);
 
     const other = (await subject.open()).window;
     other.onClose(() => events.push('must not be asked'));
     other.destroy();
-    expect(events.slice(4)).toEqual(['none left']);
-    stop();
+    expect([other.isDestroyed(), events.length]).toEqual([true, 3]);
   });
 
   test('brings the windows back after the browser was lost', async () => {

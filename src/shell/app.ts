@@ -34,8 +34,6 @@ export interface App {
   engineVersion(): Promise<string | undefined>;
   /** Raised by every `quit()`, before any window is asked to close. */
   onBeforeQuit(listener: (event: VetoableEvent) => void): Unsubscribe;
-  /** The process goes on without windows: end it here, or keep it in the background. */
-  onWindowAllClosed(listener: () => void): Unsubscribe;
   onBrowserLost(listener: (loss: BrowserLoss) => void): Unsubscribe;
   /** Asks the listeners, then closes the windows one by one; a refusal of either ends the attempt. */
   quit(): void;

@@ -89,8 +89,6 @@ export class FakeShell implements Shell {
 
 class FakeWindows implements Windows, WindowList {
   readonly #ipc: IpcRegistry;
-  readonly #allClosed = new Signal();
-  readonly onAllClosed = this.#allClosed.subscribe;
   readonly #windows: FakeWindow[] = [];
   #focused: FakeWindow | null = null;
   #running = false;
@@ -127,18 +125,13 @@ class FakeWindows implements Windows, WindowList {
   }
 
   setFocused(window: FakeWindow | null): void {
-    const before = this.#focused;
-    if (before === window) return;
     this.#focused = window;
-    before?.focusLost.emit();
-    window?.focusGained.emit();
   }
 
   closed(window: FakeWindow): void {
     this.#windows.splice(this.#windows.indexOf(window), 1);
     if (this.#focused === window) this.setFocused(this.#windows.at(-1) ?? null);
     window.gone.emit();
-    if (!this.#windows.length) this.#allClosed.emit();
   }
 }
 
@@ -248,7 +241,6 @@ export class FakePageContents extends PageBase implements PageContents {
   offered: readonly string[] = [];
   readonly #ipc: IpcRegistry;
   readonly #events = new Map<string, Signal<readonly unknown[]>>();
-  #zoom = 1;
   #withheld: readonly KeyChord[] = [];
 
   constructor(id: number, { url, pageArguments = [] }: WindowOptions, ipc: IpcRegistry) {
@@ -268,12 +260,8 @@ export class FakePageContents extends PageBase implements PageContents {
   getProcessId(): number | undefined {
     return this.state === 'ready' ? process.pid : undefined;
   }
-  getZoomFactor(): number {
-    return this.#zoom;
-  }
-  setZoomFactor(factor: number): void {
+  setZoomFactor(): void {
     this.requireAlive();
-    this.#zoom = factor;
   }
   openDevTools(): void {
     this.requireAlive();

@@ -46,16 +46,15 @@ test('tells of sleep and of an unlocked screen, and keeps the computer awake as 
     env: { PATH: desktop.folder },
   });
   const heard: string[] = [];
-  power.onSuspend(() => heard.push('sleeps'));
   power.onResume(() => heard.push('wakes'));
   power.onUnlock(() => heard.push('unlocked'));
   await power.start();
   login.emit.PrepareForSleep?.(true);
   login.emit.PrepareForSleep?.(false);
-  await expect.poll(() => heard).toEqual(['sleeps', 'wakes']);
+  await expect.poll(() => heard).toEqual(['wakes']);
   saver.emit.ActiveChanged?.(true);
   saver.emit.ActiveChanged?.(false);
-  await expect.poll(() => heard.slice(2)).toEqual(['unlocked']);
+  await expect.poll(() => heard.slice(1)).toEqual(['unlocked']);
 
   const releases = [
     power.keepAwake('sleep', 'A thread is at work'),

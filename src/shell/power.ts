@@ -22,7 +22,6 @@ interface PowerOptions {
 export interface Power {
   /** Begins to listen. */
   start(): Promise<void>;
-  onSuspend(listener: () => void): Unsubscribe;
   onResume(listener: () => void): Unsubscribe;
   onUnlock(listener: () => void): Unsubscribe;
   /** False where nothing is known of a battery. */
@@ -45,7 +44,6 @@ export function createPower({
   env = process.env,
   supplies = '/sys/class/power_supply',
 }: PowerOptions): Power {
-  const suspended = new Signal();
   const resumed = new Signal();
   const unlocked = new Signal();
 
@@ -55,7 +53,7 @@ export function createPower({
     const { bus, dbus } = connection;
     bus.connection.on('message', ({ type, interface: source, member, body }) => {
       if (type !== dbus.messageType.signal || source !== LOGIN_MANAGER || member !== 'PrepareForSleep') return;
-      (body?.[0] === true ? suspended : resumed).emit();
+      if (body?.[0] === false) resumed.emit();
     });
     await bus.addMatch(`type='signal',interface='${LOGIN_MANAGER}',member='PrepareForSleep'`);
   }
@@ -119,7 +117,6 @@ export function createPower({
     async start() {
       await Promise.allSettled([watchSleep(), watchLock()]);
     },
-    onSuspend: suspended.subscribe,
     onResume: resumed.subscribe,
     onUnlock: unlocked.subscribe,
     isOnBattery: () => isOnBattery(supplies),

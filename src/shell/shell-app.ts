@@ -16,7 +16,6 @@ export interface WindowList {
   all(): readonly AppWindow[];
   /** The engine has gone; windows wait for the next one. */
   loseEngine(): void;
-  onAllClosed(listener: () => void): void;
 }
 
 /** More losses than this within the window below mean that the browser cannot be kept alive. */
@@ -42,10 +41,8 @@ export class ShellApp implements App {
   readonly #options: AppOptions;
   readonly onSecondInstance: App['onSecondInstance'];
   readonly #beforeQuit = new Signal<VetoableEvent>();
-  readonly #windowAllClosed = new Signal();
   readonly #browserLost = new Signal<BrowserLoss>();
   readonly onBeforeQuit = this.#beforeQuit.subscribe;
-  readonly onWindowAllClosed = this.#windowAllClosed.subscribe;
   readonly onBrowserLost = this.#browserLost.subscribe;
   #engine: Engine | undefined;
   #losses: number[] = [];
@@ -57,9 +54,6 @@ export class ShellApp implements App {
     this.paths = options.paths;
     this.#options = options;
     this.onSecondInstance = options.instance.onLaunch;
-    options.windows.onAllClosed(() => {
-      if (this.#state === 'running') this.#windowAllClosed.emit();
-    });
   }
 
   requestSingleInstanceLock(launch: Launch): Promise<boolean> {

@@ -4,14 +4,10 @@ import type { Bounds } from './windows.ts';
 
 /** What a window raises, whatever draws it. */
 export abstract class WindowBase {
-  readonly focusGained = new Signal();
-  readonly focusLost = new Signal();
   readonly gone = new Signal();
   protected readonly boundsChanged = new Signal<Bounds>();
   readonly #firstFrame = new Signal();
   readonly #close = new Signal<VetoableEvent>();
-  readonly onFocus = this.focusGained.subscribe;
-  readonly onBlur = this.focusLost.subscribe;
   readonly onBoundsChanged = this.boundsChanged.subscribe;
   readonly onFirstFrame = this.#firstFrame.subscribe;
   readonly onClose = this.#close.subscribe;

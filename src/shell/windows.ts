@@ -61,8 +61,6 @@ export interface AppWindow {
   destroy(): void;
   /** Moved, resized, minimized, maximized or restored. */
   onBoundsChanged(listener: (bounds: Bounds) => void): Unsubscribe;
-  onFocus(listener: () => void): Unsubscribe;
-  onBlur(listener: () => void): Unsubscribe;
   /** Once: the first document has painted. */
   onFirstFrame(listener: () => void): Unsubscribe;
   onClose(listener: (event: VetoableEvent) => void): Unsubscribe;

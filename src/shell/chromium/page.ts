@@ -57,10 +57,6 @@ export class ChromiumPage extends PageBase implements PageContents {
     this.#services = services;
   }
 
-  getZoomFactor(): number {
-    return this.#zoom;
-  }
-
   getProcessId(): number | undefined {
     const session = this.#host?.session;
     if (session && this.#processId === undefined && this.state === 'ready') askForProcessId(session);

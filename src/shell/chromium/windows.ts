@@ -2,7 +2,6 @@ import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorText } from '../../lib/error-text.ts';
 import type { WindowList } from '../shell-app.ts';
-import { Signal } from '../signal.ts';
 import type { AppWindow, Bounds, WindowOptions, Windows } from '../windows.ts';
 import { gatherBlobDownloads } from './blob-downloads.ts';
 import type { Browser, BrowserPage } from './browser.ts';
@@ -14,8 +13,6 @@ import { ChromiumWindow, type WindowOwner } from './window.ts';
 const BROWSER_END = 500;
 
 export class ChromiumWindows implements Windows, WindowList, WindowOwner {
-  readonly #allClosed = new Signal();
-  readonly onAllClosed = this.#allClosed.subscribe;
   readonly #services: PageServices;
   readonly #desktop: Desktop;
   readonly #windows: ChromiumWindow[] = [];
@@ -88,19 +85,18 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
     this.#browser = undefined;
     for (const { reject } of this.#topFrames.values()) reject(new Error('The browser has ended'));
     this.#topFrames.clear();
-    this.#setFocused(null);
+    this.#focused = null;
     for (const window of this.#windows) window.detach();
   }
 
   activate(window: ChromiumWindow): void {
-    if (!this.#desktop.reportsFocus) this.#setFocused(window);
+    if (!this.#desktop.reportsFocus) this.#focused = window;
   }
 
   closed(window: ChromiumWindow): void {
     this.#windows.splice(this.#windows.indexOf(window), 1);
-    if (this.#focused === window) this.#setFocused(this.#desktop.reportsFocus ? null : (this.#windows.at(-1) ?? null));
+    if (this.#focused === window) this.#focused = this.#desktop.reportsFocus ? null : (this.#windows.at(-1) ?? null);
     window.gone.emit();
-    if (!this.#windows.length) this.#allClosed.emit();
   }
 
   async #open(browser: Browser, window: ChromiumWindow): Promise<void> {
@@ -147,16 +143,8 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
   }
 
   #focusMoved(window: ChromiumWindow, focused: boolean): void {
-    if (focused && !window.isDestroyed()) this.#setFocused(window);
-    else if (this.#focused === window) this.#setFocused(null);
-  }
-
-  #setFocused(window: ChromiumWindow | null): void {
-    const before = this.#focused;
-    if (before === window) return;
-    this.#focused = window;
-    before?.focusLost.emit();
-    window?.focusGained.emit();
+    if (focused && !window.isDestroyed()) this.#focused = window;
+    else if (this.#focused === window) this.#focused = null;
   }
 }
 

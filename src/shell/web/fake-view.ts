@@ -196,8 +196,6 @@ class FakeNavigation extends NavigationBase implements ViewNavigation {
 class FakeSurface implements ViewSurface {
   state: ViewSurface['state'] = 'nowhere';
   bounds: Rectangle = { x: 0, y: 0, width: 1280, height: 800 };
-  readonly #focus = new Signal();
-  readonly onFocus = this.#focus.subscribe;
   #isFocused = false;
 
   show(_window: AppWindow, bounds: Rectangle): void {
@@ -222,7 +220,6 @@ class FakeSurface implements ViewSurface {
 
   focus(): void {
     this.#isFocused = this.state === 'shown';
-    if (this.#isFocused) this.#focus.emit();
   }
 
   blur(): void {

@@ -77,7 +77,6 @@ export class FakeSession implements WebSession {
   readonly partition: string;
   readonly storagePath: string | undefined;
   readonly views: FakeView[] = [];
-  readonly frameScripts = new Map<string, string>();
   /** The kinds of each clearing. */
   readonly cleared: (readonly StorageKind[])[] = [];
   policy: PermissionPolicy | undefined;
@@ -125,11 +124,6 @@ export class FakeSession implements WebSession {
 
   setIdentity(identity: BrowserIdentity): void {
     this.identity = identity;
-  }
-
-  setFrameScript(id: string, source: string | null): void {
-    if (source === null) this.frameScripts.delete(id);
-    else this.frameScripts.set(id, source);
   }
 
   download(url: string, view?: View): void {

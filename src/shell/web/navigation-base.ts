@@ -61,7 +61,6 @@ export abstract class NavigationBase {
     failed: new Signal<NavigationFailure>(),
     documentReady: new Signal(),
     loaded: new Signal(),
-    inPage: new Signal<string>(),
   };
   readonly onRequest = this.signals.request.subscribe;
   readonly onStarted = this.signals.started.subscribe;
@@ -69,7 +68,6 @@ export abstract class NavigationBase {
   readonly onFailed = this.signals.failed.subscribe;
   readonly onDocumentReady = this.signals.documentReady.subscribe;
   readonly onLoaded = this.signals.loaded.subscribe;
-  readonly onInPage = this.signals.inPage.subscribe;
 
   get canGoBack(): boolean {
     return this.index > 0;

@@ -71,8 +71,6 @@ export interface WebSession {
   refreshPermissions(): Promise<void>;
   /** For the views that are created afterwards. */
   setIdentity(identity: BrowserIdentity): void;
-  /** Runs before the code of every later document, in its own world; null takes the script away. */
-  setFrameScript(id: string, source: string | null): void;
   /** Raises `onDownload` at once, with this view. Only for addresses of the web. */
   download(url: string, view?: View): void;
   /** Fetches the rest with the session's cookies. The answer is paused, and raises no `onDownload`. */

@@ -75,8 +75,6 @@ export interface ViewNavigation {
   onFailed(listener: (failure: NavigationFailure) => void): Unsubscribe;
   onDocumentReady(listener: () => void): Unsubscribe;
   onLoaded(listener: () => void): Unsubscribe;
-  /** The address changed and the document stayed. */
-  onInPage(listener: (url: string) => void): Unsubscribe;
 }
 
 /** Where a view is: in a window, parked, or nowhere. Nowhere it loads and runs scripts, but paints nothing. */
@@ -96,7 +94,6 @@ export interface ViewSurface {
   /** Hands the keyboard back to the window's page. */
   blur(): void;
   isFocused(): boolean;
-  onFocus(listener: () => void): Unsubscribe;
 }
 
 export interface ViewKey extends Omit<KeyInput, 'withheld'>, VetoableEvent {}

@@ -4,7 +4,6 @@ import type { ConsoleMessage, EvaluateOptions, ViewFrame } from '../../web/web.t
 import { thrownText, type DevToolsSession } from '../devtools-connection.ts';
 import type { Events, Frame } from '../devtools-protocol.ts';
 import { GUARD_BINDING, GUARD_SCRIPT, type GuardReport } from './guard-script.ts';
-import type { Jar } from './jar.ts';
 import { OBSERVER_BINDING, OBSERVER_SCRIPT, SHELL_WORLD, type ObserverReport } from './observer-script.ts';
 import type { FrameTree as ReportedTree } from './protocol.ts';
 import type { ViewLink } from './view-link.ts';
@@ -76,29 +75,19 @@ export class FrameTree {
   readonly console = new Signal<ConsoleMessage>();
   readonly #link: ViewLink;
   readonly #frames = new Map<string, ChromiumFrame>();
-  readonly #scripts = new Map<DevToolsSession, Map<string, Promise<string | undefined>>>();
 
-  constructor(link: ViewLink, jar: Jar) {
+  constructor(link: ViewLink) {
     this.#link = link;
     this.main = new ChromiumFrame('', null, link);
     link.attached.subscribe(({ targetId, session }) => {
       this.#frames.clear();
-      this.#scripts.clear();
       this.#frames.set(targetId, Object.assign(this.main, { id: targetId, session }));
     });
-    link.sessionOpened.subscribe(({ session }) => {
-      this.#listen(session);
-      this.#scripts.set(session, new Map());
-      for (const [id, source] of jar.frameScripts) this.#setScript(session, id, source);
-    });
-    const stop = jar.frameScriptChanged.subscribe((id) => {
-      for (const session of this.#scripts.keys()) this.#setScript(session, id, jar.frameScripts.get(id));
-    });
+    link.sessionOpened.subscribe(({ session }) => this.#listen(session));
     link.ended.subscribe(() => {
       this.#removeChildren(this.main);
       this.main.contexts.clear();
       this.main.detached = link.isClosed;
-      if (link.isClosed) stop();
     });
   }
 
@@ -189,20 +178,6 @@ export class FrameTree {
       this.guarded.emit({ ...context, report: report as GuardReport });
   }
 
-  #setScript(session: DevToolsSession, id: string, source: string | undefined): void {
-    const scripts = this.#scripts.get(session);
-    void scripts?.get(id)?.then((identifier) => {
-      if (identifier) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier });
-    });
-    scripts?.delete(id);
-    if (source === undefined) return;
-    const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source }).then(
-      ({ identifier }) => identifier,
-      () => void this.#scripts.delete(session),
-    );
-    scripts?.set(id, added);
-  }
-
   /** A frame from another site may have its document before the shell has a line to it. */
   #complete({ frame, childFrames = [] }: ReportedTree): void {
     if (frame.url && !this.get(frame.id)?.url) this.#describe(frame);
@@ -231,8 +206,6 @@ export class FrameTree {
     this.#removeChildren(frame);
     frame.detached = true;
     this.#frames.delete(frame.id);
-    if (frame.session && !this.#frames.values().some(({ session }) => session === frame.session))
-      this.#scripts.delete(frame.session);
   }
 }
 

@@ -61,8 +61,6 @@ export class Jar implements WebSession {
   readonly partition: string;
   readonly storagePath: string | undefined;
   readonly services: JarServices;
-  readonly frameScripts = new Map<string, string>();
-  readonly frameScriptChanged = new Signal<string>();
   readonly #cookiesChanged = new Signal();
   readonly #download = new Signal<{ download: Download; view: View | undefined }>();
   readonly cookies: Cookies = {
@@ -142,12 +140,6 @@ export class Jar implements WebSession {
         mobile: false,
       },
     });
-  }
-
-  setFrameScript(id: string, source: string | null): void {
-    if (source === null) this.frameScripts.delete(id);
-    else this.frameScripts.set(id, source);
-    this.frameScriptChanged.emit(id);
   }
 
   /** The engine tells nothing of a download that no page began, so the shell fetches it. */

@@ -277,7 +277,6 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== targetId || !isTold()) return;
       this.url = url;
-      this.signals.inPage.emit(url);
       void this.readHistory();
     });
     session.on('Page.domContentEventFired', () => afterFailure(() => this.signals.documentReady.emit()));

@@ -69,7 +69,6 @@ export interface WebCommands {
   'Page.getResourceContent': Command<{ frameId: string; url: string }, { content: string; base64Encoded: boolean }>;
   'Page.navigateToHistoryEntry': Command<{ entryId: number }>;
   'Page.printToPDF': Command<{ printBackground: boolean; preferCSSPageSize: boolean }, { data: string }>;
-  'Page.removeScriptToEvaluateOnNewDocument': Command<{ identifier: string }>;
   'Page.resetNavigationHistory': Command<Nothing>;
   'Page.screencastFrameAck': Command<{ sessionId: number }>;
   'Page.setInterceptFileChooserDialog': Command<{ enabled: boolean }>;

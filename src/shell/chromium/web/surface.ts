@@ -37,17 +37,12 @@ export class Surface implements ViewSurface {
   /** Shown, taken off the screen, or its window's page has come or gone. */
   readonly moved = new Signal();
   readonly input = new Signal<LayerInput>();
-  readonly #focus = new Signal();
-  readonly onFocus = this.#focus.subscribe;
   readonly #id: number;
   readonly #link: ViewLink;
   readonly #jar: Jar;
   readonly #owner: LayerOwner = {
     input: (input) => this.input.emit(input),
-    focusMoved: (focused) => {
-      this.#isFocused = focused;
-      if (focused) this.#focus.emit();
-    },
+    focusMoved: (focused) => void (this.#isFocused = focused),
     fetchPicture: () =>
       void this.#fetchPicture().catch(() => this.layers?.send({ kind: 'unfetched', layer: this.#id })),
     screenChanged: () => this.#settle(),

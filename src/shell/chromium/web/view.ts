@@ -39,7 +39,7 @@ export class ChromiumView extends ViewBase implements View {
     super(jar.services.nextViewId());
     this.session = jar;
     const link = (this.link = new ViewLink(jar));
-    this.frameTree = new FrameTree(link, jar);
+    this.frameTree = new FrameTree(link);
     this.surface = new Surface(this.id, link, jar);
     this.dialogs = new PageDialogs(this.id, link, this.surface);
     this.navigation = new Navigation(link, this.frameTree, () => this.dialogs.answer({ accept: false }), !page);
