@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { InspectorEvent, InspectorTarget } from '../src/lib/types/browser/inspector.ts';
+import { videoCaptureUrl } from '../src/lib/design/composition-scripts.ts';
 import { validateAuthoredMotion } from '../src/lib/design/motion.ts';
 import { BrowserInspector } from '../src/main/browser/design/browser-inspector.ts';
 import type { BrowserTab } from '../src/main/browser/tabs/browser-tab.ts';
@@ -101,6 +102,10 @@ test('the app plays a composition, keeps its place when the page loads anew, and
   const before = tab.navigationGeneration;
   await transport.reload(tab);
   await expect.poll(() => tab.navigationGeneration).toBeGreaterThan(before);
+  await expect.poll(() => transport.state(tab.tabId)).toMatchObject({ time: 6, playing: false });
+  const { navigation } = bench.browser;
+  await navigation.navigateTo(tab, videoCaptureUrl(`${site.origin}/film/`, 2));
+  await navigation.navigateTo(tab, `${site.origin}/film/`);
   await expect.poll(() => transport.state(tab.tabId)).toMatchObject({ time: 6, playing: false });
   expect(await transport.run(tab.tabId, 'toggle')).toMatchObject({ playing: true });
   expect(tab.view.isMuted).toBe(false);

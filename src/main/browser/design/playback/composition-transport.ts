@@ -7,6 +7,7 @@ import {
   type CompositionTimeline,
   type TransportCommand,
 } from '../../../../lib/design/composition-scripts.ts';
+import { withTimeout } from '../../../../lib/async/timing.ts';
 import { webOrigin } from '../../../../lib/browser/addresses.ts';
 import type { CompositionPlayback } from '../../../../lib/types/browser/playback.ts';
 import { isRecord } from '../../../../lib/validation.ts';
@@ -17,13 +18,15 @@ import type { BrowserTab } from '../../tabs/browser-tab.ts';
 const MAX_ERROR_LENGTH = 400;
 const MAX_RECOVERIES = 3;
 const RECOVERY_INTERVAL_MS = 2_000;
+/** A page that hangs must not keep its tab. */
+const PLAYHEAD_LIMIT_MS = 1_000;
 
 /** What a document was armed for. */
 interface ArmedTransport extends CompositionTimeline {
   readonly generation: number;
 }
 
-/** Where a composition was when the app loaded its page anew. */
+/** Where a composition was when the app left or reloaded its page. */
 interface SavedPlayhead extends Pick<CompositionPlayback, 'time' | 'playing'> {
   readonly directory: string;
 }
@@ -55,6 +58,7 @@ export class CompositionTransport {
       if (muted) this.#mutedByUser.add(tab.composition.directory);
       else this.#mutedByUser.delete(tab.composition.directory);
     });
+    hooks.leavingPage.add((tab) => this.#rememberPlayhead(tab));
     hooks.tabLeft.add((tab) => {
       if (this.isArmed(tab)) void this.#send(tab, 'pause').catch(() => undefined);
     });
@@ -117,10 +121,16 @@ export class CompositionTransport {
 
   /** Loads the page anew and goes on where it was. */
   async reload(tab: BrowserTab): Promise<void> {
+    await this.#rememberPlayhead(tab);
+    if (this.#browser.tabs.holds(tab)) tab.view.navigation.reload();
+  }
+
+  async #rememberPlayhead(tab: BrowserTab): Promise<void> {
     const { composition, view } = tab;
-    const now = composition && (await this.#livePlayhead(tab));
+    // A page that was frozen for a picture stands where nobody watched.
+    if (!composition || isVideoCaptureUrl(view.navigation.url)) return;
+    const now = await withTimeout(this.#livePlayhead(tab), PLAYHEAD_LIMIT_MS, 'The page hangs').catch(() => null);
     if (now) this.#playheads.set(tab, { directory: composition.directory, time: now.time, playing: now.playing });
-    if (this.#browser.tabs.holds(tab)) view.navigation.reload();
   }
 
   async #install(tab: BrowserTab, isCurrent: () => boolean): Promise<void> {
