@@ -3,10 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { NotificationPayload } from '../../lib/types/notification.ts';
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { FakeShell } from '../../shell/fake.ts';
 import type { NotificationOptions } from '../../shell/notifications.ts';
 import { Database } from '../database/database.ts';
+import { AssignmentRepo } from '../database/repositories/assignment-repo.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { NotificationPermission } from './notification-permission.ts';
@@ -65,7 +67,6 @@ async function app() {
     setBadge: badge,
     onClick: clicked,
     native: { show: async (card) => cards.push(card) > 0 },
-    assignmentStatus: () => 'running',
   });
   service.register(new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }));
   await service.start();
@@ -133,11 +134,13 @@ it('tells of news once: in the window, and on the desktop when the app is not in
 
 it('keeps quiet about what is no news', async () => {
   const { service, received, settle } = await app();
+  const running = { id: 'w', projectId: 'p', coordinatorThreadId: 'b', version: 1, status: 'running' };
+  new AssignmentRepo(database).save({ ...running, createdAt: 1, updatedAt: 1 } as AssignmentPlan);
   const quiet: Partial<Thread>[] = [
     { read: true },
     { coordinatorThreadId: 'c' },
     { dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 'o', at: 1 } as never },
-    { assignmentRole: 'coordinator', assignmentId: 'w' },
+    { id: 'b', assignmentRole: 'coordinator', assignmentId: 'w' },
     { achievementRole: 'coordinator', settings: { loopMode: true } as never },
     { independentAudit: true, auditState: 'report_ready' },
     { status: 'interrupted' },

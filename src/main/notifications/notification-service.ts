@@ -21,6 +21,7 @@ import { requireString } from '../../lib/validation.ts';
 import type { Windows } from '../../shell/index.ts';
 import type { Notifications } from '../../shell/notifications.ts';
 import type { Database } from '../database/database.ts';
+import { AssignmentRepo } from '../database/repositories/assignment-repo.ts';
 import { unarchivedThreadSql } from '../database/repositories/history-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
@@ -63,8 +64,6 @@ export interface NotificationServiceOptions {
   openLink(url: string): Promise<unknown>;
   /** Somebody clicked a notice. */
   onClick(click: NotificationClick): void;
-  /** Where a coordinator's assignment stands; nothing without one. */
-  assignmentStatus?(projectId: string, threadId: string): string | undefined;
   platform?: NodeJS.Platform;
   log?: Log;
 }
@@ -95,6 +94,7 @@ interface Card {
 export class NotificationService implements ThreadNotifications {
   readonly #with: NotificationServiceOptions;
   readonly #log: Log;
+  readonly #assignments: AssignmentRepo;
   readonly #projects: ProjectRepo;
   readonly #threads: ThreadRepo;
   readonly #inbox: NotificationInboxStore;
@@ -111,6 +111,7 @@ export class NotificationService implements ThreadNotifications {
     const { storage, database, windows, native, setBadge, openLink, platform, log = Logger } = options;
     this.#with = options;
     this.#log = log;
+    this.#assignments = new AssignmentRepo(database);
     this.#projects = new ProjectRepo(database);
     this.#threads = new ThreadRepo(database);
     this.#inbox = new NotificationInboxStore(storage, log);
@@ -269,8 +270,8 @@ export class NotificationService implements ThreadNotifications {
     if (thread.status !== 'completed' || !isCoordinatorThread(thread)) return false;
     if (thread.settings?.loopMode) return true;
     try {
-      const status = thread.assignmentId ? this.#with.assignmentStatus?.(thread.projectId, thread.id) : undefined;
-      return status !== undefined && ['approved', 'running', 'attention'].includes(status);
+      const status = thread.assignmentId && this.#assignments.getActive(thread.projectId, thread.id)?.status;
+      return ['approved', 'running', 'attention'].includes(status ?? '');
     } catch (error) {
       this.#log.dev('Assignment state lookup failed for notification suppression:', error);
       return false;
