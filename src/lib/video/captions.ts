@@ -103,7 +103,8 @@ export function trimVideoCaptions(captions: readonly VideoCaption[], from: numbe
     items
       .map((item) => ({ ...item, start: Math.max(item.start, from), end: Math.min(item.end, to) }))
       .filter(({ start, end }) => end - start >= SHORTEST_SECONDS - 1e-9)
-      .map((item) => ({ ...item, start: item.start + at - from, end: item.end + at - from }));
+      // In this order, what began at `from` begins exactly at `at`.
+      .map((item) => ({ ...item, start: item.start - from + at, end: item.end - from + at }));
   return move(captions).map((caption) => (caption.words ? { ...caption, words: move(caption.words) } : caption));
 }
 

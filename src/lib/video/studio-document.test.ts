@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
-import type { VideoCaption, VideoEdit, VideoEditAsset, VideoEditTrack } from '../types/video.ts';
+import type { VideoCaption, VideoEdit, VideoEditAsset, VideoEditRegion, VideoEditTrack } from '../types/video.ts';
 import { parseVideoSrt, timeVideoCaption, trimVideoCaptions, videoCaptionsSrt } from './captions.ts';
+import { cutFromFilm } from './cut-from-film.ts';
 import {
   newVideoEditClip,
   recordVideoEditChange,
@@ -104,6 +105,48 @@ it('reads back the subtitles it wrote, and cuts captions with the picture', () =
     { text: 'Three', start: 10, end: 11.25, words: [{ text: 'Three', start: 10, end: 10.25 }] },
   ]);
   expect(() => trimVideoCaptions(captions, 4, 10, 3_595)).toThrow('timeline start');
+});
+
+it('cuts a clip’s time out of the whole film, but not out of locked tracks', () => {
+  const caption = (text: string, start: number, end: number): VideoCaption => ({ text, start, end, trackId: 'words' });
+  const region = (id: string, start: number, duration: number, trackId?: string): VideoEditRegion => ({
+    id,
+    start,
+    duration,
+    x: 0,
+    y: 0,
+    width: 1,
+    height: 1,
+    kind: 'cover',
+    amount: 100,
+    color: '#000000',
+    ...(trackId !== undefined && { trackId }),
+  });
+  const document = validateVideoStudio({
+    captions: [caption('before', 0, 1.1), caption('across', 1.1, 3), caption('gone', 3, 4), caption('after', 4.3, 5)],
+    edit: {
+      ...edit(['out', 'a', 1.3, 3], ['over', 'b', 0, 6]),
+      regions: [region('across', 1, 5), region('inside', 2, 1), region('after', 5, 1), region('kept', 5, 1, 'locked')],
+      tracks: [track('a'), track('b'), track('words', 'caption'), { ...track('locked', 'overlay'), locked: true }],
+    },
+  });
+  cutFromFilm(document, 'out');
+  expect(document.captions.map(({ text, start, end }) => [text, start, Math.round(end * 10)])).toEqual([
+    ['before', 0, 11],
+    ['across', 1.1, 13],
+    ['after', 1.3, 20],
+  ]);
+  expect(document.edit?.regions.map(({ id, start, duration }) => [id, start, duration])).toEqual([
+    ['across', 1, 2],
+    ['after', 2, 1],
+    ['kept', 5, 1],
+  ]);
+  expect(validateVideoStudio(document)).toEqual(document);
+
+  document.edit!.tracks[1]!.locked = true;
+  const before = structuredClone(document);
+  cutFromFilm(document, 'over');
+  expect(document).toEqual(before);
 });
 
 it('splits, trims and removes clips on the frame grid without moving what they show', () => {

@@ -1,5 +1,6 @@
 import type { VideoEdit, VideoEditAsset } from '../../lib/types/video.ts';
 import { freePlace, moveVideoEditClip, videoTrackFor } from '../../lib/video/arrange-clips.ts';
+import { cutFromFilm } from '../../lib/video/cut-from-film.ts';
 import {
   newVideoEditClip,
   removeVideoEditClip,
@@ -37,6 +38,14 @@ export class FilmActions {
       else if (edit && selection.kind === 'clip') removeVideoEditClip(edit, selection.id, close);
       else if (edit) edit.regions = edit.regions.filter(({ id }) => id !== selection.id);
     });
+    this.#film.select(null);
+  }
+
+  /** Of the selected clip, with all that lies over it. */
+  cut(): void {
+    const selection = this.#film.selection.get();
+    if (selection?.kind !== 'clip') return;
+    this.#film.change((document) => cutFromFilm(document, selection.id));
     this.#film.select(null);
   }
 

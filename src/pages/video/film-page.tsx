@@ -269,6 +269,9 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
             >
               Remove and close the gap
             </button>
+            <button type="button" className="quiet" disabled={selection?.kind !== 'clip'} onClick={() => actions.cut()}>
+              Cut from all tracks
+            </button>
             <i className="rule" />
             <button type="button" className="quiet" onClick={() => actions.addCaption()}>
               Caption

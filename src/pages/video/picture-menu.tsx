@@ -20,7 +20,12 @@ export function PictureMenu({ film, actions }: { film: FilmEdit; actions: FilmAc
   const entries = [
     ...(isClip ? [{ label: 'Split at the playhead', run: () => actions.split() }] : []),
     { label: 'Remove', run: () => actions.remove(false) },
-    ...(isClip ? [{ label: 'Remove and close the gap', run: () => actions.remove(true) }] : []),
+    ...(isClip
+      ? [
+          { label: 'Remove and close the gap', run: () => actions.remove(true) },
+          { label: 'Cut from all tracks', run: () => actions.cut() },
+        ]
+      : []),
     { label: 'Cover an area', apart: true, run: () => film.coverArea() },
     { label: 'Add a caption', run: () => actions.addCaption() },
   ];
