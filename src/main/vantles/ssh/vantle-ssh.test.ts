@@ -134,7 +134,8 @@ test('Secret files arrive whole or not at all, below the home folder alone', asy
   const secret = 'line one\n"two" $three\n';
   const mode = statSync(machine.homeFolder).mode;
   await ssh.putHomeSecretFile('far', 'reroruv-test/a/key', secret);
-  await ssh.putHomeSecretFile('far', 'reroruv-bare', secret);
+  await ssh.putSecretFile('far', 'reroruv-bare', secret);
+  expect(await ssh.readFile('far', 'reroruv-bare')).toBe(secret);
   expect(await ssh.readFile('far', `${machine.home}/reroruv-test/a/key`)).toBe(secret);
   const folder = join(machine.homeFolder, 'reroruv-test/a');
   expect(readdirSync(folder)).toEqual(['key']);
@@ -142,6 +143,8 @@ test('Secret files arrive whole or not at all, below the home folder alone', asy
   expect(statSync(machine.homeFolder).mode).toBe(mode);
   for (const path of ['.ssh/../x', '/etc/x', '.ssh//x', '..', 'a b', ''])
     await expect(ssh.putHomeSecretFile('far', path, '')).rejects.toThrow('Invalid remote home-relative path.');
+  for (const name of ['a/b', 'x'.repeat(121)])
+    await expect(ssh.putSecretFile('far', name, '')).rejects.toThrow('Invalid remote secret path.');
   await expect(ssh.putHomeSecretFile('far', 'x', '\0')).rejects.toThrow('Secret values cannot contain null bytes.');
   for (const path of ['a b', 'x'.repeat(257), '$HOME'])
     await expect(ssh.readFile('far', path)).rejects.toThrow('Invalid remote path.');

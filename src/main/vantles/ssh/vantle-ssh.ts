@@ -228,6 +228,12 @@ export class VantleSsh {
     await this.execute(vantleId, command(onWindows), contents, { ...(timeoutMs !== undefined && { timeoutMs }) });
   }
 
+  /** The same for a file that lies in the home folder itself. */
+  async putSecretFile(vantleId: string, name: string, contents: string, options?: SecretFileOptions): Promise<void> {
+    if (!/^[\w.-]{1,120}$/.test(name)) throw new TypeError('Invalid remote secret path.');
+    await this.putHomeSecretFile(vantleId, name, contents, options);
+  }
+
   /** A small text file of the Vantle's own, from the home folder when the path is relative. Never for paths of pages. */
   async readFile(vantleId: string, path: string, timeoutMs = READ_TIMEOUT_MS): Promise<string> {
     if (!/^[\w./-]{1,256}$/.test(path)) throw new TypeError('Invalid remote path.');

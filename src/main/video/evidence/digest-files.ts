@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { open, opendir } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { toPosixPath } from '../../../lib/path-text.ts';
 
 export interface EvidenceFile {
@@ -34,6 +34,12 @@ export async function digestFolder(folder: string): Promise<VideoEvidenceSnapsho
   }
   files.sort((a, b) => a.path.localeCompare(b.path));
   return { sha256: createHash('sha256').update(JSON.stringify(files)).digest('hex'), files, bytes };
+}
+
+/** `sha256` is the file's own. */
+export async function digestFile(path: string): Promise<VideoEvidenceSnapshot> {
+  const file = await hashFile(path, Infinity, 'Export changed during hashing');
+  return { sha256: file.sha256, files: [{ path: basename(path), ...file }], bytes: file.bytes };
 }
 
 async function listFiles(top: string): Promise<string[]> {

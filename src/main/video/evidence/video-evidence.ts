@@ -8,11 +8,23 @@ const LIMITS = {
   exited: 'Composition evidence worker stopped',
 };
 
+/** A composition's folder, or one file. */
+export type EvidenceSource = string | { file: string };
+
 /** What a critique of a composition is bound to. */
-export async function snapshotVideoSource(folder: string, signal: AbortSignal): Promise<VideoEvidenceSnapshot> {
+export function snapshotVideoSource(folder: string, signal: AbortSignal): Promise<VideoEvidenceSnapshot> {
+  return digest(folder, signal);
+}
+
+/** The same of a film that was made from one. */
+export function digestVideoOutput(file: string, signal: AbortSignal): Promise<VideoEvidenceSnapshot> {
+  return digest({ file }, signal);
+}
+
+async function digest(source: EvidenceSource, signal: AbortSignal): Promise<VideoEvidenceSnapshot> {
   signal.throwIfAborted();
   try {
-    return await runWorker(entryUrl('./video/evidence/video-evidence-worker.ts'), folder, { ...LIMITS, signal });
+    return await runWorker(entryUrl('./video/evidence/video-evidence-worker.ts'), source, { ...LIMITS, signal });
   } catch (error) {
     throw signal.aborted ? new Error('Composition evidence cancelled', { cause: error }) : error;
   }

@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { snapshotVideoSource } from '../evidence/video-evidence.ts';
+import { digestVideoOutput, snapshotVideoSource } from '../evidence/video-evidence.ts';
 import { inspectVideo } from './inspect-video.ts';
 import { probeVideo } from './probe-video.ts';
 
@@ -91,6 +92,12 @@ it('names the state of a composition by its files, whatever is hidden in it', as
   expect(await snapshotVideoSource(folder, signal)).toEqual(before);
   await writeFile(join(folder, 'index.html'), 'two');
   expect((await snapshotVideoSource(folder, signal)).sha256).not.toBe(before.sha256);
+  const sha256 = createHash('sha256').update('two').digest('hex');
+  expect(await digestVideoOutput(join(folder, 'index.html'), signal)).toEqual({
+    sha256,
+    files: [{ path: 'index.html', sha256, bytes: 3 }],
+    bytes: 3,
+  });
   await symlink(root, join(folder, 'link'));
   await expect(snapshotVideoSource(folder, signal)).rejects.toThrow('cannot bind symbolic-link assets');
 });
