@@ -238,6 +238,11 @@ describe('the database with its workers', () => {
     const damaged: WorkerOutcome<'fts'> = await maintenance.ftsIntegrityCheck();
     expect(damaged.details?.split('\n').filter((line) => line.endsWith(': ok'))).toHaveLength(2);
     expect(damaged.ok).toBe(false);
+    expect([await maintenance.rebuildFts(), await maintenance.optimizeFts()]).toMatchObject([
+      { ok: true },
+      { ok: true },
+    ]);
+    expect(await maintenance.ftsIntegrityCheck()).toMatchObject({ ok: true });
     await maintenance.stop();
     expect(await maintenance.integrityCheck()).toEqual({ ok: false, text: '', error: 'no maintenance worker' });
     expect(await database.sizeTelemetry()).toMatchObject({

@@ -152,6 +152,8 @@ describe('settings', () => {
     });
     expect(heard).toBe(2);
     stop();
+    await sibling.saveConfig({ ...(await sibling.getConfig()), theme: 'light' });
+    expect(await storage.getConfig()).toMatchObject({ theme: 'light', userName: 'Ann' });
     expect(Object.keys(json('config.json') as object).filter((key) => /Pi|agentBehavior/.test(key))).toEqual([]);
   });
 
