@@ -1,6 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import {
-  DEFAULT_SCOPE_BUCKET_ID,
   isManagedScopeRoot,
   type ScopeBoard,
   type ScopeBucket,
@@ -13,7 +12,6 @@ import type {
   WorktreeProgressEvent,
   WorktreeSourceInfo,
 } from '../../lib/types/scope-worktree.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 
@@ -73,13 +71,6 @@ export class Scopes {
       .invoke('scope:worktree:sourceInfo', projectId)
       .catch((error: unknown) => (sentenceOf(error).includes(DETACHED.currentBranch) ? DETACHED : null));
     this.sources.update((now) => new Map(now).set(projectId, source));
-  }
-
-  bucketOf({ projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): ScopeBucket | undefined {
-    return this.boards
-      .get()
-      .get(projectId)
-      ?.buckets.find(({ id }) => id === scopeBucketId);
   }
 
   /** Makes the scope at once; its work tree follows. */
