@@ -81,8 +81,6 @@ export function decode({ text, bytes }: Parcel): unknown {
   });
 }
 
-export const decodeText = (text: string): unknown => decode({ text, bytes: [] });
-
 /** Whether the parcel has to take the side road, which carries bytes as they are and holds up nobody. */
 export const isLarge = ({ text, bytes }: Parcel): boolean => bytes.length > 0 || text.length > LONG_TEXT;
 
