@@ -99,6 +99,7 @@ export class ConversationRecovery {
     await this.retryScheduler.loadPending();
     await this.retryScheduler.refreshStoppedVeto();
     await units['thread-lifecycle'].repairPendingRetryThreadStatuses();
+    this.connectivity.onRestored(() => this.retryScheduler.refresh());
     const work = {
       recovery: this.#recovery,
       instances,

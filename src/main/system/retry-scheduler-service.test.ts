@@ -103,7 +103,8 @@ test('only waits that pass by themselves are resumed, and never for a thread the
   await pass(30_000);
   expect(resumed).toEqual([]);
   online = true;
-  await pass(15_000);
+  retries.refresh();
+  await pass(0);
   expect(resumed).toEqual(['offline']);
   retries.setEnabled(true);
   await pass(15_000);

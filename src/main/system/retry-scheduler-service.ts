@@ -112,7 +112,7 @@ export class RetrySchedulerService implements RetryScheduler {
       retryAt: record.retryAt === undefined ? null : new Date(record.retryAt).toISOString(),
       automatic: this.#isAutomatic(owned),
     });
-    this.#refresh();
+    this.refresh();
     return true;
   }
 
@@ -156,6 +156,12 @@ export class RetrySchedulerService implements RetryScheduler {
       this.#log.info('Auto-retry dropped: the user stopped this thread', namesOf(record));
       this.#drop(record.sessionId);
     }
+  }
+
+  /** What is due already does not wait for the interval. */
+  refresh(): void {
+    this.#refreshTimer();
+    this.#tick();
   }
 
   /** Settles once the waits are on disk. */
@@ -252,12 +258,6 @@ export class RetrySchedulerService implements RetryScheduler {
     }
   }
 
-  /** What is due already does not wait for the interval. */
-  #refresh(): void {
-    this.#refreshTimer();
-    this.#tick();
-  }
-
   #tick(): void {
     this.#resumeDue().catch((error: unknown) => this.#log.error('Due retries could not be looked through:', error));
   }
@@ -305,7 +305,7 @@ export class RetrySchedulerService implements RetryScheduler {
     } finally {
       this.#resuming.delete(sessionId);
       // A slot is free.
-      if (this.#continueThread === resume) this.#refresh();
+      if (this.#continueThread === resume) this.refresh();
     }
   }
 
