@@ -50,11 +50,12 @@ export function UsageReport({ usage, span, range }: { usage: LocalUsage; span: n
       .filter(Boolean)
       .join(', ');
   };
-  const { costPerTurnUsd, durationPerTurnMs, cachedInputShare } = efficiency;
+  const { costPerTurnUsd, durationPerTurnMs, cachedInputShare, successShare } = efficiency;
   const figures: [string, string | false][] = [
     ['Cost', costText(totals)],
     ['Tokens', tokensText(totals.tokens)],
     ['Turns', efficiency.turns.toLocaleString('en')],
+    ['Ended well', successShare !== null && percent(successShare)],
     ['A turn costs', costPerTurnUsd !== null && costText({ ...totals, costUsd: costPerTurnUsd })],
     ['A turn takes', durationPerTurnMs !== null && clock(durationPerTurnMs)],
     ['Input from caches', cachedInputShare !== null && percent(cachedInputShare)],
