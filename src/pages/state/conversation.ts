@@ -15,6 +15,7 @@ import {
   withDelta,
   withNewestPage,
   withPart,
+  withStream,
   type LiveMessages,
   type Messages,
 } from './live-messages.ts';
@@ -108,14 +109,16 @@ export class Conversation {
     const thread = this.#thread();
     if (!thread) return;
     try {
-      const [page, status] = await Promise.all([
+      const [page, status, takeStream] = await Promise.all([
         this.#api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE),
         this.#api.invoke('agent:getSessionStatus', thread.projectId, thread.id).catch(() => null),
         this.#isBusy() ? this.#readStream(thread) : undefined,
       ]);
       this.status.set(isStatus(status) ? status : null);
       this.heardAt = Math.max(this.heardAt, this.status.get()?.heardAt ?? 0);
-      this.#take(messagesOf(page.messages), page.hasOlder, false);
+      this.#stored = messagesOf(page.messages);
+      takeStream?.();
+      this.#take(this.#stored, page.hasOlder, false);
     } catch (error) {
       this.load.set({ state: 'failed', message: sentenceOf(error) });
     }
@@ -284,7 +287,11 @@ export class Conversation {
     this.#wasBusy = busy;
     this.#session = thread?.sessionId;
     for (const event of this.#unclaimed.splice(0)) if (this.#isOurs(event)) this.#follow(event);
-    if (busy && thread) void this.#readStream(thread).then(() => this.#show());
+    if (busy && thread)
+      void this.#readStream(thread).then((takeStream) => {
+        takeStream();
+        this.#show();
+      });
     else void this.#readNewest();
   }
 
@@ -301,24 +308,28 @@ export class Conversation {
     this.#show();
   }
 
-  /** What the agent has done so far, for a page that comes late: the store has it at the end, also what was before a steer. */
-  async #readStream(thread: Thread): Promise<void> {
+  /**
+   * What the agent has done so far, for a page that comes late: the store has it at the end, also what was before a
+   * steer. It is taken once the stored messages are here, which tell its place.
+   */
+  async #readStream(thread: Thread): Promise<() => void> {
     const read = (query: object): Promise<unknown> =>
       this.#api
         .invoke('thread:loadStreamParts', thread.projectId, thread.id, { limit: STREAM_PAGE, ...query })
         .catch(() => null);
     const [steered, running] = await Promise.all([read({ completedTurns: true }), read({})]);
-    if (isRecord(steered) && Array.isArray(steered.turns))
-      for (const turn of steered.turns.filter(isRecord)) this.#takeStream(turn, turn.startTs);
-    if (isRecord(running)) this.#takeStream(running, running.turnStartTs);
+    return () => {
+      if (isRecord(steered) && Array.isArray(steered.turns))
+        for (const turn of steered.turns.filter(isRecord)) this.#takeStream(turn, turn.startTs);
+      if (isRecord(running)) this.#takeStream(running, running.turnStartTs);
+    };
   }
 
+  /** A turn that broke off and goes on has answers in the store, which stand before what it says now. */
   #takeStream(turn: Record<string, unknown>, startedAt: unknown): void {
-    const began = typeof startedAt === 'number' ? startedAt + 1 : this.#nextTime();
-    for (const part of [...partsOf(turn.todoParts), ...partsOf(turn.parts)]) {
-      const known = this.#live.get(part.messageID)?.parts.some((each) => each.id === part.id);
-      if (!known) this.#live = withPart(this.#live, part, began);
-    }
+    const answered = this.#stored.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
+    const began = typeof startedAt === 'number' ? Math.max(startedAt, answered?.createdAt ?? 0) : this.#nextTime();
+    this.#live = withStream(this.#live, [...partsOf(turn.todoParts), ...partsOf(turn.parts)], began);
   }
 
   /** What is on its way stands on the page and nowhere else yet. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentMessage, ReasoningPart } from '../../lib/types/agent-message.ts';
-import { mergeMessages, withDelta, withPart } from './live-messages.ts';
+import { mergeMessages, withDelta, withPart, withStream } from './live-messages.ts';
 
 const thought = (text: string): ReasoningPart => ({ type: 'reasoning', id: 'p', messageID: 'm', text });
 
@@ -18,4 +18,21 @@ test('what the reader has seen stream stays, whatever a later snapshot or the st
 
   const stored: AgentMessage = { id: 'm', role: 'assistant', createdAt: 1, parts: [thought('First this, then that')] };
   expect(mergeMessages([stored], streamed)[0]?.parts).toEqual(stored.parts);
+});
+
+test('a page that comes late shows a turn in the order in which it went on', () => {
+  const said = (messageID: string, id: string): ReasoningPart => ({ type: 'reasoning', id, messageID, text: id });
+  const brokenOff: AgentMessage = { id: 'z', role: 'assistant', createdAt: 5, parts: [said('z', 'before')] };
+  // A part that came by itself meanwhile stands in the middle of what is read.
+  const live = withStream(
+    withPart(new Map(), said('b', 'third'), 20),
+    [said('y', 'first'), said('b', 'second'), said('b', 'third')],
+    5,
+  );
+  expect(mergeMessages([brokenOff], live).flatMap(({ parts }) => parts.map(({ id }) => id))).toEqual([
+    'before',
+    'first',
+    'second',
+    'third',
+  ]);
 });

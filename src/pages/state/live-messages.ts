@@ -11,6 +11,21 @@ export function withPart(live: LiveMessages, part: AgentPart, now: number): Live
   return new Map(live).set(message.id, { ...message, parts: mergeParts(message.parts, [part]) });
 }
 
+/** What a page that comes late reads of the running turn: its order holds, and what has arrived since is laid over it. */
+export function withStream(live: LiveMessages, stream: readonly AgentPart[], after: number): LiveMessages {
+  const next = new Map(live);
+  for (const [id, parts] of Map.groupBy(stream, ({ messageID }) => messageID)) {
+    const known = next.get(id);
+    next.set(
+      id,
+      known
+        ? { ...known, parts: mergeParts(parts, known.parts) }
+        : { id, role: 'assistant', parts, createdAt: after + next.size + 1 },
+    );
+  }
+  return next;
+}
+
 /** A delta without the part it belongs to is dropped: its snapshot is still to come and holds the text. */
 export function withDelta(live: LiveMessages, { messageId, partId, field, delta }: PartDeltaEvent): LiveMessages {
   const message = live.get(messageId);
