@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { Thread } from '../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { Notices } from './notices.ts';
 import { Threads } from './threads.ts';
 
@@ -44,6 +44,34 @@ test('a thread that found no room is lost with the reason', async () => {
       'Another failure.',
       'It was removed. The project has room for 2 threads, and each one is pinned, at work or under review. Unpin or delete one first.',
     ]);
+});
+
+test('choices that follow each other quickly build on one another, however late the app answers', async () => {
+  const answers: (() => void)[] = [];
+  const api = {
+    on: () => () => {},
+    invoke: (_channel: string, _projectId: string, id: string, settings: ThreadSettings) =>
+      new Promise((resolve, reject) => {
+        answers.push(() =>
+          settings.modelId === 'gone' ? reject(new Error('Gone')) : resolve({ ...thread(id, 1), settings }),
+        );
+      }),
+  };
+  const threads = new Threads(api as unknown as PageApi, new Notices());
+  threads.put([thread('t', 1)]);
+  const settings = () => threads.get('t')?.settings;
+  const choose = (more: ThreadSettings) => threads.changeSettings(threads.get('t')!, { ...settings(), ...more });
+  const first = choose({ harnessId: 'pi' });
+  const second = choose({ permissionLevel: 'auto_review' });
+  answers.forEach((answer) => answer());
+  threads.put([{ ...thread('t', 2), settings: { harnessId: 'codex' } }]);
+  expect(settings()).toEqual({ harnessId: 'pi', permissionLevel: 'auto_review' });
+  await Promise.all([first, second]);
+
+  const refused = choose({ modelId: 'gone' });
+  answers.at(-1)?.();
+  await refused;
+  expect(settings()).toEqual({ harnessId: 'pi', permissionLevel: 'auto_review' });
 });
 
 function thread(id: string, lastActivity: number): Thread {

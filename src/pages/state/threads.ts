@@ -25,6 +25,8 @@ export class Threads {
   /** Threads that are being sorted by hand: what the app says of their places meanwhile is half the truth. */
   readonly #sorting = new Set<string>();
   readonly #deleting = new Set<string>();
+  /** Settings on their way to the app, whose news of these threads is older. */
+  readonly #settling = new Map<string, ThreadSettings>();
   /** Threads made on this page. */
   readonly #created = new Set<string>();
 
@@ -89,7 +91,12 @@ export class Threads {
 
   put(threads: readonly Thread[]): void {
     // A change comes twice, as the answer to whoever made it and as news for all.
-    const changed = threads.filter((thread) => !saysTheSame(this.get(thread.id), thread));
+    const changed = threads
+      .map((thread) => {
+        const settings = this.#settling.get(thread.id);
+        return settings ? { ...thread, settings } : thread;
+      })
+      .filter((thread) => !saysTheSame(this.get(thread.id), thread));
     if (!changed.length) return;
     const next = new Map(this.all.get());
     for (const thread of changed) {
@@ -244,8 +251,19 @@ export class Threads {
     return this.#change(() => this.#api.invoke('thread:markUnread', thread.projectId, thread.id));
   }
 
-  changeSettings(thread: Thread, settings: ThreadSettings): Promise<void> {
-    return this.#change(() => this.#api.invoke('thread:updateSettings', thread.projectId, thread.id, settings));
+  /** The page shows them at once: the next choice is made on top of this one, and all are sent as a whole. */
+  async changeSettings(thread: Thread, settings: ThreadSettings): Promise<void> {
+    const before = this.get(thread.id) ?? thread;
+    this.#settling.set(thread.id, settings);
+    this.put([before]);
+    const changed = await this.#notices.attempt(() =>
+      this.#api.invoke('thread:updateSettings', thread.projectId, thread.id, settings),
+    );
+    if (this.#settling.get(thread.id) !== settings) return;
+    this.#settling.delete(thread.id);
+    const now = this.get(thread.id);
+    if (changed) this.put([changed]);
+    else if (now) this.put([{ ...now, settings: before.settings }]);
   }
 
   /** Copies the conversation, up to a message if one is named, into a thread of its own. */
