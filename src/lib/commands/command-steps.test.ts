@@ -35,6 +35,17 @@ it.each<[string, unknown]>([
       },
     ],
   ],
+  [
+    'git -C ../ledger --no-pager reset --hard HEAD~3',
+    [
+      {
+        text: 'git -C ../ledger --no-pager reset --hard HEAD~3',
+        effect: 'Discards changes that are not committed',
+        harm: ['--hard'],
+        lasting: true,
+      },
+    ],
+  ],
   ['ls # rm -rf /', [{ text: 'ls # rm -rf /', effect: 'Only reads' }]],
   // Nothing is claimed where the words could mean more, and nothing is left out.
   ['export PATH=./bin; ls', [{ text: 'export PATH=./bin' }, { text: 'ls' }]],

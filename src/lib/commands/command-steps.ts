@@ -90,8 +90,9 @@ function effectOf(steps: readonly ShellStep[], folder: string): Omit<CommandStep
   return steps.some(({ effect }) => effect.kind === 'enters') ? {} : { effect: 'Only reads' };
 }
 
-function destruction({ effect, segment: { tokens } }: ShellStep): Omit<CommandStep, 'text'> | undefined {
+function destruction({ effect, segment }: ShellStep): Omit<CommandStep, 'text'> | undefined {
   if (effect.kind !== 'runs') return undefined;
+  const tokens = withoutGitOptions(segment.tokens);
   for (const { words, given, effect: told } of DESTROYING) {
     const rest = tokens.slice(words.split(' ').length);
     const harm = given === undefined ? rest : rest.filter((token) => given.test(token));
@@ -99,6 +100,14 @@ function destruction({ effect, segment: { tokens } }: ShellStep): Omit<CommandSt
       return { effect: told, harm, lasting: true };
   }
   return undefined;
+}
+
+/** Between git and its command may stand where it works, and with which settings. */
+function withoutGitOptions([program = '', ...rest]: readonly string[]): string[] {
+  if (program !== 'git') return [program, ...rest];
+  let at = 0;
+  while (rest[at]?.startsWith('-')) at += rest[at] === '-C' || rest[at] === '-c' ? 2 : 1;
+  return [program, ...rest.slice(at)];
 }
 
 function removesOutside({ effect, folders }: ShellStep, project: string): boolean {
