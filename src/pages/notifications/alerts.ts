@@ -33,13 +33,27 @@ export function followAlerts(workspace: Workspace): void {
     const isCovered = place.sheet && !(projectId === GLOBAL_BROWSER_PROJECT_ID && place.sheet.kind === 'page');
     return place.threadId === threadId && !isCovered && (!temporaryChatId || (place.dock === 'aside' && !place.rail));
   };
+  /** The rail lists what waits and what has ended. */
+  const isInRail = ({ kind, temporaryChatId }: NotificationPayload): boolean =>
+    navigation.place.get().rail && !temporaryChatId && kind !== 'error';
+  const shown = new Map<string, NotificationPayload>();
+  navigation.place.subscribe(() => {
+    for (const [id, news] of shown) {
+      if (!isInView(news) && !isInRail(news)) continue;
+      shown.delete(id);
+      notices.dismiss(id);
+    }
+  });
   api.on('notification:show', (news, focused) => {
     if (!focused || isInView(news)) return;
     const { kind, title, body, threadId } = news;
     const isTrouble = kind === 'error' || kind === 'attention';
     sound(isTrouble ? 'issue' : 'success');
+    if (isInRail(news)) return;
+    const id = `thread-${threadId}`;
+    shown.set(id, news);
     notices.add({
-      id: `thread-${threadId}`,
+      id,
       kind: kind === 'error' ? 'error' : 'info',
       message: `${title}: ${body}`,
       action: { label: 'Open', run: () => void workspace.openNews(news) },
