@@ -1,5 +1,8 @@
 import type { EnvironmentMode, SetupCommandSpec } from './scope.ts';
 
+/** The answer to a confirmation of what has changed since. */
+export const STALE_CONFIRMATION = 'Confirmation token is stale; run preflight again';
+
 export interface ScopeWorktreeCreateInput {
   title: string;
   runSetup: boolean;

@@ -7,13 +7,14 @@ import {
   type ScopeTarget,
 } from '../../lib/types/scope.ts';
 import type { ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight } from '../../lib/types/scope-worktree.ts';
+import { openGit } from '../git/git-subject.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { useAnswer } from '../ui/use-answer.ts';
 import { lossesOf, someOf } from './scope-facts.ts';
+import { usePreflight } from './use-preflight.ts';
 
 /** Brings a scope's branch into another one, after a look at what that would cost. */
 export function MergeScope({
@@ -27,18 +28,19 @@ export function MergeScope({
   target: ScopeTarget;
   onClose: () => void;
 }) {
-  const { api, notices, scopes } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, notices, scopes } = workspace;
   const [into, setInto] = useState(DEFAULT_SCOPE_BUCKET_ID);
   const [mode, setMode] = useState<ScopeMergeMode>('merge-keep');
   const { projectId } = target;
-  const looked = useAnswer(`${into} ${mode}`, () =>
+  const [looked, confirm] = usePreflight(`${into} ${mode}`, () =>
     api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode),
   );
   const found = looked?.value;
   const threads = found ? count(found.threadCount, 'thread') : 'its threads';
   const merge = async () => {
     if (!found) return false;
-    const outcome = await notices.attempt(() =>
+    const outcome = await confirm(() =>
       api.invoke('scope:worktree:confirmMerge', target, { projectId, scopeBucketId: into }, mode, found.confirmationId),
     );
     void scopes.load(projectId);
@@ -46,6 +48,11 @@ export function MergeScope({
       notices.add({
         kind: 'error',
         message: `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`,
+        action: {
+          label: 'Resolve',
+          run: () =>
+            openGit(workspace, into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into }),
+        },
       });
     else if (outcome) notices.add({ kind: 'info', message: resultOf(found, outcome) });
     return outcome !== undefined;

@@ -3,8 +3,8 @@ import { isManagedScopeRoot, type ScopeBucket, type ScopeTarget } from '../../li
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
-import { useAnswer } from '../ui/use-answer.ts';
 import { lossesOf } from './scope-facts.ts';
+import { usePreflight } from './use-preflight.ts';
 
 /** Takes a scope its work tree, or deletes it, after a look at what would be lost. */
 export function RemoveScope({
@@ -18,27 +18,28 @@ export function RemoveScope({
   action: 'detach' | 'delete';
   onClose: () => void;
 }) {
-  const { api, notices, scopes } = useWorkspace();
+  const { api, scopes } = useWorkspace();
   const [withBranch, setWithBranch] = useState(false);
   const [force, setForce] = useState(false);
   const { projectId, scopeBucketId } = target;
   const { root } = bucket;
   const managed = isManagedScopeRoot(root);
 
-  const looked = useAnswer(action, async () =>
+  const [looked, confirm] = usePreflight(action, async () =>
     managed ? api.invoke('scope:worktree:preflight', action === 'detach' ? 'detach' : 'delete-scope', target) : null,
   );
   const found = looked?.value;
   const holdsWork = action === 'detach' && found ? found.dirtyFiles.length + found.unpushedCommits > 0 : false;
   const remove = async () => {
-    const done = await notices.succeeds(async () => {
+    const done = await confirm(async () => {
       if (!managed) await api.invoke('scope:delete', projectId, scopeBucketId);
       else if (action === 'detach')
         await api.invoke('scope:worktree:confirmDetach', target, found?.confirmationId ?? '', force);
       else await api.invoke('scope:worktree:confirmDeleteScope', target, found?.confirmationId ?? '', withBranch);
+      return true;
     });
     await scopes.load(projectId);
-    return done;
+    return done ?? false;
   };
 
   return (

@@ -2,10 +2,11 @@ import { randomBytes } from 'node:crypto';
 import { errorText } from '../../../lib/error-text.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, WorktreeRegistration } from '../../../lib/types/scope.ts';
-import type {
-  ScopeLifecycleAction,
-  ScopeLifecyclePreflight,
-  ScopeLifecycleSnapshot,
+import {
+  type ScopeLifecycleAction,
+  type ScopeLifecyclePreflight,
+  type ScopeLifecycleSnapshot,
+  STALE_CONFIRMATION,
 } from '../../../lib/types/scope-worktree.ts';
 import { Logger } from '../../base/logger.ts';
 import { listWorktrees, refOf, runGitChecked } from './worktree-git.ts';
@@ -19,7 +20,6 @@ export interface ActiveProcesses {
   hasActiveProcessesFor(projectId: string, scopeBucketId: string): boolean | Promise<boolean>;
 }
 
-export const STALE_TOKEN = 'Confirmation token is stale; run preflight again';
 const TOKEN_LIFETIME_MS = 600_000;
 const REPOSITORY_REQUIRED = 'The project’s local repository is required to remove its managed worktree checkout';
 
@@ -209,7 +209,7 @@ export class WorktreeLifecycle {
 
   #take(token: string, target: ScopeTarget, action: ScopeLifecycleAction): LifecycleRecord['work'] {
     const record = this.#preflights.take(token);
-    if (!record) throw new Error(STALE_TOKEN);
+    if (!record) throw new Error(STALE_CONFIRMATION);
     if (record.action !== action) throw new Error(`Confirmation token was for ${record.action}, not ${action}`);
     if (!isSameScope(record.target, target)) throw new Error('Confirmation token does not match the target scope');
     return record.work;
@@ -249,7 +249,7 @@ function hasWork(work: WorkMeasurement | undefined): boolean {
 }
 
 function assertConfirmed(now: ScopeMeasurement, confirmed: ScopeMeasurement | undefined): void {
-  if (!confirmed || holdsMore(now, confirmed) || (now.isBusy && !confirmed.isBusy)) throw new Error(STALE_TOKEN);
+  if (!confirmed || holdsMore(now, confirmed) || (now.isBusy && !confirmed.isBusy)) throw new Error(STALE_CONFIRMATION);
 }
 
 function isRegistered(registrations: readonly WorktreeRegistration[], { descriptor, path }: ManagedWorktree): boolean {

@@ -3,12 +3,17 @@ import { errorText } from '../../../lib/error-text.ts';
 import { ScopeRootUnavailableError } from '../../../lib/workspace/scope-worktree-health.ts';
 import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeTarget, ScopeWorktreeHealth, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
-import type { ScopeMergeMode, ScopeMergeOutcome, ScopeMergePreflight } from '../../../lib/types/scope-worktree.ts';
+import {
+  type ScopeMergeMode,
+  type ScopeMergeOutcome,
+  type ScopeMergePreflight,
+  STALE_CONFIRMATION,
+} from '../../../lib/types/scope-worktree.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import { LONG_GIT_TIMEOUT_MS, refOf, runGit, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
-import { Confirmations, deleteBranchOf, isSameScope, STALE_TOKEN } from './worktree-lifecycle.ts';
+import { Confirmations, deleteBranchOf, isSameScope } from './worktree-lifecycle.ts';
 import { holdsMoreChanges, measureWork } from './worktree-measure.ts';
 import type { WorkMeasurement } from './worktree-measure.ts';
 import { removeWorktreeCheckout } from './worktree-removal.ts';
@@ -94,7 +99,7 @@ export class WorktreeMerge {
     if (mode !== 'merge-keep') {
       const isNewlyBusy = !confirmed.hasActiveProcesses && (await this.#options.hasActiveProcesses(target));
       if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work))
-        throw new Error(STALE_TOKEN);
+        throw new Error(STALE_CONFIRMATION);
     }
 
     const isUpToDate = (await countNewCommits(into.path, branch)) === 0;
@@ -130,7 +135,7 @@ export class WorktreeMerge {
 
   #take(token: string, target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): MergeRecord {
     const record = this.#preflights.take(token);
-    if (!record) throw new Error(STALE_TOKEN);
+    if (!record) throw new Error(STALE_CONFIRMATION);
     if (!isSameScope(record.target, target) || !isSameScope(record.mergeTarget, mergeTarget) || record.mode !== mode) {
       throw new Error('Confirmation token does not match the requested merge');
     }
@@ -183,8 +188,23 @@ async function mergeBranch(folder: string, branch: string): Promise<string[]> {
     if (conflicted.length > 0) return conflicted;
     // A hook may have refused a merge that was all but done.
     if (await isMerging(folder)) await runGitChecked(['merge', '--abort'], { cwd: folder });
-    throw new Error(`The merge into the target scope could not start: ${errorText(cause)}`, { cause });
+    const inTheWay = filesInTheWay(errorText(cause));
+    throw new Error(
+      `The merge into the target scope could not start: ${
+        inTheWay.length > 0
+          ? `it would overwrite local changes there. Commit or stash them first: ${inTheWay.join(', ')}`
+          : errorText(cause)
+      }`,
+      { cause },
+    );
   }
+}
+
+/** Git lists each on a line of its own, behind a tab. */
+function filesInTheWay(failure: string): string[] {
+  return /would be overwritten by merge/.test(failure)
+    ? [...failure.matchAll(/^\t(.+)$/gm)].map(([, path = '']) => path)
+    : [];
 }
 
 function isMerging(folder: string): Promise<boolean> {
