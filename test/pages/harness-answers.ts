@@ -66,7 +66,7 @@ export function harnessAnswers(standIn: StandIn): Handlers {
   const { world } = standIn;
   let accounts = [
     account('work', 'claude-code', 'anthropic', 'Anthropic', 'Work', { isDefault: true }),
-    account('private', 'claude-code', 'anthropic', 'Anthropic', 'Private', { containerKind: 'managed' }),
+    account('private', 'claude-code', 'anthropic', 'Anthropic', 'Private', { containerKind: 'managed', createdAt: 2 }),
   ];
   const added: AcpAgentSettings = {
     agents: [],

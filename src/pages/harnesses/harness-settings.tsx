@@ -81,7 +81,8 @@ function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readon
       {accounts.length > 0 && (
         <ul>
           {accounts.map((account) => (
-            <Account key={account.id} account={account} isOnly={isOnly} />
+            // Its id changes when another provider joins it, and its menu may be open.
+            <Account key={account.createdAt} account={account} isOnly={isOnly} />
           ))}
         </ul>
       )}
