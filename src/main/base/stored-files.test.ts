@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { atomicWrite, atomicWriteDurable, atomicWriteSync, readJson } from './stored-files.ts';
+import { removeAbandonedWrites } from './abandoned-writes.ts';
+import { atomicWrite, atomicWriteDurable, atomicWriteSync, readJson, temporaryBeside } from './stored-files.ts';
 
 let root: string;
 beforeEach(() => {
@@ -27,4 +28,14 @@ test('a write replaces the whole file or changes nothing', async () => {
   expect(await readJson(join(root, 'none.json'))).toBeNull();
   writeFileSync(path, '');
   await expect(readJson(path)).rejects.toThrow(`Corrupt JSON file "${path}": `);
+});
+
+test('what a killed process was writing is removed, and nothing that a living one writes', async () => {
+  const folder = join(root, 'drivers/claude-code/sessions');
+  mkdirSync(folder, { recursive: true });
+  const living = temporaryBeside(join(folder, 'a.json'));
+  const dead = living.replace(`.${process.pid}.`, '.99999999.');
+  for (const path of [living, dead, join(folder, 'a.json'), join(folder, '.mine.tmp')]) writeFileSync(path, '');
+  await removeAbandonedWrites(root, ['.', 'drivers/*/sessions']);
+  expect(readdirSync(folder).sort()).toEqual([basename(living), '.mine.tmp', 'a.json']);
 });

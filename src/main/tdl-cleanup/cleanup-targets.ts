@@ -144,7 +144,16 @@ async function placesOf(places: CleanupPlaces, { id: projectId, name, path }: Pr
 async function workspaceTargets(places: CleanupPlaces): Promise<CleanupTarget[]> {
   const targets: CleanupTarget[] = [];
   for (const { folder, projectId, label, kind } of WORKSPACES) {
-    const ids = await folderNames(join(places.configRoot, folder));
+    const root = join(places.configRoot, folder);
+    const ids = (await folderNames(root)).filter((name) => name !== TDL_FOLDER);
+    // Agents that are asked for their models work in the folder itself.
+    targets.push({
+      id: projectId,
+      kind,
+      label,
+      scratchRoot: join(root, TDL_FOLDER),
+      mounts: [{ projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID }],
+    });
     if (ids.length === 0) continue;
     const [titles, assistants, tasks] = await Promise.all([
       places.threadTitles(ids),
@@ -156,7 +165,7 @@ async function workspaceTargets(places: CleanupPlaces): Promise<CleanupTarget[]>
         id: `${projectId}:${id}`,
         kind,
         label: `${label} · ${assistants?.get(id) ?? titles.get(id) ?? id}`,
-        scratchRoot: join(places.configRoot, folder, id, TDL_FOLDER),
+        scratchRoot: join(root, id, TDL_FOLDER),
         mounts: [id, ...(tasks?.get(id) ?? [])].map((threadId) => ({
           projectId,
           scopeBucketId: DEFAULT_SCOPE_BUCKET_ID,

@@ -92,6 +92,7 @@ it('removes what nobody touched for the retention time, and nothing the user or 
     test.put(`project/.tdl/${path}`, 20);
   test.put('project/.tdl/tmp/new', 13);
   test.put('config/chats-cwd/t1/.tdl/tmp/c', 20);
+  test.put('config/chats-cwd/.tdl/tmp/of-a-killed-agent', 20);
   test.put('config/projects/p/threads/t/stream.jsonl', 99);
   const precious = ['tmp/attachments/a', 'tmp/threads/t/attachments/a', 'secrets/.env'].map(
     (path) => `project/.tdl/${path}`,
@@ -103,9 +104,9 @@ it('removes what nobody touched for the retention time, and nothing the user or 
   expect(last).toMatchObject({
     phase: 'completed',
     origin: 'manual',
-    targetsSwept: 2,
-    entriesRemoved: 8,
-    bytesRemoved: 8,
+    targetsSwept: 3,
+    entriesRemoved: 10,
+    bytesRemoved: 10,
   });
   expect(
     ['tmp/old', 'tmp/new', 'specs/plan.md', 'work/clone/.git/HEAD', 'work/keep/x', 'work/gone'].map((path) =>
@@ -116,8 +117,9 @@ it('removes what nobody touched for the retention time, and nothing the user or 
   expect([
     test.has('config/chats-cwd/t1/.tdl'),
     test.has('config/chats-cwd/t1/.tdl/tmp'),
+    test.has('config/chats-cwd/.tdl/tmp'),
     test.has('config/projects/p/threads/t/stream.jsonl'),
-  ]).toEqual([true, false, true]);
+  ]).toEqual([true, false, false, true]);
   expect(test.progress.at(0)?.phase).toBe('preparing');
   expect(test.progress.at(-1)).toMatchObject({
     phase: 'completed',

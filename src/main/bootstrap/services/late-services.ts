@@ -9,6 +9,8 @@ import type { CheckpointManager } from '../../checkpoints/checkpoint-manager.ts'
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import type { InstanceRegistry } from '../../instances/instance-registry.ts';
 import { Logger } from '../../base/logger.ts';
+import { removeAbandonedWrites } from '../../base/abandoned-writes.ts';
+import { cliSessionsFolder } from '../../drivers/cli-session.ts';
 import { sweepOrphanProjectArtifacts } from '../../system/owned-path-sweep.ts';
 import type { ThreadBroadcast, ThreadCorpusListener } from '../../system/thread-broadcast.ts';
 import type { DatabaseSpaceReclaimer } from '../../workspaces/database-space-reclaimer.ts';
@@ -85,6 +87,9 @@ export function addLateServices(
   });
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
   boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
+  boot.add('upkeep', 'writes that were cut short', () =>
+    removeAbandonedWrites(storage.root, ['.', '*', cliSessionsFolder('*')]),
+  );
   boot.add('upkeep', 'sign-ins that were cut short', () =>
     harnessStores.accountRegistry.removeAbandonedPending(
       (pid) => pid !== process.pid && instances.isRunOwnerAlive(pid),
