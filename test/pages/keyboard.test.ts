@@ -38,6 +38,22 @@ test('the palette does what the menus and the buttons do', async () => {
   await page.getByRole('dialog', { name: 'Colour and icon' }).getByText('atlas-web').waitFor();
 });
 
+test('the palette opens although its key came before the page listened, and last time’s thread opens behind it', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await using _ = await page.addInitScript(() => {
+    standIn.world.openThread = { projectId: 'ledger-api', threadId: 'cents' };
+    // The page's own code runs after this.
+    document.addEventListener('readystatechange', () => {
+      if (document.readyState !== 'interactive') return;
+      for (let times = 0; times < 2; times += 1)
+        dispatchEvent(new KeyboardEvent('keydown', { key: 'k', ctrlKey: true, cancelable: true }));
+    });
+  });
+  await page.reload();
+  await page.getByRole('heading', { name: 'Round invoice totals' }).waitFor();
+  await page.getByRole('combobox', { name: 'Search and commands' }).waitFor();
+});
+
 test('the threads are reached while none is open, and the focus stays among them when one is archived', async () => {
   const page = await host.open({ scenario: 'busy' });
   const project = threads(page).getByRole('region', { name: 'ledger-api' });

@@ -88,11 +88,11 @@ export class Navigation {
     this.#go({ threadId, sheet: null, palette: false, dockCalled: false });
   }
 
-  /** Opens a thread that took a while to come; a page that the reader has turned to since then stays. */
+  /** Opens a thread that took a while to come; what the reader has turned to since then stays. */
   arriveAt(threadId: string, before: Sheet | null): void {
     const { sheet } = this.place.get();
     if (sheet && sheet !== before) this.openThreadAside(threadId);
-    else this.openThread(threadId);
+    else this.#go({ threadId, sheet: null, dockCalled: false });
   }
 
   /** Changes the open thread and leaves the reader on their page, which shows it in its side. */

@@ -171,10 +171,13 @@ export class Workspace {
 
   /** With its messages, so that the page is drawn once. Something else may have been opened meanwhile, as from a notification. */
   async #openThreadOfLastTime(last: ThreadAddress | null): Promise<void> {
-    const { threadId, sheet } = this.navigation.place.get();
-    // Whoever has turned to the settings already finds the thread behind them.
-    if (last && sheet && !threadId) this.navigation.openThreadAside(last.threadId);
-    else if (last && !threadId) await this.openFrom(last.projectId, last.threadId);
+    const isNoneOpen = () => this.navigation.place.get().threadId === null;
+    if (last && isNoneOpen() && (await this.#bring(last)) && isNoneOpen()) {
+      const { sheet, palette } = this.navigation.place.get();
+      // Whoever has turned to the settings or the palette already finds the thread behind them.
+      if (sheet || palette) this.navigation.openThreadAside(last.threadId);
+      else await this.openFrom(last.projectId, last.threadId);
+    }
     const open = this.open.get();
     if (open) await once(open.conversation.load, ({ state }) => state !== 'loading');
   }
@@ -203,15 +206,19 @@ export class Workspace {
 
   /** Opens a thread that may not be in the lists yet. */
   async openFrom(projectId: string, threadId: string): Promise<void> {
-    if (!this.threads.get(threadId)) {
-      const thread = await this.notices.attempt(() => this.api.invoke('thread:get', projectId, threadId));
-      // What led there may outlive it.
-      if (thread === null) this.notices.add({ kind: 'info', message: 'This conversation is no longer there.' });
-      if (!thread) return;
-      this.threads.put([thread]);
-    }
+    if (!(await this.#bring({ projectId, threadId }))) return;
     if (projectId === GLOBAL_BROWSER_PROJECT_ID) this.navigation.openPage('browser', threadId);
     else this.navigation.openThread(threadId);
+  }
+
+  /** Into the lists. False when there is no such thread, which the reader is told. */
+  async #bring({ projectId, threadId }: ThreadAddress): Promise<boolean> {
+    if (this.threads.get(threadId)) return true;
+    const thread = await this.notices.attempt(() => this.api.invoke('thread:get', projectId, threadId));
+    // What led there may outlive it.
+    if (thread === null) this.notices.add({ kind: 'info', message: 'This conversation is no longer there.' });
+    if (thread) this.threads.put([thread]);
+    return Boolean(thread);
   }
 
   /** Opens a found thread, where a message was found at the turn it belongs to. */

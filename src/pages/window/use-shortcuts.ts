@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { chordOf, keysOf } from '../state/shortcuts.ts';
+import { once } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** The keys that work wherever the focus is. */
@@ -20,6 +21,10 @@ export function useShortcuts(workspace: Workspace): void {
       bound.find(({ when }) => when?.(workspace) ?? true)?.run(workspace);
     };
     addEventListener('keydown', onKeyDown);
+    // `early-keys.js` presses again what came too early.
+    void once(workspace.loading, ({ state }) => state === 'ready').then(() =>
+      dispatchEvent(new Event('shortcuts-ready')),
+    );
     return () => removeEventListener('keydown', onKeyDown);
   }, [workspace]);
 }

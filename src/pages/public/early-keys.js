@@ -1,0 +1,15 @@
+// On a busy machine the window shows before the page's code listens. The last shortcut that nobody took is pressed again
+// once somebody does; only that one, as whoever sees nothing happen presses it twice.
+let pressed;
+const keep = (event) => {
+  if ((event.ctrlKey || event.metaKey) && event.key.length === 1) pressed = event;
+};
+addEventListener('keydown', keep);
+addEventListener(
+  'shortcuts-ready',
+  () => {
+    removeEventListener('keydown', keep);
+    if (pressed && !pressed.defaultPrevented) dispatchEvent(new KeyboardEvent('keydown', pressed));
+  },
+  { once: true },
+);
