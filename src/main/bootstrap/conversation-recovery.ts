@@ -65,6 +65,7 @@ export class ConversationRecovery {
           );
         },
         isRemote: ({ settings }) => runsOnVantle(settings),
+        isWaiting: ({ id }) => this.retryScheduler.listPending().some(({ threadId }) => threadId === id),
         keepStreamedWork: ({ projectId, id, sessionId }) =>
           units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
         settleSubagents: (thread) => units['thread-lifecycle'].settleInterruptedSubagents(thread),

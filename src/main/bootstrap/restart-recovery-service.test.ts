@@ -55,7 +55,18 @@ async function leave(
 test('each turn that a gone process left is settled by how far it had come', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
-  for (const id of ['answered', 'cut', 'calling', 'silent', 'asking', 'busy', 'foreign', 'resting'])
+  for (const id of [
+    'answered',
+    'cut',
+    'calling',
+    'silent',
+    'asking',
+    'paused',
+    'waiting',
+    'busy',
+    'foreign',
+    'resting',
+  ])
     await createThread(id);
   await leave(engine, 'answered', [said('a1', 20, [text('a1', 'Done.')], 30)]);
   await leave(engine, 'cut', [said('c1', 20, [text('c1', 'First I')])]);
@@ -63,6 +74,10 @@ test('each turn that a gone process left is settled by how far it had come', asy
   await leave(engine, 'silent', [], null);
   await leave(engine, 'asking', [said('q1', 20, [text('q1', 'May I?'), call('q1')])]);
   await engine.threadManager.setStatus(TEST_PROJECT, 'asking', 'awaiting_approval');
+  for (const id of ['paused', 'waiting']) {
+    await leave(engine, id, []);
+    await engine.threadManager.setStatus(TEST_PROJECT, id, 'working-paused');
+  }
   await leave(engine, 'busy', []);
   await leave(engine, 'foreign', [], process.ppid);
   const checkpoints = {
@@ -78,6 +93,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     {
       isAtWork: async ({ id }) => id === 'busy',
       isRemote: () => false,
+      isWaiting: ({ id }) => id === 'waiting',
       keepStreamedWork: async () => {},
       settleSubagents: async () => '',
     },
@@ -91,7 +107,9 @@ test('each turn that a gone process left is settled by how far it had come', asy
     'calling',
     'cut',
     'foreign',
+    'paused',
     'silent',
+    'waiting',
   ]);
 
   const result = await recovery.recover(left, {
@@ -101,7 +119,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   const idsOf = (threads: readonly { id: string }[]) => threads.map(({ id }) => id).toSorted();
   expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([
     ['answered'],
-    ['asking', 'calling', 'cut'],
+    ['asking', 'calling', 'cut', 'paused'],
     ['silent'],
   ]);
   expect(result.failures).toMatchObject([{ threadId: 'cut', step: 'checkpoint' }]);
@@ -113,6 +131,8 @@ test('each turn that a gone process left is settled by how far it had come', asy
     calling: 'interrupted',
     silent: 'interrupted',
     asking: 'interrupted',
+    paused: 'interrupted',
+    waiting: 'working-paused',
     busy: 'executing',
     foreign: 'executing',
     resting: 'created',
@@ -154,6 +174,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     recovery: new RestartRecoveryService(engine.database, engine.threadManager, {
       isAtWork: async () => false,
       isRemote: () => false,
+      isWaiting: ({ id }) => id === 'waiting',
       keepStreamedWork: async () => {},
       settleSubagents: async () => '',
     }),

@@ -22,6 +22,8 @@ interface InterruptedConversations {
   isAtWork(thread: Thread): Promise<boolean>;
   /** The turn runs on another machine and goes on there. */
   isRemote(thread: Thread): boolean;
+  /** The turn goes on by itself once its provider or the connection is back. */
+  isWaiting(thread: Thread): boolean;
   /** Stores what the turn had shown. Never rejects. */
   keepStreamedWork(thread: Thread): Promise<void>;
   /** Their cards must not run on. Never rejects. */
@@ -84,14 +86,16 @@ export class RestartRecoveryService {
 
   /**
    * At a launch asked before anybody can begin a turn: all of these are left from earlier processes.
-   * A turn that waited for an answer is among them, since its card went with the process that showed it.
+   * A turn that waited for an answer is among them, since its card went with the process that showed it; so is one that had
+   * just begun to wait for its provider, and of whose wait nothing may be written down yet.
    */
   findWorkingThreads(): WorkingThread[] {
     return this.#database
       .all<{ project_id: string; id: string; owner_pid: number | null }>(
         `SELECT threads.project_id, threads.id, active_turns.owner_pid FROM threads
        LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
-       WHERE threads.status IN ('planning', 'executing') OR (threads.status = 'awaiting_approval' AND active_turns.turn_id IS NOT NULL)`,
+       WHERE threads.status IN ('planning', 'executing')
+         OR (threads.status IN ('awaiting_approval', 'working-paused') AND active_turns.turn_id IS NOT NULL)`,
       )
       .map(({ project_id: projectId, id: threadId, owner_pid: ownerPid }) => ({ projectId, threadId, ownerPid }));
   }
@@ -134,12 +138,7 @@ export class RestartRecoveryService {
   ): Promise<void> {
     if (ownerPid !== null && ownerPid !== process.pid && options.isRunOwnerAlive(ownerPid)) return;
     const thread = await this.#threads.getThread(projectId, threadId);
-    if (
-      !thread ||
-      !(isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval') ||
-      (await this.#conversations.isAtWork(thread))
-    )
-      return;
+    if (!thread || !this.#wasCutShort(thread) || (await this.#conversations.isAtWork(thread))) return;
     if (this.#conversations.isRemote(thread)) {
       result.remote.push(thread);
       return;
@@ -183,6 +182,15 @@ export class RestartRecoveryService {
     // An agent that goes on is told of them, and settles them itself.
     if (deliberate) await this.#conversations.settleSubagents(thread);
     result[deliberate ? 'stopped' : 'recovered'].push((await rest('interrupted', reason)) ?? thread);
+  }
+
+  #wasCutShort(thread: Thread): boolean {
+    const { status } = thread;
+    return (
+      isThreadBusyStatus(status) ||
+      status === 'awaiting_approval' ||
+      (status === 'working-paused' && !this.#conversations.isWaiting(thread))
+    );
   }
 
   /** The newest prompt and what followed. */
