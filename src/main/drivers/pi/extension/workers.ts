@@ -35,7 +35,16 @@ interface Worker {
   report: WorkerReport;
   prompt: string;
   session: AgentSession;
+  ui: ExtensionContext['ui'];
   isStopped: boolean;
+  speech?: Speech | undefined;
+}
+
+/** A message that is being written. */
+interface Speech {
+  message: Extract<AgentSessionEvent, { type: 'message_update' }>['message'];
+  /** How much of each part the app has heard. */
+  heard: number[];
 }
 
 /** The sub-agents of one session. */
@@ -107,7 +116,7 @@ export class Workers {
           if (asked['background'] === true) this.#runInBackground(ctx, worker, worker.prompt);
           else {
             signal?.addEventListener('abort', () => this.#stop([worker]), { once: true });
-            await this.#run(ctx, worker, worker.prompt);
+            await this.#run(worker, worker.prompt);
           }
           return marked(worker.report);
         } catch (error) {
@@ -156,14 +165,12 @@ export class Workers {
       files: [],
     };
     this.#reports.set(report.agentId, report);
-    return { report, session, prompt: textOf(task, 'prompt') ?? '', isStopped: false };
+    return { report, session, ui: ctx.ui, prompt: textOf(task, 'prompt') ?? '', isStopped: false };
   }
 
   /** Never fails: the report tells how it ended. */
-  async #run({ ui }: ExtensionContext, worker: Worker, prompt: string): Promise<void> {
+  async #run(worker: Worker, prompt: string): Promise<void> {
     const { session, report } = worker;
-    const tell = (news: UnknownRecord) =>
-      ui.setStatus(PI_SUBAGENT_STREAM_KEY, JSON.stringify({ childSessionId: report.childSessionId, ...news }));
     this.#running.add(worker);
     this.#isHandedOver = false;
     this.#rosterChanged();
@@ -171,8 +178,13 @@ export class Workers {
       note(report, event);
       // A stop that came before the run had begun found nothing to abort.
       if (worker.isStopped && event.type === 'agent_start') void session.abort();
-      const isWanted = event.type !== 'message_update' || this.#watched.includes(report.childSessionId);
-      if (isWanted && !this.#isHandedOver && STREAMED.test(event.type)) tell({ records: [toWireEvent(event)] });
+      if (event.type === 'message_start' || event.type === 'message_end') worker.speech = undefined;
+      if (event.type === 'message_update') {
+        worker.speech = { message: event.message, heard: worker.speech?.heard ?? [] };
+        this.#tellWords(worker);
+        if (!this.#isWatched(worker) || /^(text|thinking)_/.test(event.assistantMessageEvent.type)) return;
+      }
+      if (!this.#isHandedOver && STREAMED.test(event.type)) tell(worker, { records: [toWireEvent(event)] });
     });
     try {
       if (!worker.isStopped) await session.prompt(prompt, { expandPromptTemplates: false });
@@ -185,11 +197,22 @@ export class Workers {
       report.status = worker.isStopped ? 'aborted' : report.error === undefined ? 'completed' : 'error';
     this.#running.delete(worker);
     this.#rosterChanged();
-    if (!this.#isHandedOver) tell({ settled: true, status: report.status, error: report.error, force: true });
+    if (!this.#isHandedOver) tell(worker, { settled: true, status: report.status, error: report.error, force: true });
+  }
+
+  #isWatched({ report }: Worker): boolean {
+    return this.#watched.includes(report.childSessionId);
+  }
+
+  /** Whoever opens a sub-agent in the middle of a message reads that from its start. */
+  #tellWords(worker: Worker): void {
+    if (!worker.speech || this.#isHandedOver || !this.#isWatched(worker)) return;
+    const records = unheardWords(worker.speech);
+    if (records.length > 0) tell(worker, { records });
   }
 
   #runInBackground(ctx: ExtensionContext, worker: Worker, prompt: string): void {
-    void this.#run(ctx, worker, prompt).then(() => {
+    void this.#run(worker, prompt).then(() => {
       if (this.#isShutDown || this.#isHandedOver) return;
       const { report } = worker;
       const content = `A sub-agent has ended. Its report:\n${JSON.stringify(report)}`;
@@ -234,6 +257,7 @@ export class Workers {
   #readHandOff(): void {
     const { files } = this.#kit;
     this.#watched = textsIn(files.record('watchedWorkers')['childSessionIds']);
+    for (const worker of this.#running) this.#tellWords(worker);
     const named = textsIn(files.record('stop')['childSessionIds']);
     const isAll = this.#isAllStopped();
     this.#stop([...this.#running].filter(({ report }) => isAll || named.includes(report.childSessionId)));
@@ -252,6 +276,21 @@ export class Workers {
       void worker.session.abort();
     }
   }
+}
+
+function tell({ ui, report }: Worker, news: UnknownRecord): void {
+  ui.setStatus(PI_SUBAGENT_STREAM_KEY, JSON.stringify({ childSessionId: report.childSessionId, ...news }));
+}
+
+function unheardWords({ message, heard }: Speech): UnknownRecord[] {
+  if (message.role !== 'assistant') return [];
+  return message.content.flatMap((block, contentIndex) => {
+    const words = block.type === 'text' ? block.text : block.type === 'thinking' ? block.thinking : '';
+    const delta = words.slice(heard[contentIndex]);
+    heard[contentIndex] = words.length;
+    const assistantMessageEvent = { type: `${block.type}_delta`, contentIndex, delta };
+    return delta ? [{ type: 'message_update', assistantMessageEvent }] : [];
+  });
 }
 
 function marked(report: WorkerReport) {
