@@ -107,8 +107,14 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await browser.shows('Start');
   const input = await page.context().newCDPSession(page);
   const [x, y] = await browser.point(400, 300);
-  const step = () => input.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: 30, deltaY: 0 });
-  for (let steps = 0; steps < 30; steps += 1) await step();
+  // No two steps of fingers are the same; those of a wheel are. A page that has just come may not feel the first swipe.
+  const swipe = async () => {
+    for (let deltaX = 20; deltaX < 50; deltaX += 1)
+      await input.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX, deltaY: 0 });
+  };
+  await expect
+    .poll(async () => (await browser.tab('Fruit').count()) > 0 || (await swipe(), false), { interval: 1_000 })
+    .toBe(true);
   await browser.shows('Fruit');
   for (const type of ['mousePressed', 'mouseReleased'] as const)
     await input.send('Input.dispatchMouseEvent', { type, x, y, button: 'back', clickCount: 1 });

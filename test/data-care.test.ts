@@ -82,7 +82,7 @@ test('what a turn used and cost is known, and a computer without room takes on n
   model.script({ text: 'Once more' });
   writeFileSync(room, 'proceed');
   await page.getByRole('region', { name: 'Conversation' }).getByText('Once more').waitFor();
-  expect(await message.inputValue()).toBe('');
+  await expect.poll(() => message.inputValue()).toBe('');
 
   // The program that started the app can steer it, too.
   model.script({ text: 'At your service' });

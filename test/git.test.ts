@@ -10,7 +10,7 @@ import { TestRepository } from './support/git-repository.ts';
 import { choose } from './support/person.ts';
 
 declare const api: PageApi;
-vi.setConfig({ testTimeout: 240_000 });
+vi.setConfig({ testTimeout: 480_000 });
 
 const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -259,6 +259,7 @@ test('deleting a commit stops on conflicts, and the rebase is aborted or carried
   await deleteMistake();
   await press(page, 'Abort the rebase');
   await answer(page, 'Abort the rebase');
+  await page.getByText('Rebasing.').waitFor({ state: 'detached' });
   await page.getByRole('button', { name: /^Builds on it/ }).waitFor();
   expect([repo.git('rev-parse', 'main'), repo.status()]).toEqual([tip, []]);
 

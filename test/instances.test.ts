@@ -149,6 +149,8 @@ test('what waited in an app that was killed is taken up by the other when its ti
   await first.stop('SIGKILL');
   model.script({ text: 'The totals are right.' });
   rmSync(home.offlineMark);
+  // As the system tells it.
+  await second.page.evaluate(() => dispatchEvent(new Event('online')));
   await second.page.getByRole('button', { name: 'Add up the totals' }).click();
   await conversationIn(second.page).getByText('The totals are right.').waitFor({ timeout: 60_000 });
   road.close();
