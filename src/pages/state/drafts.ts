@@ -122,6 +122,12 @@ export class Drafts {
     return entry.draft;
   }
 
+  /** Whether something stands in the thread's composer, or is on its way from there. */
+  holds({ id }: Thread): boolean {
+    const entry = this.#entries.get(id);
+    return entry !== undefined && (!isEmpty(entry.draft.get()) || entry.sent.length > 0);
+  }
+
   #enter(projectId: string, threadId: string, json: string | null): Entry {
     const draft = parseDraft(json);
     const saved = parseJson(json ?? '{}');

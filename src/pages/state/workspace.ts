@@ -288,7 +288,12 @@ export class Workspace {
   async #freshThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
     const untouched = this.threads
       .ofProject(projectId)
-      .find((thread) => isUntouched(thread) && (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId);
+      .find(
+        (thread) =>
+          isUntouched(thread) &&
+          !this.drafts.holds(thread) &&
+          (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId,
+      );
     const settings = settingsForNew(this, projectId);
     const providerId = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
     if (untouched?.settings && settings && isGone(this, untouched.settings))
