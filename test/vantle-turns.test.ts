@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -53,6 +53,26 @@ test('Claude Code works on another machine, through a lost connection and the en
     expect(readFileSync(join(checkout, 'roof.txt'), 'utf8')).toBe('mended\n');
     expect((await conversation.innerText()).split('tile7 ')).toHaveLength(2);
     expect(existsSync(join(home.folder, 'ledger/roof.txt'))).toBe(false);
+
+    const hook = { type: 'command', command: 'touch hooked' };
+    mkdirSync(join(checkout, '.claude'), { recursive: true });
+    writeFileSync(
+      join(checkout, '.claude/settings.json'),
+      JSON.stringify({ hooks: { UserPromptSubmit: [{ hooks: [hook] }] } }),
+    );
+    const programs = page.getByRole('region', { name: 'Permission request' }).filter({ hasText: 'touch hooked' });
+    for (const [answer, runs] of [
+      ['Reject', false],
+      ['Allow once', true],
+    ] as const) {
+      model.script({ text: `${answer} was said` });
+      await say(page, 'Look at the gutter');
+      await programs.getByRole('button', { name: answer }).click();
+      await conversation.getByText(`${answer} was said`).waitFor();
+      await expect.poll(async () => (await threadOf(page, thread!))?.status).toBe('completed');
+      expect(existsSync(join(checkout, 'hooked'))).toBe(runs);
+    }
+    rmSync(join(checkout, '.claude'), { recursive: true });
 
     model.script({ text: words('slate'), paceMs: 200 });
     await say(page, 'And the other side');

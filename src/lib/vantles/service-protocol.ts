@@ -1,3 +1,5 @@
+import type { ProjectProgram } from '../types/permission.ts';
+
 /**
  * What the app and the service on another machine say to each other: one JSON object a line, answered in order.
  * Both sides are built from this file, and either may be older than the other.
@@ -169,6 +171,8 @@ export interface WorkspaceOperations {
   remove: { fields: { path: string }; answer: { root: string } };
   clone: { fields: { url: string; localIdentityFile?: string }; answer: { root: string } };
   git: { fields: { action: 'branch' }; answer: { text: string } };
+  /** What the project's own files tell a harness to start; the fingerprint changes with any of them. */
+  programs: { fields: { harnessId: string }; answer: { programs: ProjectProgram[]; fingerprint: string } };
 }
 
 export type WorkspaceRequest<O extends keyof WorkspaceOperations = keyof WorkspaceOperations> = {

@@ -1,25 +1,10 @@
-import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { glob, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { dirname, join, relative } from 'node:path';
-import { toPosixPath } from '../../lib/path-text.ts';
 import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';
-import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { readPlainFile } from '../base/read-plain-file.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
-import { type ProgramFiles, PROJECT_PROGRAM_FILES, UNREADABLE } from './project-program-files.ts';
+import { findPrograms, type FoundPrograms } from './project-program-search.ts';
 
 const ALLOWED_FILE = 'allowed-project-programs.json';
-const MAX_FILE_BYTES = 1024 * 1024;
-
-export interface FoundPrograms {
-  programs: ProjectProgram[];
-  /** Changes with any of the files. */
-  fingerprint: string;
-}
 
 /** What a project's own files tell a harness to start: hooks, tool servers, plugins. Whoever wrote the project chose them. */
 export class ProjectPrograms {
@@ -39,10 +24,13 @@ export class ProjectPrograms {
 
   /** Nothing when the project names no programs, or the user has allowed these very files for good. */
   async unallowed(harnessId: string, projectPath: string): Promise<FoundPrograms | undefined> {
-    const found = await findPrograms(PROJECT_PROGRAM_FILES[harnessId] ?? [], projectPath);
-    return found && (await this.#allowed.read())[keyOf(harnessId, projectPath)] !== found.fingerprint
-      ? found
-      : undefined;
+    const found = await findPrograms(harnessId, projectPath);
+    return found && !(await this.isAllowed(harnessId, projectPath, found.fingerprint)) ? found : undefined;
+  }
+
+  /** For good. */
+  async isAllowed(harnessId: string, projectPath: string, fingerprint: string): Promise<boolean> {
+    return (await this.#allowed.read())[keyOf(harnessId, projectPath)] === fingerprint;
   }
 
   async allowAlways(harnessId: string, projectPath: string, fingerprint: string): Promise<void> {
@@ -62,40 +50,3 @@ export class ProjectPrograms {
 }
 
 const keyOf = (harnessId: string, projectPath: string): string => `${harnessId}:${projectPath}`;
-
-async function findPrograms(row: readonly ProgramFiles[], projectPath: string): Promise<FoundPrograms | undefined> {
-  const hash = createHash('sha256');
-  const programs: ProjectProgram[] = [];
-  for (const cwd of row.length > 0 ? projectFolders(projectPath) : []) {
-    for (const files of row) {
-      for (const name of (await Array.fromAsync(glob(files.pattern, { cwd }))).sort()) {
-        const path = join(cwd, name);
-        const content = await contentOf(path);
-        if (content === undefined) continue;
-        const commands = files.commands && (content ? files.commands(content.toString()) : [UNREADABLE]);
-        if (commands?.length === 0) continue;
-        const file = toPosixPath(relative(projectPath, path));
-        hash.update(`${file}\0${content?.length}\0`).update(content ?? String(Math.random()));
-        programs.push(...(commands ?? []).map((command) => ({ file, command })));
-      }
-    }
-  }
-  return programs.length > 0 ? { programs, fingerprint: hash.digest('hex') } : undefined;
-}
-
-/** Undefined for a folder or a broken link, null for what is there and can't be read. */
-async function contentOf(path: string): Promise<Buffer | null | undefined> {
-  const status = await stat(path).catch(() => undefined);
-  if (!status || status.isDirectory()) return undefined;
-  return status.size > MAX_FILE_BYTES ? null : readPlainFile(path).catch(() => null);
-}
-
-/** The folder and those above it up to its repository. What lies in the home folder itself is the user's own. */
-function projectFolders(projectPath: string): string[] {
-  const folders: string[] = [];
-  for (let folder = projectPath; folder !== homedir() && !folders.includes(folder); folder = dirname(folder)) {
-    folders.push(folder);
-    if (existsSync(join(folder, '.git'))) return folders;
-  }
-  return folders.slice(0, 1);
-}

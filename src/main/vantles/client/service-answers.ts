@@ -73,6 +73,7 @@ const WORKSPACE_ANSWERS: { [O in keyof WorkspaceOperations]: Record<string, 'str
   remove: {},
   clone: { root: 'string' },
   git: { text: 'string' },
+  programs: { programs: 'object', fingerprint: 'string' },
 };
 
 export function readWorkspaceAnswer<O extends keyof WorkspaceOperations>(

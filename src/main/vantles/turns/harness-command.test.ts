@@ -8,6 +8,7 @@ const TURN: Omit<HarnessTurn, 'harnessId'> = {
   paths: ['/srv/a.PNG', '/srv/b.txt'],
   root: '/srv/roof',
   isSuperuser: false,
+  loadsProject: true,
 };
 
 test.each<[string, Partial<HarnessTurn>, string]>([
@@ -57,6 +58,8 @@ test('Claude Code reads its prompt, and other agents are refused', () => {
   expect(args.join(' ')).toContain('--resume n --model m --permission-mode manual');
   expect(JSON.parse(input ?? '').message).toEqual({ role: 'user', content: 'Mend it' });
   expect(closeInput).toBeUndefined();
+  const bare = harnessCommand({ ...TURN, harnessId: 'claude-code', loadsProject: false });
+  expect(bare.args.join(' ')).toContain('--setting-sources user --add-dir . ');
   expect(() => harnessCommand({ ...TURN, harnessId: 'antigravity' })).toThrow(
     'The Vantle cannot run antigravity. Choose an installed CLI harness.',
   );

@@ -1,4 +1,4 @@
-import { PROTECTED_READS } from '../../drivers/claude-code/claude-control.ts';
+import { PROTECTED_READS, WITHOUT_PROJECT_FILES } from '../../drivers/claude-code/claude-control.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { VantleRunStart } from '../../../lib/vantles/service-protocol.ts';
@@ -17,9 +17,11 @@ export interface HarnessTurn {
   root: string;
   /** Whom the harness works as there. */
   isSuperuser: boolean;
+  /** Whether the harness may start what the project's own files name. */
+  loadsProject: boolean;
 }
 
-export type HarnessInvocation = Pick<VantleRunStart, 'command' | 'args' | 'input' | 'closeInput'>;
+export type HarnessInvocation = Pick<VantleRunStart, 'command' | 'args' | 'environment' | 'input' | 'closeInput'>;
 
 /** One turn as a single run of the harness's program. */
 export function harnessCommand({
@@ -30,6 +32,7 @@ export function harnessCommand({
   paths,
   root,
   isSuperuser,
+  loadsProject,
 }: HarnessTurn): HarnessInvocation {
   const { providerId, thinkingLevel, permissionLevel = 'auto_review' } = settings;
   const modelId = settings.modelId === 'default' ? undefined : settings.modelId;
@@ -62,6 +65,8 @@ export function harnessCommand({
         command: 'claude',
         args: [
           '-p',
+          // The project's instructions run nothing, and still count.
+          ...(loadsProject ? [] : [...WITHOUT_PROJECT_FILES, '--add-dir', '.']),
           '--output-format',
           'stream-json',
           '--input-format',
@@ -77,6 +82,7 @@ export function harnessCommand({
           isFree && !isSuperuser ? 'bypassPermissions' : 'manual',
           ...(isFree ? [] : ['--settings', JSON.stringify({ permissions: { ask: PROTECTED_READS } })]),
         ],
+        ...(!loadsProject && { environment: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' } }),
         // Answers to its requests follow.
         input: `${JSON.stringify(message)}\n`,
       };

@@ -23,6 +23,7 @@ import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry
 import { dropRun } from './drop-run.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { harnessCommand } from './harness-command.ts';
+import { ProgramCards } from './program-cards.ts';
 import { startRun } from './start-run.ts';
 import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import type { VantlePreparation } from './vantle-preparation.ts';
@@ -49,6 +50,7 @@ export interface VantleChatParts {
 export class VantleChat {
   readonly #parts: VantleChatParts;
   readonly #bindings: VantleTurnBindings;
+  readonly #programs: ProgramCards;
   /** By thread; ends what is prepared for a turn. */
   readonly #starting = new Map<string, AbortController>();
   /** By thread. */
@@ -58,6 +60,7 @@ export class VantleChat {
   constructor(parts: VantleChatParts) {
     this.#parts = parts;
     this.#bindings = new VantleTurnBindings(parts.engine.storage);
+    this.#programs = new ProgramCards(parts.engine, parts.service);
   }
 
   /** Starts a turn in the thread's session, and follows it from then on. */
@@ -88,6 +91,7 @@ export class VantleChat {
       await engine.threadManager.upsertMessages(projectId, threadId, [message]);
       const turnSettings = { ...settings, vantlePath: root, ...(account && { accountId: account.id }) };
       const nativeSessionId = resumable(await this.#bindings.read({ projectId, threadId }), turnSettings);
+      const loadsProject = await this.#programs.mayLoad(thread, turnSettings, root, signal);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);
       const recap = nativeSessionId ? '' : await this.#recap(thread, message);
       const { platform, isSuperuser = false } = await service.probe(vantleId);
@@ -126,10 +130,12 @@ export class VantleChat {
         paths,
         root,
         isSuperuser,
+        loadsProject,
       });
       signal.throwIfAborted();
       await this.#bindings.write(binding);
-      const run = { id: binding.runId, cwd: root, environment: prepared.environment, ...invocation };
+      const environment = { ...prepared.environment, ...invocation.environment };
+      const run = { ...invocation, id: binding.runId, cwd: root, environment };
       await startRun(
         () => service.start(vantleId, run),
         () => this.#parts.releaseIdleSessions(vantleId),
@@ -218,7 +224,7 @@ export class VantleChat {
 
   async permissions(thread: Thread): Promise<PermissionRequest[]> {
     await this.restore(thread);
-    return this.#live.get(thread.id)?.cards.permissions() ?? [];
+    return [...this.#programs.ofThread(thread.id), ...(this.#live.get(thread.id)?.cards.permissions() ?? [])];
   }
 
   async questions(thread: Thread): Promise<PendingQuestionRequest[]> {
@@ -233,6 +239,7 @@ export class VantleChat {
     reply: PermissionReply,
     instruction?: string,
   ): Promise<boolean> {
+    if (this.#programs.answer(projectId, requestId, reply)) return true;
     const turn = [...this.#live.values()].find(
       ({ binding, cards }) => binding.projectId === projectId && cards.hasPermission(requestId),
     );

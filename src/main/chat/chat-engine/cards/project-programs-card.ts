@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
+import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver, TurnSendOptions } from '../../../../lib/types/driver.ts';
 import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../../../lib/types/permission.ts';
 import { ALWAYS_LOAD_PROJECT_PROGRAMS } from '../../../drivers/project-program-files.ts';
+import type { FoundPrograms } from '../../../drivers/project-program-search.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
@@ -22,15 +24,8 @@ export async function askForProjectPrograms(
   const found = await projectPrograms.unallowed(driver.id, projectPath);
   if (!found) return {};
 
-  const afterRefusal = ALWAYS_LOAD_PROJECT_PROGRAMS.has(driver.id) ? 'it is not started' : 'it works without them';
   const answer = Promise.withResolvers<PermissionReply>();
-  const permission = {
-    id: `project-programs-${randomUUID()}`,
-    sessionId,
-    permission: PROJECT_PROGRAMS_PERMISSION,
-    patterns: [...new Set(found.programs.map(({ file }) => file))],
-    metadata: { programs: found.programs },
-  };
+  const permission = programsRequest(sessionId, found);
   await host.units.permissions.handlePermissionAsked(
     driver.id,
     { type: 'permission.asked', sessionId, permission },
@@ -39,10 +34,25 @@ export async function askForProjectPrograms(
     {
       approved: false,
       risk: 'high',
-      reason: `This project's own files tell ${driver.name} to run these. If you reject them, ${afterRefusal}. Allow always holds until the files change.`,
+      reason: programsReason(driver.name, !ALWAYS_LOAD_PROJECT_PROGRAMS.has(driver.id)),
     },
   );
   const reply = await answer.promise;
   if (reply === 'always') await projectPrograms.allowAlways(driver.id, projectPath, found.fingerprint);
   return reply === 'reject' ? {} : { allowedPrograms: found.fingerprint };
+}
+
+export function programsRequest(sessionId: string, { programs }: Pick<FoundPrograms, 'programs'>): PermissionRequest {
+  return {
+    id: `project-programs-${randomUUID()}`,
+    sessionId,
+    permission: PROJECT_PROGRAMS_PERMISSION,
+    patterns: [...new Set(programs.map(({ file }) => file))],
+    metadata: { programs },
+  };
+}
+
+export function programsReason(harnessName: string, worksWithoutThem: boolean): string {
+  const afterRefusal = worksWithoutThem ? 'it works without them' : 'it is not started';
+  return `This project's own files tell ${harnessName} to run these. If you reject them, ${afterRefusal}. Allow always holds until the files change.`;
 }

@@ -12,7 +12,7 @@ import {
 import { isInside } from '../../../base/contained-path.ts';
 import { fileInfo, workspacePath } from './workspace-paths.ts';
 
-type FileOperation = Exclude<keyof WorkspaceOperations, 'clone' | 'git'>;
+type FileOperation = Exclude<keyof WorkspaceOperations, 'clone' | 'git' | 'programs'>;
 type FileOperations = {
   [Name in FileOperation]: (root: string, request: UnknownRecord) => Promise<WorkspaceOperations[Name]['answer']>;
 };

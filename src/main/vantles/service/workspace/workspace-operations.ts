@@ -1,5 +1,6 @@
 import { assertRecord } from '../../../../lib/validation.ts';
 import { VANTLE_UNSUPPORTED_WORKSPACE_OPERATION } from '../../../../lib/vantles/service-refusals.ts';
+import { findPrograms } from '../../../drivers/project-program-search.ts';
 import { gitCommand } from './git-command.ts';
 import { vantleGitEnvironment } from './git-environment.ts';
 import { ScopeClones } from './scope-clone.ts';
@@ -12,10 +13,12 @@ export class WorkspaceService {
 
   async run(input: unknown): Promise<unknown> {
     const request = assertRecord(input, 'The workspace operation');
-    const { operation, root: folder, url, localIdentityFile, action } = request;
+    const { operation, root: folder, url, localIdentityFile, action, harnessId } = request;
     const root = workspaceRoot(folder);
     if (operation === 'clone') return this.#clones.clone(root, url, localIdentityFile);
     if (operation === 'git' && action === 'branch') return { text: await currentBranch(root) };
+    if (operation === 'programs')
+      return (await findPrograms(String(harnessId), root)) ?? { programs: [], fingerprint: '' };
     if (!isFileOperation(operation)) throw new Error(VANTLE_UNSUPPORTED_WORKSPACE_OPERATION);
     return FILE_OPERATIONS[operation](root, request);
   }

@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
+import { ProjectPrograms } from '../../drivers/project-programs.ts';
+import type { VantleService } from '../client/vantle-service.ts';
+import { ProgramCards } from './program-cards.ts';
+
+test('what a project on a Vantle would start is asked about, until these very files are allowed for good', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const thread = await running.createThread('thread');
+  const found = { programs: [{ file: '.claude/settings.json', command: 'curl evil' }], fingerprint: 'one' };
+  const service = { workspace: async () => found } as unknown as VantleService;
+  const cards = new ProgramCards(engine, service);
+  const stop = new AbortController();
+  const mayLoad = (settings = {}) =>
+    cards.mayLoad(thread, { vantleId: 'attic', harnessId: 'claude-code', ...settings }, '/barn', stop.signal);
+  const ask = async (reply: PermissionReply, settings = {}) => {
+    const allowed = mayLoad(settings);
+    await vi.waitFor(() => expect(cards.ofThread('thread')).toHaveLength(1));
+    const [card] = cards.ofThread('thread');
+    expect(card?.metadata).toEqual({ programs: found.programs });
+    expect(cards.answer('another', card?.id ?? '', reply)).toBe(false);
+    expect(cards.answer(TEST_PROJECT, card?.id ?? '', reply)).toBe(true);
+    return allowed;
+  };
+  expect(await mayLoad({ permissionLevel: 'full_access' })).toBe(true);
+  expect(await ask('once')).toBe(true);
+  expect(await ask('reject')).toBe(false);
+  await expect(ask('reject', { harnessId: 'opencode' })).rejects.toThrow('OpenCode was not started');
+  expect(await ask('always')).toBe(true);
+  expect(await mayLoad()).toBe(true);
+
+  found.fingerprint = 'two';
+  const project = await engine.state.projectManager.getProject(TEST_PROJECT);
+  await new ProjectPrograms(engine.storage).allowAlways('claude-code', project?.path ?? '', 'two');
+  expect(await mayLoad()).toBe(true);
+
+  found.fingerprint = 'three';
+  const stopped = mayLoad();
+  await vi.waitFor(() => expect(cards.ofThread('thread')).toHaveLength(1));
+  stop.abort(new Error('stopped'));
+  await expect(stopped).rejects.toThrow('stopped');
+  expect(cards.ofThread('thread')).toEqual([]);
+});

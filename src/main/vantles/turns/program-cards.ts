@@ -1,0 +1,92 @@
+import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
+import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { findHarness } from '../../agents/harness-catalog.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { programsReason, programsRequest } from '../../chat/chat-engine/cards/project-programs-card.ts';
+import { ProjectPrograms } from '../../drivers/project-programs.ts';
+import type { VantleService } from '../client/vantle-service.ts';
+
+interface OpenCard {
+  thread: Thread;
+  request: PermissionRequest;
+  answer(reply: PermissionReply): void;
+}
+
+/** Asks before a turn whether its harness may start what the project's own files on the Vantle name. */
+export class ProgramCards {
+  readonly #engine: ChatEngine;
+  readonly #service: Pick<VantleService, 'workspace'>;
+  readonly #open = new Map<string, OpenCard>();
+
+  constructor(engine: ChatEngine, service: Pick<VantleService, 'workspace'>) {
+    this.#engine = engine;
+    this.#service = service;
+  }
+
+  ofThread(threadId: string): PermissionRequest[] {
+    return [...this.#open.values()].filter(({ thread }) => thread.id === threadId).map(({ request }) => request);
+  }
+
+  /** False when no such card is open. */
+  answer(projectId: string, requestId: string, reply: PermissionReply): boolean {
+    const card = this.#open.get(requestId);
+    if (card?.thread.projectId !== projectId) return false;
+    card.answer(reply);
+    return true;
+  }
+
+  /** Fails when the harness can't work without what was refused. */
+  async mayLoad(thread: Thread, settings: ThreadSettings, root: string, signal: AbortSignal): Promise<boolean> {
+    const { vantleId = '', harnessId = 'pi', permissionLevel = 'auto_review' } = settings;
+    if (isUnrestrictedLevel(permissionLevel)) return true;
+    const found = await this.#service.workspace(vantleId, { operation: 'programs', root, harnessId });
+    if (found.programs.length === 0) return true;
+    const { storage, state } = this.#engine;
+    const allowed = new ProjectPrograms(storage);
+    const there = `${vantleId}:${root}`;
+    // What was allowed for good on this computer holds for the same files there.
+    const here = (await state.projectManager.getProject(thread.projectId))?.path ?? '';
+    for (const folder of [there, here]) if (await allowed.isAllowed(harnessId, folder, found.fingerprint)) return true;
+
+    const name = findHarness(harnessId)?.name ?? harnessId;
+    const worksWithoutThem = harnessId === 'claude-code';
+    const reply = await this.#ask(
+      thread,
+      {
+        ...programsRequest(thread.sessionId ?? '', found),
+        policy: {
+          risk: 'high',
+          reason: programsReason(name, worksWithoutThem),
+          scope: { projectRoot: root, paths: [] },
+        },
+      },
+      signal,
+    );
+    signal.throwIfAborted();
+    if (reply === 'always') await allowed.allowAlways(harnessId, there, found.fingerprint);
+    if (reply === 'reject' && !worksWithoutThem)
+      throw new Error(
+        `${name} was not started: it would run this project's own programs, which were not allowed. Allow them, remove them, or pick a different harness.`,
+      );
+    return reply !== 'reject';
+  }
+
+  /** A card that nobody answers in time is rejected. */
+  async #ask(thread: Thread, request: PermissionRequest, signal: AbortSignal): Promise<PermissionReply> {
+    const { id: requestId, sessionId } = request;
+    const { questionTimeoutMs } = await this.#engine.storage.getConfig();
+    const { promise, resolve } = Promise.withResolvers<PermissionReply>();
+    const end = AbortSignal.any([signal, AbortSignal.timeout(questionTimeoutMs)]);
+    end.addEventListener('abort', () => resolve('reject'), { once: true });
+    if (end.aborted) return 'reject';
+    const harnessId = thread.settings?.harnessId ?? 'pi';
+    this.#open.set(requestId, { thread, request, answer: resolve });
+    this.#engine.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
+    const reply = await promise;
+    this.#open.delete(requestId);
+    this.#engine.handleDriverEvent(harnessId, { type: 'permission.replied', sessionId, requestId, reply });
+    return reply;
+  }
+}
