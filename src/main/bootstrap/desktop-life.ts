@@ -103,7 +103,11 @@ export function createDesktopLife({
     filmJobs: () => updates.filmJobs(),
     installQuit: updates.installQuit,
     hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
-    terminateActiveConnections: () => services.chatEngine.terminateActiveConnections(),
+    terminateActiveConnections: () => {
+      // The turns are not stopped by their user: the next start says how they ended, and offers to go on.
+      services.chatEngine.units['lifecycle-shutdown'].quitBegins();
+      return services.chatEngine.terminateActiveConnections();
+    },
   });
   let recovery: Promise<unknown> = Promise.resolve();
   const recover: DesktopLife['recover'] = (error, problem) => {
