@@ -25,6 +25,7 @@ test.each([
     'The codex session reported itself busy but produced no output for 33 minutes. The turn was stopped',
     /^The agent said nothing for 33 minutes/,
   ],
+  ['exceeded retry limit, last status: 429 Too Many Requests', /takes no more requests/],
 ])('%s', (raw, words) => {
   expect(failureInWords(raw)).toMatch(words);
 });

@@ -2,16 +2,18 @@
 const EXIT =
   /(?:(?:Harness process|The ACP agent(?: process)?) (?:exited(?: with code (-?\d+))?|was ended by (\w+)|ended without an exit code)|Codex app-server exited \(([^)]+)\))([^]*)/;
 const STALL = /session reported itself busy but produced no output for (\d+ minutes)/;
+const TOO_MANY = /exceeded retry limit, last status: 429/;
 const LOST_TURN = /session (?:stopped responding \(|went idle without completing the turn)/;
 
 /** A shell answers 128 and the number of the signal. */
 const KILLED = ['SIGKILL', '137'];
 const ENDED = ['SIGTERM', '143', 'SIGINT', '130', 'SIGHUP', '129'];
 
-/** What happened and what to do, for a failure that is told in the terms of processes; nothing for any other. */
+/** What happened and what to do, for a failure that is told in the terms of programs; nothing for any other. */
 export function failureInWords(raw: string): string | undefined {
   const silence = STALL.exec(raw)?.[1];
   if (silence) return `The agent said nothing for ${silence} and was stopped.`;
+  if (TOO_MANY.test(raw)) return 'The model’s service takes no more requests for now.';
   if (LOST_TURN.test(raw)) return 'The agent no longer answered and was stopped.';
   const exit = EXIT.exec(raw);
   if (!exit) return undefined;

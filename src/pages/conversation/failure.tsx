@@ -8,6 +8,7 @@ export function Failure({ text, raw = text, then = '' }: { text: string; raw?: s
   return (
     <>
       {words}
+      {then && !/[.!?…]$/.test(words) && '.'}
       {then}
       {words !== raw && (
         <>
