@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
-import { WorkflowOwnershipService } from '../chat/chat-engine/workflows/workflow-ownership-service.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { Database } from '../database/database.ts';
@@ -49,10 +48,6 @@ export class ConversationRecovery {
     this.retryScheduler = new RetrySchedulerService(storage, { instances });
     const { units, state, sessionRegistry } = chatEngine;
     state.connectivity = this.connectivity;
-    state.instances = instances;
-    state.workflowOwnership = new WorkflowOwnershipService(database, {
-      isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
-    });
     units['runtime-connectivity'].attachRetryScheduler(this.retryScheduler);
     this.#recovery = new RestartRecoveryService(
       database,

@@ -58,7 +58,11 @@ import { createChatEngine } from './services/conversation-services.ts';
 import type { FeatureHost } from './feature-host.ts';
 import { createFileServices, startFilePreviews } from './services/file-services.ts';
 import { createHarnessStores, registerHarnessServices } from './services/harness-services.ts';
-import { createInstanceRegistry, createInstanceServices } from './services/instance-services.ts';
+import {
+  createInstanceEventBus,
+  createInstanceRegistry,
+  createInstanceServices,
+} from './services/instance-services.ts';
 import { addLateServices } from './services/late-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createProjectDeletion } from './services/project-deletion-services.ts';
@@ -135,6 +139,7 @@ export function createServices({
   const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo });
   const scopeManager = new ScopeManager(database);
   const instances = createInstanceRegistry(root, pipeline);
+  const eventBus = createInstanceEventBus(root, instances);
   const threadBroadcast = new ThreadBroadcast({
     windows: shell.windows,
     publishThreadChanged: (...change) => instances.publishThreadChanged(...change),
@@ -218,6 +223,8 @@ export function createServices({
     checkpointManager,
     agentProcesses,
     scopeRoots,
+    instances,
+    eventBus,
     harnessStores,
     usage: usage.engine,
     resourcePressure,
@@ -231,6 +238,7 @@ export function createServices({
     windows: shell.windows,
     database,
     instances,
+    eventBus,
     threadBroadcast,
     chatEngine,
     pipeline,

@@ -3,6 +3,7 @@ import { APP_NAME } from '../../../lib/brand.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { EngineServices } from '../../chat/chat-engine/engine-services.ts';
+import { WorkflowOwnershipService } from '../../chat/chat-engine/workflows/workflow-ownership-service.ts';
 import { GeneratedArtifactService } from '../../chat/generated-artifact-service.ts';
 import { deviceHoldForNewTurn } from '../../chat/chat-engine/turns/new-turn-holds.ts';
 import { OpenUsageClient } from '../../chat/open-usage-client.ts';
@@ -17,6 +18,8 @@ import type { ProjectManager } from '../../engines/project-manager.ts';
 import type { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { CheckpointManager } from '../../checkpoints/checkpoint-manager.ts';
+import type { InstanceEventBus } from '../../instances/instance-event-bus.ts';
+import type { InstanceRegistry } from '../../instances/instance-registry.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { appServiceRegistry } from '../../system/app-service-registry.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
@@ -42,6 +45,8 @@ interface ConversationOptions {
   agentProcesses: AgentProcessService;
   harnessStores: HarnessStores;
   scopeRoots: ThreadScopeRootProvider;
+  instances: InstanceRegistry;
+  eventBus: InstanceEventBus;
   usage: UsageServices['engine'];
   resourcePressure: ResourcePressureSampler;
   featuresInstalled: Promise<void>;
@@ -64,6 +69,8 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     agentProcesses,
     harnessStores,
     scopeRoots,
+    instances,
+    eventBus,
     usage,
     resourcePressure,
     featuresInstalled,
@@ -103,6 +110,11 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       backgroundIo,
       projectFilesService,
       agentProcesses,
+      instances,
+      eventBus,
+      workflowOwnership: new WorkflowOwnershipService(database, {
+        isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
+      }),
       ...harnessStores,
       ...usage,
       appServices: appServiceRegistry,
@@ -123,6 +135,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       },
       promptAssembler: new PromptAssembler(),
       announceThread: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
+      updateRetryWakeWindow: (...window) => threadBroadcast.updateRetryWakeWindow(...window),
       openCode: { isV2Installed: isOpenCodeV2Installed, createDriver: () => driverTable.create('opencode') },
       accountDriverFactory: (harnessId, environment) => driverTable.create(harnessId, environment),
     },

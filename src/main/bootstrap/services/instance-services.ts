@@ -26,6 +26,7 @@ interface InstanceServicesOptions {
   windows: Windows;
   database: Database;
   instances: InstanceRegistry;
+  eventBus: InstanceEventBus;
   threadBroadcast: ThreadBroadcast;
   chatEngine: ChatEngine;
   pipeline: ShutdownPipeline;
@@ -45,6 +46,17 @@ export function createInstanceRegistry(root: string, pipeline: ShutdownPipeline)
   return instances;
 }
 
+/** Not started yet. */
+export function createInstanceEventBus(root: string, instances: InstanceRegistry): InstanceEventBus {
+  return new InstanceEventBus({
+    directory: join(root, 'instances/bus'),
+    log: Logger,
+    liveInstancePids: () => instances.liveInstancePids(),
+    subscribeToMembership: (listener) => instances.onLiveInstanceSetChanged(listener),
+    onLinkLost: () => setTimeout(() => instances.beat(), END_OF_PROCESS_MS).unref(),
+  });
+}
+
 /** What this instance shows of the others on its configuration root, tells them, and takes over from them or gives them. */
 export function createInstanceServices({
   root,
@@ -52,19 +64,12 @@ export function createInstanceServices({
   windows,
   database,
   instances,
+  eventBus,
   threadBroadcast,
   chatEngine,
   pipeline,
 }: InstanceServicesOptions): InstanceServices {
-  const eventBus = new InstanceEventBus({
-    directory: join(root, 'instances/bus'),
-    log: Logger,
-    liveInstancePids: () => instances.liveInstancePids(),
-    subscribeToMembership: (listener) => instances.onLiveInstanceSetChanged(listener),
-    onLinkLost: () => setTimeout(() => instances.beat(), END_OF_PROCESS_MS).unref(),
-  });
   eventBus.resolveSessionOwner = (sessionId) => chatEngine.sessionRegistry.get(sessionId);
-  chatEngine.state.eventBus = eventBus;
   const showEvent = (event: Parameters<typeof eventBus.publishAgentEvent>[0]): void => {
     for (const { contents } of windows.all()) sendToRenderer(contents, 'agent:event', event);
   };

@@ -51,7 +51,6 @@ export async function startPowerServices({
   const config = await storage.getConfig();
   state.powerWakeService = wake;
   threadBroadcast.setPowerWakeService(wake);
-  chatEngine.state.updateRetryWakeWindow = (...window) => threadBroadcast.updateRetryWakeWindow(...window);
   chatEngine.state.readPower = () => ({ source: power.isOnBattery() ? 'battery' : 'ac', thermalState: 'unknown' });
   wake.setEnabled(config.keepAwakeWhileWorking);
   wake.setBackgroundPolicy(

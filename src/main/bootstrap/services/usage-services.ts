@@ -21,7 +21,7 @@ export interface UsageServices {
   usageRepo: HarnessUsageRepo;
   modelPricing: ModelPricingService;
   /** For the engine, and for the drivers of agents that report no price. */
-  engine: Required<Pick<EngineServices, 'usageRepo' | 'estimateModelCost' | 'modelPricing'>>;
+  engine: Pick<EngineServices, 'usageRepo' | 'estimateModelCost' | 'modelPricing'>;
   /** The thread's messages have changed. */
   noteTranscriptChange(threadId: string): void;
 }

@@ -44,18 +44,16 @@ export interface ChatEngineOptions {
   storage: StorageEngine;
   database: Database;
   threadManager: ThreadManager;
-  /** By harness id; the engine listens to each of them. */
-  drivers?: Iterable<AgentDriver>;
-  /** Harnesses whose drivers are made when they are first wanted. */
-  driverTable?: Pick<DriverTable, 'ids' | 'load' | 'create'>;
+  /** Makes the driver of each harness when it is first wanted. */
+  driverTable: Pick<DriverTable, 'ids' | 'load' | 'create'>;
   services: EngineServices;
   checkpointManager: TurnCheckpoints;
   /** Threads whose creation is still being stored. */
   threadCreation: { awaitReady(threadId: string): Promise<void>; didFinalizationFail(threadId: string): boolean };
   /** The folder a scope works in; nothing for the project's own. */
-  scopeRoots?: { resolveCompatibilityRoot(projectId: string, scopeBucketId?: string): Promise<string | null> };
+  scopeRoots: { resolveCompatibilityRoot(projectId: string, scopeBucketId?: string): Promise<string | null> };
   /** Refuses a user's new turn while the machine, or the Vantle it is for, has no room for it. */
-  newTurnHold?: (vantleId?: string) => Promise<Error | null>;
+  newTurnHold: (vantleId?: string) => Promise<Error | null>;
   log?: Log;
 }
 
@@ -108,10 +106,6 @@ export class ChatEngine {
     this.#newTurnHold = options.newTurnHold;
     this.state = createEngineState(options.services);
     this.units = buildChatEngineUnits(this);
-    for (const driver of options.drivers ?? []) {
-      this.drivers.set(driver.id, driver);
-      this.attachDriver(driver);
-    }
   }
 
   /** A feature's own units; one that is there already, such as a stand-in until their code is loaded, is replaced. */
@@ -121,17 +115,17 @@ export class ChatEngine {
 
   /** Of every harness that has a driver, made or not. */
   harnessIds(): string[] {
-    return [...new Set([...(this.#driverTable?.ids ?? []), ...this.drivers.keys()])];
+    return [...new Set([...this.#driverTable.ids, ...this.drivers.keys()])];
   }
 
   /** Loaded and made at the first call. */
   async sharedDriver(harnessId: string): Promise<AgentDriver | undefined> {
-    if (!this.drivers.has(harnessId)) await this.#driverTable?.load(harnessId);
+    if (!this.drivers.has(harnessId)) await this.#driverTable.load(harnessId);
     const made = this.drivers.get(harnessId);
     if (made) return made;
-    const driver = this.#driverTable?.create(harnessId);
+    const driver = this.#driverTable.create(harnessId);
     if (!driver) return undefined;
-    if (harnessId === 'opencode') this.state.openCodeDriverIsV2 = this.state.openCode?.isV2Installed() ?? false;
+    if (harnessId === 'opencode') this.state.openCodeDriverIsV2 = this.state.openCode.isV2Installed();
     this.attachDriver(driver);
     this.drivers.set(harnessId, driver);
     return driver;
@@ -139,7 +133,7 @@ export class ChatEngine {
 
   /** Every driver goes through here before its first use. */
   attachDriver(driver: AgentDriver): void {
-    if (this.state.agentProcesses) driver.setProcessObserver?.(this.state.agentProcesses);
+    driver.setProcessObserver?.(this.state.agentProcesses);
     const threadOf = (sessionId: string) =>
       (this.sessionRegistry.get(sessionId) ?? this.state.childSessionOwners.get(sessionId))?.threadId;
     driver.onEvent(maskingListener(threadOf, (event) => this.handleDriverEvent(driver.id, event, driver)));
@@ -153,7 +147,7 @@ export class ChatEngine {
     text: string,
     options: Omit<PromptOptions, 'origin'> = {},
   ): Promise<AgentMessage> {
-    const hold = await this.#newTurnHold?.(settings.vantleId);
+    const hold = await this.#newTurnHold(settings.vantleId);
     if (hold) throw hold;
     return this.units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, options);
   }
@@ -173,7 +167,7 @@ export class ChatEngine {
   }
 
   async sendTemporaryPrompt(prompt: TemporaryPrompt): Promise<AgentMessage> {
-    const hold = await this.#newTurnHold?.(prompt.settings.vantleId);
+    const hold = await this.#newTurnHold(prompt.settings.vantleId);
     if (hold) throw hold;
     return this.units['temporary-chats'].sendTemporaryPrompt(prompt);
   }

@@ -266,44 +266,58 @@ export interface Delegations {
   takeDirectReply(threadId: string): boolean;
 }
 
-/** Services the engine works with. One that is absent leaves its feature out. */
-export interface EngineServices extends CardServices {
+/** Services the engine works with from its first turn on. */
+export interface EngineServices extends LaterServices {
   windows: EngineWindows;
   projectManager: EngineProjects;
-  accountRegistry?: HarnessAccounts;
-  projectFilesService?: ProjectFiles;
-  agentProcesses?: AgentProcesses;
-  harnessIdle?: HarnessIdle;
+  accountRegistry: HarnessAccounts;
+  projectFilesService: ProjectFiles;
+  agentProcesses: AgentProcesses;
+  harnessIdle: HarnessIdle;
   /** The runtimes that the app keeps without a process of their own. */
-  appServices?: Pick<AppServiceRegistry, 'list' | 'stop'>;
+  appServices: Pick<AppServiceRegistry, 'list' | 'stop'>;
   /** What windows show. */
-  openPages?: () => readonly OpenPage[];
-  readPower?: () => PowerState;
+  openPages: () => readonly OpenPage[];
   /** Reads long logs off the main thread. */
-  backgroundIo?: BackgroundIo;
+  backgroundIo: BackgroundIo;
+  instances: SiblingInstances;
+  workflowOwnership: WorkflowOwners;
+  /** Lets the other instances follow a conversation live. */
+  eventBus: {
+    publishAgentEvent(event: EngineEvent): void;
+    onRemoteEvent(listener: (remote: { event: EngineEvent }) => void): () => void;
+  };
+  generatedArtifactService: Pick<GeneratedArtifactService, 'synchronize' | 'artifactsFor' | 'projectArtifactDirectory'>;
+  usageRepo: UsageLedger;
+  estimateModelCost: EstimateModelCost;
+  openUsage: AccountUsageReader;
+  modelPricing: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
+  acpAgents: AcpAgents;
+  acpDriverFactory: (agent: AcpAgent) => AgentDriver;
+  harnessManifest: Pick<HarnessManifestService, 'confirm'>;
+  promptAssembler: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
+  /** For a thread whose own row did not change, but something that is shown with it. */
+  announceThread: (thread: Thread) => void;
+  /** Keeps the device awake for an automatic retry; null forgets it. */
+  updateRetryWakeWindow: (sessionId: string, retryAt: number | null) => void;
+  openCode: OpenCodeProtocols;
+  /** Makes a harness's driver for a managed account; nothing for a harness without one. */
+  accountDriverFactory: (harnessId: string, environment: Record<string, string>) => AgentDriver | undefined;
+}
+
+/** What is filled in behind the first picture, most of it by features. One that is absent leaves its feature out. */
+interface LaterServices extends CardServices {
+  readPower?: () => PowerState;
+  /** Forgotten when the app closes, like the next: no failure is waited out any more. */
   retryScheduler?: RetryScheduler;
   connectivity?: Connectivity;
-  instances?: SiblingInstances;
-  workflowOwnership?: WorkflowOwners;
-  /** Lets the other instances follow a conversation live. */
-  eventBus?: {
-    publishAgentEvent(event: EngineEvent): void;
-    onRemoteEvent?(listener: (remote: { event: EngineEvent }) => void): () => void;
-  };
   delegations?: Delegations;
   vantleChat?: RemoteTurns & RemoteCards;
   vantlePiRuntime?: VantlePiRuntime;
   vantleGate?: VantleGate;
-  generatedArtifactService?: Pick<
-    GeneratedArtifactService,
-    'synchronize' | 'artifactsFor' | 'projectArtifactDirectory'
-  >;
   /** Follows agents to the phones and simulators they work on. */
   displayDeviceAttention?: DisplayDeviceAttention;
-  usageRepo?: UsageLedger;
-  estimateModelCost?: EstimateModelCost;
   memoryService?: AuxiliaryUsageTally;
-  openUsage: AccountUsageReader;
   baseUrlProviders?: CustomProviders;
   customProviderUsage?: CustomProviderUsage;
   secretVault?: { resolve(reference: string): Promise<string> };
@@ -314,11 +328,7 @@ export interface EngineServices extends CardServices {
     /** Relative to the project. */
     directory: string;
   }) => Promise<Record<string, string>>;
-  modelPricing: { enrichMissingContext(catalogs: ProviderCatalog[]): Promise<ProviderCatalog[]> };
-  acpAgents?: AcpAgents;
-  harnessManifest?: Pick<HarnessManifestService, 'confirm'>;
   capabilityDiscovery?: CapabilityDiscovery;
-  promptAssembler: Pick<PromptAssembler, 'getAssembledPromptWithLayers'>;
   deliverWithWorkPathNotices?: (delivery: WorkPathDelivery) => Promise<void>;
   /** What a turn is told of its design or video session. */
   authoredWorkInstruction?: (session: AuthoredWorkSession) => Promise<string>;
@@ -331,14 +341,6 @@ export interface EngineServices extends CardServices {
     kind: 'completed' | 'error',
     detail?: string,
   ) => void | Promise<void>;
-  /** For a thread whose own row did not change, but something that is shown with it. */
-  announceThread: (thread: Thread) => void;
   /** Makes the units of planning ready when a thread has work for them, which another instance may have begun. */
   loadWorkflows?: () => Promise<void>;
-  /** Keeps the device awake for an automatic retry; null forgets it. */
-  updateRetryWakeWindow?: (sessionId: string, retryAt: number | null) => void;
-  acpDriverFactory?: (agent: AcpAgent) => AgentDriver;
-  openCode?: OpenCodeProtocols;
-  /** Makes a harness's driver for a managed account; nothing for a harness without one. */
-  accountDriverFactory?: (harnessId: string, environment: Record<string, string>) => AgentDriver | undefined;
 }

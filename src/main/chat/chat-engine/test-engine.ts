@@ -12,9 +12,9 @@ import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import type { Log } from '../../base/logger.ts';
 import { turnStreamPath } from '../../engines/turn-stream-log.ts';
-import { PromptAssembler } from '../prompt-assembler/prompt-assembler.ts';
-import { ChatEngine, type ChatEngineOptions } from './chat-engine.ts';
+import { ChatEngine } from './chat-engine.ts';
 import type { EngineServices } from './engine-services.ts';
+import { PLAIN_OPTIONS, plainServices, takeDrivers } from './test-services.ts';
 import type { LiveForeignClaims, TurnCheckpoints, TurnEnd, TurnStart } from '../../checkpoints/turn-checkpoints.ts';
 
 export const TEST_PROJECT = 'project';
@@ -75,12 +75,11 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
   };
   const checkpoints = new MemoryCheckpoints();
   const engine = new ChatEngine({
+    ...PLAIN_OPTIONS,
     storage,
     database,
     threadManager,
-    drivers,
     checkpointManager: checkpoints,
-    threadCreation: STORED_THREADS,
     log,
     services: {
       windows: { all: () => [{ contents }] },
@@ -89,10 +88,11 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
         listProjects: async () => projectManager.listProjects(),
       },
       announceThread: (thread) => announced.push(thread),
-      ...PLAIN_SERVICES,
+      ...plainServices(),
       ...services,
     },
   });
+  takeDrivers(engine, drivers);
   return {
     engine,
     events,
@@ -117,19 +117,6 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
     },
   };
 }
-
-/** Services without anything of their own to tell. */
-export const PLAIN_SERVICES: Pick<EngineServices, 'modelPricing' | 'openUsage' | 'promptAssembler'> = {
-  modelPricing: { enrichMissingContext: async (catalogs) => catalogs },
-  openUsage: { readProviderUsage: async () => undefined },
-  promptAssembler: new PromptAssembler(),
-};
-
-/** The creation of every thread is over. */
-export const STORED_THREADS: ChatEngineOptions['threadCreation'] = {
-  awaitReady: async () => {},
-  didFinalizationFail: () => false,
-};
 
 /** Checkpoints without files: what matters is how often a turn is opened and closed. */
 export class MemoryCheckpoints implements TurnCheckpoints {

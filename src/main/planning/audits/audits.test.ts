@@ -5,6 +5,7 @@ import { EXAMPLE_AUDIT, EXAMPLE_FAILED_AUDIT } from '../../../lib/planning/test-
 import type { AuditReportContent } from '../../../lib/types/planning/audit-report.ts';
 import { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/scripted-driver.ts';
+import { PLAIN_OPTIONS, takeDrivers } from '../../chat/chat-engine/test-services.ts';
 import { testTask } from '../assignments/test-assignments.ts';
 import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
@@ -39,11 +40,13 @@ async function testAudits(driver: ScriptedDriver) {
     files,
     specs,
   };
+  const audits = joinAudits(host, services);
+  partners.audits = audits.audit;
   return {
     ...started,
     auditReports,
     services,
-    ...joinAudits(host, services),
+    ...audits,
     reports: () => {
       const active = auditReports.getActive(...HERE);
       return active ? auditReports.listVersions(...HERE, active.id) : [];
@@ -149,7 +152,7 @@ test('an audit that ended with the app goes on, and one that was answered by the
   const driver = new ScriptedDriver();
   await using app = await testAudits(driver);
   const { host, threads, reports, thread } = app;
-  const { storage, database, threadManager, threadCreation, checkpointManager, state: services } = host;
+  const { storage, database, threadManager, checkpointManager, state: services } = host;
   await host.sendPrompt(...HERE, SETTINGS, 'Build the export');
   await soon(async () => expect(await app.status()).toBe('completed'));
   await threads.setIndependentAudit(...HERE, true);
@@ -157,15 +160,15 @@ test('an audit that ended with the app goes on, and one that was answered by the
   /** The next process hears the harness in place of the one that ended. */
   const restart = async () => {
     const next = new ChatEngine({
+      ...PLAIN_OPTIONS,
       storage,
       database,
       threadManager,
-      threadCreation,
       checkpointManager,
       services,
-      drivers: [driver],
     });
-    joinAudits(next, app.services);
+    takeDrivers(next, [driver]);
+    app.partners.audits = joinAudits(next, app.services).audit;
     const { auditorThreadId = '' } = await thread();
     await threads.setStatus(HERE[0], auditorThreadId, 'interrupted');
     await next.units['runtime-connectivity'].resumePendingWork();

@@ -75,18 +75,17 @@ export class GenerationSession {
   static async open(host: ChatEngine, owner: GenerationOwner): Promise<GenerationSession> {
     const { projectId, threadId, settings, title } = owner;
     const driverId = settings.harnessId ?? 'pi';
-    const account = await host.state.accountRegistry?.resolveForProvider(
+    const { id: accountId } = await host.state.accountRegistry.resolveForProvider(
       driverId,
       settings.providerId,
       settings.accountId,
     );
-    const accountId = account?.id ?? settings.accountId;
     const { driver, projectPath } = await host.resolve(projectId, driverId, undefined, accountId);
     const isolated = await driver.createIsolatedSession?.(projectPath, title);
     const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, title));
     host.registerSession(sessionId, projectId, threadId, projectPath, 'auto_review', driverId, undefined, true);
     const record = host.sessionRegistry.get(sessionId);
-    if (record && accountId) record.accountId = accountId;
+    if (record) record.accountId = accountId;
     return new GenerationSession(
       host,
       owner,

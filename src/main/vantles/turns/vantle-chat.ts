@@ -77,7 +77,7 @@ export class VantleChat {
       const { engine, preparation, service } = this.#parts;
       const startedAt = Date.now();
       const vantle = await this.#vantle(vantleId);
-      const account = await engine.state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
+      const account = await engine.state.accountRegistry.resolveForProvider(harnessId, providerId, accountId);
       const progress = { sessionId, startedAt, account, vantleLabel: vantle.name, signal };
       const prepared = await untilAborted(preparation.prepareForTurn(thread, settings, progress), signal);
       const { root } = prepared;

@@ -53,7 +53,7 @@ export class ChatEngineQuestions extends EngineUnit {
     };
     pendingQuestions.set(card.request.requestId, card);
     this.schedulePendingQuestion(card);
-    state.harnessIdle?.markActive(projectId, driverId);
+    state.harnessIdle.markActive(projectId, driverId);
     return card;
   }
 

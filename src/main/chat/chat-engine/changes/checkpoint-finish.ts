@@ -53,8 +53,8 @@ export function announceClosedTurn(
 ): void {
   const event: CheckpointUpdatedEvent = { type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId };
   broadcast(event);
-  state.instances?.publishCheckpointUpdated(event);
-  state.instances?.publishTurnActivity();
+  state.instances.publishCheckpointUpdated(event);
+  state.instances.publishTurnActivity();
 }
 
 /** All there is to tell a running turn's changes from others; nothing once the turn has ended meanwhile. */

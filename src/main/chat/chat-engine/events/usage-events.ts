@@ -46,7 +46,6 @@ export interface AssistantUsage {
 }
 
 export function recordAssistantUsageEvent({ state: { usageRepo } }: ChatEngine, usage: AssistantUsage): void {
-  if (!usageRepo) return;
   const { idPrefix, threadId, projectId, parentTurnId, featureCallId, feature, message, failure } = usage;
   const { normalizedUsage, error, createdAt, completedAt = createdAt } = message;
   const event: UsageEvent = {
@@ -249,7 +248,7 @@ export function recordAuxiliaryUsageEvent({ state }: ChatEngine, call: Auxiliary
           createdAt,
         )
       : costOf({ costStatus: 'known', costUsd: response.cost }, undefined, createdAt);
-  state.usageRepo?.recordEvent({
+  state.usageRepo.recordEvent({
     id: `${feature}:${parentTurnId}:${featureCallId}:${attempt}`,
     threadId,
     parentTurnId,
@@ -302,7 +301,7 @@ function estimatedCost(
   tokens: MessageTokens | undefined,
   at: number,
 ): EventCost {
-  const priced = tokens && estimate?.(modelId, providerId, tokens, at);
+  const priced = tokens && estimate(modelId, providerId, tokens, at);
   if (!priced) return NO_COST;
   const { costUsd, entryId, rates, priceVersion, window } = priced;
   return {

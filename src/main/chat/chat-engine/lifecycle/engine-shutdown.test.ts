@@ -1,11 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { GenerationClock } from '../../../../lib/conversation/generation-clock.ts';
-import { HarnessIdleLedger } from '../../../drivers/harness-idle-ledger.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { IDLE_PROJECT_GRACE_MS } from '../engine-limits.ts';
-import type { AgentProcesses } from '../engine-services.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { NO_PROCESSES } from '../test-services.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }));
 afterEach(() => void vi.useRealTimers());
@@ -20,28 +19,12 @@ function register(
   if (state) engine.sessionStatuses.set(sessionId, { state });
 }
 
-function noProcesses(killAll = async () => {}): AgentProcesses {
-  return {
-    watchProcess() {},
-    claimSession() {},
-    list: async () => [],
-    killProcess: async () => {},
-    killThread: async () => {},
-    releaseThread: async () => {},
-    killAll,
-    listAll: async () => [],
-    processResources: () => new Map(),
-    killProcessGlobal: async () => {},
-    reapOrphans: vi.fn(async () => ({ killed: [], skipped: [] })),
-  };
-}
-
 test('at quit nobody is left waiting, and one step that fails keeps no harness running', async () => {
   const driver = new ScriptedDriver();
   const killAll = vi.fn(async () => {
     throw new Error('The process table is closed');
   });
-  await using running = await testEngine([driver], { agentProcesses: noProcesses(killAll) });
+  await using running = await testEngine([driver], { agentProcesses: { ...NO_PROCESSES, killAll } });
   const { engine } = running;
   const dispose = vi.spyOn(driver, 'dispose');
   driver.play((turn) => turn.accept());
@@ -83,11 +66,8 @@ test('a harness that is quiet in a project is released once; one that works or w
   const released: string[] = [];
   for (const driver of [quiet, busy, asking])
     Object.assign(driver, { releaseProjectResources: () => void released.push(driver.id) });
-  const agentProcesses = noProcesses();
-  await using running = await testEngine([quiet, busy, asking], {
-    harnessIdle: new HarnessIdleLedger(),
-    agentProcesses,
-  });
+  const reapOrphans = vi.fn(NO_PROCESSES.reapOrphans);
+  await using running = await testEngine([quiet, busy, asking], { agentProcesses: { ...NO_PROCESSES, reapOrphans } });
   const { engine } = running;
   const { 'lifecycle-shutdown': shutdown, questions } = engine.units;
   shutdown.syncIdleReaper();
@@ -117,13 +97,13 @@ test('a harness that is quiet in a project is released once; one that works or w
   expect([...engine.sessionRegistry.keys()]).toEqual(['s1', 's2', 's3']);
   expect(engine.sessionStatuses.has('s1')).toBe(false);
   expect(timed.map((key) => engine.state.generationClock.sample(key)?.chars)).toEqual([undefined, 10]);
-  expect(agentProcesses.reapOrphans).toHaveBeenLastCalledWith({ requireOwnershipProof: true });
+  expect(reapOrphans).toHaveBeenLastCalledWith({ requireOwnershipProof: true });
 });
 
 test('a thread that is deleted while its agent works leaves nothing running and is not shown again', async () => {
   const driver = new ScriptedDriver();
   const killThread = vi.fn(async () => {});
-  await using running = await testEngine([driver], { agentProcesses: { ...noProcesses(), killThread } });
+  await using running = await testEngine([driver], { agentProcesses: { ...NO_PROCESSES, killThread } });
   const { engine, announced } = running;
   driver.play((turn) => turn.accept());
   const { settings } = await running.createThread('t');

@@ -62,7 +62,7 @@ async function stopHarnesses({ state, units, log }: ChatEngine): Promise<void> {
       log.error(`${driver.name} process cleanup preparation failed:`, error);
     }
   }
-  await state.agentProcesses?.killAll();
+  await state.agentProcesses.killAll();
 }
 
 async function closeSideChats({ state, units }: ChatEngine): Promise<void> {

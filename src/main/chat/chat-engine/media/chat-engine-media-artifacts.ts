@@ -30,7 +30,7 @@ export class ChatEngineMediaArtifacts extends EngineUnit {
       host.loadMessages(projectId, threadId),
       host.units.turns.resolveProjectPath(projectId),
     ]);
-    return (await host.state.generatedArtifactService?.artifactsFor(thread, projectPath, messages)) ?? [];
+    return host.state.generatedArtifactService.artifactsFor(thread, projectPath, messages);
   }
 }
 

@@ -41,7 +41,7 @@ export async function requestImageDescriptorDecision(
   const thread = await threadManager.getThread(projectId, threadId);
   if (state.cancelledImageDescriptorSessions.has(sessionId)) return { action: 'ignore' };
   units['turns-sessions'].clearSessionWatchdog(sessionId);
-  state.harnessIdle?.markActive(projectId, sessionRegistry.get(sessionId)?.driverId);
+  state.harnessIdle.markActive(projectId, sessionRegistry.get(sessionId)?.driverId);
   const isWorker = thread?.assignmentRole === 'worker' && thread.coordinatorThreadId !== undefined;
   const selection = units['media-visual'].rememberedSelection(threadId) ?? failed;
   const requestingModel = units['runtime-agents'].visionReportModel(thread?.settings);

@@ -214,9 +214,9 @@ class ImageDescriptorRun {
   }
 
   async #capability({ harnessId, providerId, accountId }: ThreadModelSelection): Promise<BatchCapability> {
-    const account = await this.#host.state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
+    const account = await this.#host.state.accountRegistry.resolveForProvider(harnessId, providerId, accountId);
     return batchCapabilityOf(
-      (await this.#host.units['providers-accounts'].driverForAccount(harnessId, account?.id ?? accountId)).capabilities,
+      (await this.#host.units['providers-accounts'].driverForAccount(harnessId, account.id)).capabilities,
     );
   }
 

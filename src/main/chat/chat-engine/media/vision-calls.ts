@@ -91,8 +91,8 @@ async function ask(
   const { projectId, threadId, selection, sessionId: parentSessionId, attempt } = call;
   const { harnessId, providerId, accountId } = selection;
   const { state, units } = host;
-  const account = await state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id ?? accountId);
+  const account = await state.accountRegistry.resolveForProvider(harnessId, providerId, accountId);
+  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account.id);
   const isolated = await driver.createIsolatedSession?.(projectPath, 'Image description');
   const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, 'Image description'));
   const session: ImageDescriptorSession = {
@@ -100,7 +100,7 @@ async function ask(
     parentSessionId,
     threadId,
     driverId: harnessId,
-    accountId: account?.id ?? accountId,
+    accountId: account.id,
     projectPath,
     isolated,
   };

@@ -90,10 +90,8 @@ export class ChatEngineMessagesLoad extends EngineUnit {
 
   async #loadStored(thread: Thread): Promise<AgentMessage[]> {
     const messages = await this.host.threadManager.loadMessages(thread.projectId, thread.id);
-    const { generatedArtifactService } = this.host.state;
-    if (!generatedArtifactService) return messages;
     const projectPath = await this.host.units.turns.resolveProjectPath(thread.projectId);
-    const synchronized = await generatedArtifactService.synchronize(thread, projectPath, messages);
+    const synchronized = await this.host.state.generatedArtifactService.synchronize(thread, projectPath, messages);
     if (synchronized.changed)
       await this.host.threadManager.upsertMessages(thread.projectId, thread.id, synchronized.messages);
     return synchronized.messages;
@@ -105,16 +103,16 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const accountId = this.host.sessionRegistry.get(sessionId)?.accountId ?? thread.sessionAccountId;
     const [{ driver, projectPath }, account] = await Promise.all([
       units.turns.resolve(projectId, driverId, threadId, accountId),
-      state.accountRegistry?.resolve(driverId, accountId),
+      state.accountRegistry.resolve(driverId, accountId),
     ]);
-    this.#registerLoadedSession(thread, sessionId, driverId, projectPath, account?.id ?? accountId);
+    this.#registerLoadedSession(thread, sessionId, driverId, projectPath, account.id);
 
     await this.host.state.agentSecrets?.loadSecretMasks(thread.id);
     const stamped = stampHarnessId(
       maskMessages(thread.id, await driver.loadMessages(projectPath, sessionId)),
       driverId,
     );
-    const reported = account ? stampAccount(stamped, account.id, account.label) : stamped;
+    const reported = stampAccount(stamped, account.id, account.label);
     applyObservedTimes(this.host, sessionId, reported);
     applyGenerationStamps(state.generationClock, sessionId, reported);
     const stored = await threadManager.loadMessageRecords(projectId, threadId);
@@ -130,9 +128,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const classified = classifyProviderMessages(reported, isAuditor || state.planningSessions.has(sessionId));
     const merged = restoreStreamedWork(mergeAgentMessages(stored, classified), stored);
     const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, stored), stored);
-    const { messages } = (await state.generatedArtifactService?.synchronize(thread, projectPath, restored)) ?? {
-      messages: restored,
-    };
+    const { messages } = await state.generatedArtifactService.synchronize(thread, projectPath, restored);
     const known = new Set(stored);
     await threadManager.upsertMessages(
       projectId,

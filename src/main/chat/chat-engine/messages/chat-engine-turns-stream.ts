@@ -58,7 +58,7 @@ export class ChatEngineTurnsStream extends EngineUnit {
     for (const { contents } of this.host.state.windows.all()) sendToRenderer(contents, 'agent:event', event);
     // Only the instance that asks can take the answer.
     if (event.type !== 'imageDescriptor.error' && event.type !== 'imageDescriptor.resolved')
-      this.host.state.eventBus?.publishAgentEvent(event);
+      this.host.state.eventBus.publishAgentEvent(event);
   }
 }
 

@@ -15,7 +15,8 @@ import { deriveTitleFromText } from '../threads/auto-title.ts';
 import { ChatEngine } from '../chat-engine.ts';
 import { DRIVER_EVENTS_LOG_FILE } from '../events/driver-event-log.ts';
 import type { EngineServices } from '../engine-services.ts';
-import { MemoryCheckpoints, PLAIN_SERVICES, STORED_THREADS } from '../test-engine.ts';
+import { MemoryCheckpoints } from '../test-engine.ts';
+import { PLAIN_OPTIONS, plainServices, takeDrivers } from '../test-services.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 
@@ -66,21 +67,21 @@ async function app(driver = harness()) {
     checkpointManager: TurnCheckpoints = new MemoryCheckpoints(),
   ) => {
     const engine = new ChatEngine({
+      ...PLAIN_OPTIONS,
       storage: new StorageEngine({ root, log }),
       database,
       threadManager,
       log,
-      drivers: [driver],
       checkpointManager,
-      threadCreation: STORED_THREADS,
       services: {
         windows: { all: () => [{ contents: page }] },
         projectManager: { getProject: async () => ({ id: 'p', path: root }) as never, listProjects: async () => [] },
         announceThread: () => {},
-        ...PLAIN_SERVICES,
+        ...plainServices(),
         ...services,
       },
     });
+    takeDrivers(engine, [driver]);
     vi.spyOn(engine.units['thread-lifecycle'], 'resolveThreadPath').mockResolvedValue(root);
     return { engine, write: engine.units['messages-write'], load: engine.units['messages-load'] };
   };

@@ -55,18 +55,17 @@ export async function readTurnStreamOffThread(
   const { backgroundIo } = host.state;
   const absolutePath = join(host.storage.root, path);
   try {
-    if (backgroundIo && windowStartTs !== undefined && windowEndTs === undefined) {
+    if (windowStartTs !== undefined && windowEndTs === undefined) {
       return await backgroundIo({ kind: 'turn-stream-tail', path: absolutePath, size, windowStartTs });
     }
-    if (backgroundIo)
-      return await backgroundIo({
-        kind: 'turn-stream-range',
-        path: absolutePath,
-        fromByte,
-        size,
-        windowStartTs,
-        windowEndTs,
-      });
+    return await backgroundIo({
+      kind: 'turn-stream-range',
+      path: absolutePath,
+      fromByte,
+      size,
+      windowStartTs,
+      windowEndTs,
+    });
   } catch (error) {
     host.log.dev('The turn stream worker failed:', error);
   }

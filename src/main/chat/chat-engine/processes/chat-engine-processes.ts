@@ -4,9 +4,7 @@ import type { TaskManagerSnapshot, ThreadProcess } from '../../../../lib/types/t
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { startAgentProcess } from './agent-process-start.ts';
 import { ORPHAN_SWEEP_INTERVAL_MS } from '../engine-limits.ts';
-import type { AgentProcesses } from '../engine-services.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { notAvailable } from '../not-available.ts';
 import { listTaskManagerProcesses } from './task-manager.ts';
 import { recordUserTerminalInput, userTerminalChangedPaths } from '../changes/terminal-edits.ts';
 
@@ -61,19 +59,19 @@ export class ChatEngineProcesses extends EngineUnit {
   /** Oldest first. */
   async listProcesses(projectId: string, threadId: string): Promise<ThreadProcess[]> {
     validateIds(projectId, threadId);
-    return (await this.host.state.agentProcesses?.list(projectId, threadId)) ?? [];
+    return this.host.state.agentProcesses.list(projectId, threadId);
   }
 
   /** With all its children. */
   async killProcess(projectId: string, threadId: string, pid: number, force = false): Promise<void> {
     validateIds(projectId, threadId);
     requirePid(pid);
-    await this.#service().killProcess(projectId, threadId, pid, force);
+    await this.host.state.agentProcesses.killProcess(projectId, threadId, pid, force);
   }
 
   async killThreadProcesses(projectId: string, threadId: string): Promise<void> {
     validateIds(projectId, threadId);
-    await this.host.state.agentProcesses?.killThread(projectId, threadId);
+    await this.host.state.agentProcesses.killThread(projectId, threadId);
   }
 
   /** Whether something would lose its folder with the scope's; without a scope, with the project's. */
@@ -88,8 +86,8 @@ export class ChatEngineProcesses extends EngineUnit {
         !thread.archived && (scopeBucketId === undefined || (thread.scopeBucketId ?? 'default') === scopeBucketId),
     );
     for (const [index, { id }] of threads.entries()) {
-      const processes = await agentProcesses?.list(projectId, id, index === 0);
-      if (processes?.length) return true;
+      const processes = await agentProcesses.list(projectId, id, index === 0);
+      if (processes.length > 0) return true;
     }
     return false;
   }
@@ -98,7 +96,7 @@ export class ChatEngineProcesses extends EngineUnit {
   async reapOrphanProcesses(options?: {
     requireOwnershipProof?: boolean;
   }): Promise<{ killed: number[]; skipped: number[] }> {
-    return (await this.host.state.agentProcesses?.reapOrphans(options)) ?? { killed: [], skipped: [] };
+    return this.host.state.agentProcesses.reapOrphans(options);
   }
 
   /** What another instance left when it died. The app goes on, so only what proves to be that instance's is touched. */
@@ -125,8 +123,8 @@ export class ChatEngineProcesses extends EngineUnit {
     isListed = false,
   ): void {
     const { agentProcesses } = this.host.state;
-    if (scopeId && projectId && threadId) agentProcesses?.claimSession(scopeId, projectId, threadId);
-    agentProcesses?.watchProcess(scopeId, pid, command, cwd, isListed);
+    if (scopeId && projectId && threadId) agentProcesses.claimSession(scopeId, projectId, threadId);
+    agentProcesses.watchProcess(scopeId, pid, command, cwd, isListed);
   }
 
   /** Everything that the app runs. */
@@ -137,11 +135,10 @@ export class ChatEngineProcesses extends EngineUnit {
   async killTaskManagerProcess(pid: number, force = false): Promise<void> {
     requirePid(pid);
     this.#announcePtyStop?.(pid);
-    await this.#service().killProcessGlobal(pid, force);
+    await this.host.state.agentProcesses.killProcessGlobal(pid, force);
   }
 
   async stopTaskManagerService(id: string): Promise<void> {
-    if (!this.host.state.appServices) throw notAvailable('Stopping a service');
     await this.host.state.appServices.stop(id);
   }
 
@@ -157,12 +154,6 @@ export class ChatEngineProcesses extends EngineUnit {
   /** Relative to the project. */
   userTerminalChangedPaths(record: SessionRecord): Promise<ReadonlySet<string>> {
     return userTerminalChangedPaths(this.host, record);
-  }
-
-  #service(): AgentProcesses {
-    const { agentProcesses } = this.host.state;
-    if (!agentProcesses) throw notAvailable('Stopping a process');
-    return agentProcesses;
   }
 }
 

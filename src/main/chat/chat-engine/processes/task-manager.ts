@@ -29,8 +29,8 @@ export interface ProjectFolder {
 
 export async function listTaskManagerProcesses(host: ChatEngine): Promise<TaskManagerSnapshot> {
   const { state, log } = host;
-  const owned = (await state.agentProcesses?.listAll()) ?? [];
-  const services = state.appServices?.list() ?? [];
+  const owned = await state.agentProcesses.listAll();
+  const services = state.appServices.list();
   const projects = await state.projectManager.listProjects();
   const folders = (
     await Promise.all(
@@ -51,19 +51,15 @@ export async function listTaskManagerProcesses(host: ChatEngine): Promise<TaskMa
     })),
   );
   const names = await nameOwners(host, [...processes, ...services]);
-  const resources = state.agentProcesses?.processResources(services.flatMap(({ pid }) => (pid === null ? [] : [pid])));
+  const resources = state.agentProcesses.processResources(services.flatMap(({ pid }) => (pid === null ? [] : [pid])));
   return {
     processes: processes.map((row) => ({ ...row, ...names(row) })),
     services: services.map((row) => ({
       ...row,
       ...names(row),
-      ...((row.pid !== null && resources?.get(row.pid)) || { cpuPercent: null, memoryBytes: null }),
+      ...((row.pid !== null && resources.get(row.pid)) || { cpuPercent: null, memoryBytes: null }),
     })),
-    surfaces: collectSurfaceMetrics(
-      state.openPages,
-      (pids) => state.agentProcesses?.processResources(pids) ?? new Map(),
-      log,
-    ),
+    surfaces: collectSurfaceMetrics(state.openPages, (pids) => state.agentProcesses.processResources(pids), log),
     power: state.readPower?.() ?? UNKNOWN_POWER,
     sampledAt: Date.now(),
   };
@@ -133,15 +129,12 @@ export function buildSurfaceMetrics(
 
 /** A page that cannot be read costs its own row alone. */
 export function collectSurfaceMetrics(
-  openPages: (() => readonly OpenPage[]) | undefined,
+  openPages: () => readonly OpenPage[],
   resourcesOf: (pids: readonly number[]) => ReadonlyMap<number, ProcessResources>,
   log: Log,
 ): TaskManagerSurface[] {
   const pages =
-    attempt(
-      () => openPages?.(),
-      (error) => log.error('Listing web contents for the surface readout failed:', error),
-    ) ?? [];
+    attempt(openPages, (error) => log.error('Listing web contents for the surface readout failed:', error)) ?? [];
   const readings = pages.flatMap(
     (page) =>
       attempt(() =>

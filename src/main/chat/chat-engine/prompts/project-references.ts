@@ -18,7 +18,7 @@ export async function validateProjectReferences(
   }
   if (references.length === 0 || projectId === INBOX_PROJECT_ID) return [];
   const checked = references.map((value: unknown, index) => checkReference(value, `Project reference ${index + 1}`));
-  return (await host.state.projectFilesService?.validatePromptReferences(projectId, checked, scopeBucketId)) ?? [];
+  return host.state.projectFilesService.validatePromptReferences(projectId, checked, scopeBucketId);
 }
 
 function checkReference(value: unknown, label: string): ProjectPromptReference {

@@ -41,15 +41,15 @@ export async function deriveUsageResetRetryAt(
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
     const providerId = thread?.settings?.providerId ?? harnessId;
-    const account = await accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
+    const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountId);
     const usage = await host.units['providers-accounts'].readHarnessAccountUsage({
       harnessId,
       providerId,
       driver,
       projectPath,
       conversationSessionId: sessionId,
-      accountId: account?.id ?? harnessId,
-      accountEnvironment: account ? (accountRegistry?.environment(account) ?? {}) : {},
+      accountId: account.id,
+      accountEnvironment: accountRegistry.environment(account),
     });
     const now = Date.now();
     const ahead =

@@ -9,9 +9,9 @@ const THREADS_AT_A_TIME = 25;
 /** Removes an account with the sessions that run under it; its threads go on under another. False when there is none. */
 export async function removeHarnessAccount(host: ChatEngine, accountId: string): Promise<boolean> {
   const { accountRegistry, accountDrivers } = host.state;
-  const accounts = (await accountRegistry?.list()) ?? [];
+  const accounts = await accountRegistry.list();
   const account = accounts.find(({ id }) => id === accountId);
-  if (!accountRegistry || !account) return false;
+  if (!account) return false;
 
   const sessions = [...host.sessionRegistry.values()].filter((record) => record.accountId === accountId);
   await Promise.all(

@@ -13,14 +13,12 @@ export async function activateBankedReset(
   const settings = (await host.threadManager.getThread(projectId, threadId))?.settings;
   const harnessId = settings?.harnessId;
   if (!harnessId) return null;
-  const account = await host.state.accountRegistry?.resolveForProvider(
+  const { id: accountId } = await host.state.accountRegistry.resolveForProvider(
     harnessId,
     settings.providerId,
     settings.accountId,
   );
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id);
+  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
   const usage = await driver.activateBankedReset?.(projectPath);
-  return usage
-    ? { ...usage, harnessId, providerId: settings.providerId ?? harnessId, accountId: account?.id ?? harnessId }
-    : null;
+  return usage ? { ...usage, harnessId, providerId: settings.providerId ?? harnessId, accountId } : null;
 }

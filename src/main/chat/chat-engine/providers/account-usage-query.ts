@@ -17,11 +17,11 @@ export async function refreshAccountUsage(
   if (!harnessId || !providerId) return [];
   // It becomes an argument of an outside program.
   validateEntityId(providerId, 'Provider ID');
-  const account = await state.accountRegistry?.resolveForProvider(harnessId, providerId, query.accountId);
-  const accountEnvironment = account ? (state.accountRegistry?.environment(account) ?? {}) : {};
-  const accountId = account?.id ?? harnessId;
+  const account = await state.accountRegistry.resolveForProvider(harnessId, providerId, query.accountId);
+  const accountEnvironment = state.accountRegistry.environment(account);
+  const accountId = account.id;
   const environment = { ...(await buildProcessEnvironmentAsync()), ...accountEnvironment };
-  if (findHarness(harnessId) && !(await isHarnessAvailableAsync(harnessId, environment))) {
+  if (findHarness(harnessId) && !(await isHarnessAvailableAsync(harnessId, environment, state.acpAgents))) {
     const remote = await state.vantleChat?.readAccountUsage({
       ...(vantleId && { vantleId }),
       harnessId,
@@ -30,7 +30,7 @@ export async function refreshAccountUsage(
     });
     return remote ? [remote] : [];
   }
-  const driver = await units['providers-accounts'].driverForAccount(harnessId, account?.id).catch(() => undefined);
+  const driver = await units['providers-accounts'].driverForAccount(harnessId, accountId).catch(() => undefined);
   if (!driver) {
     host.log.dev(`On-demand account usage refresh: unknown harness "${harnessId}"`);
     return [];

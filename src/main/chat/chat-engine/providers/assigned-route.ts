@@ -27,8 +27,11 @@ export async function resolveAssignedRoute(
   { projectId, threadId }: ThreadPlace,
 ): Promise<AssignedRoute> {
   const { harnessId, providerId, modelId, thinkingLevel = 'minimal', inferenceMode, contextWindow } = selection;
-  const account = await host.state.accountRegistry?.resolveForProvider(harnessId, providerId, selection.accountId);
-  const accountId = account?.id ?? selection.accountId;
+  const { id: accountId } = await host.state.accountRegistry.resolveForProvider(
+    harnessId,
+    providerId,
+    selection.accountId,
+  );
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   return {
     driver,

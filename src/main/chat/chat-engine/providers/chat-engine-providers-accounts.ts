@@ -23,7 +23,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     await this.host.sharedDriver(harnessId);
     if (harnessId === 'opencode') this.host.units['providers-catalog'].refreshOpenCodeHarness();
     const account = await this.#resolveAccount(harnessId, accountId);
-    if (account?.containerKind === 'managed') return this.#managedDriver(account);
+    if (account.containerKind === 'managed') return this.#managedDriver(account);
     const driver = this.host.drivers.get(harnessId) ?? (await this.createAcpDriver(harnessId));
     if (!driver) throw new Error(`Harness driver "${harnessId}" is not available.`);
     return driver;
@@ -32,20 +32,18 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   createAccountDriver(harnessId: string, environment: Record<string, string>): AgentDriver {
     if (!ISOLATED_HARNESSES.includes(harnessId))
       throw new Error(`${harnessId} does not support isolated account containers.`);
-    const driver = this.host.state.accountDriverFactory?.(harnessId, environment);
+    const driver = this.host.state.accountDriverFactory(harnessId, environment);
     if (!driver) throw new Error(`Harness driver "${harnessId}" is not available.`);
     return driver;
   }
 
   /** For a request that comes before the agents' drivers were made. */
   async createAcpDriver(harnessId: string): Promise<AgentDriver | undefined> {
-    const { acpAgents, acpDriverFactory } = this.host.state;
-    if (!acpAgents?.isAcpAgentId(harnessId) || !acpDriverFactory) return undefined;
+    const { acpAgents } = this.host.state;
+    if (!acpAgents.isAcpAgentId(harnessId)) return undefined;
     const agent = await acpAgents.findAcpAgent(harnessId);
     if (!agent?.enabled) return undefined;
-    return (
-      this.host.drivers.get(harnessId) ?? this.host.units['providers-catalog'].startAcpDriver(agent, acpDriverFactory)
-    );
+    return this.host.drivers.get(harnessId) ?? this.host.units['providers-catalog'].startAcpDriver(agent);
   }
 
   /** Starts the wait of a failed turn, or ends it. */
@@ -107,7 +105,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     modelId: string,
     threadAccountId?: string,
   ): Promise<string[]> {
-    const rows = (await this.host.state.accountRegistry?.list(harnessId).catch(() => [])) ?? [];
+    const rows = await this.host.state.accountRegistry.list(harnessId).catch(() => []);
     const ofProvider = rows.filter((row) => row.providerId === providerId);
     const ids = providerId && modelId ? await this.#accountsAtWork(harnessId, providerId, modelId) : [];
     ids.push(...ofProvider.filter(({ isDefault }) => isDefault).map(({ id }) => id));
@@ -117,13 +115,13 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     return [...new Set(ids)];
   }
 
-  async #resolveAccount(harnessId: string, accountId: string | undefined): Promise<HarnessAccount | undefined> {
+  async #resolveAccount(harnessId: string, accountId: string | undefined): Promise<HarnessAccount> {
     const accounts = this.host.state.accountRegistry;
     try {
-      return await accounts?.resolve(harnessId, accountId);
+      return await accounts.resolve(harnessId, accountId);
     } catch (error) {
       if (accountId === undefined) throw error;
-      return accounts?.resolve(harnessId);
+      return accounts.resolve(harnessId);
     }
   }
 
@@ -132,7 +130,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     const { accountDrivers, accountRegistry } = this.host.state;
     const existing = accountDrivers.get(account.id);
     if (existing) return existing;
-    const driver = this.createAccountDriver(account.harnessId, accountRegistry?.environment(account) ?? {});
+    const driver = this.createAccountDriver(account.harnessId, accountRegistry.environment(account));
     this.host.attachDriver(driver);
     accountDrivers.set(account.id, driver);
     return driver;

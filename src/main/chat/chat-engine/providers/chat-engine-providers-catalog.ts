@@ -105,8 +105,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   /** One driver for each agent the user added. A busy one is replaced later. */
   async refreshAcpHarnesses(): Promise<void> {
     const { drivers, state } = this.host;
-    const { acpAgents, acpDriverFactory } = state;
-    if (!acpAgents) return;
+    const { acpAgents } = state;
     await acpAgents.ensureAcpAgentsLoaded();
     const wanted = acpAgents.currentAcpAgents().filter(({ enabled }) => enabled);
     for (const [id, driver] of drivers) {
@@ -115,21 +114,20 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
       drivers.delete(id);
       this.#acpDriverSignatures.delete(id);
     }
-    if (!acpDriverFactory) return;
     for (const agent of wanted) {
       const isCurrent = this.#acpDriverSignatures.get(agent.id) === signatureOf(agent);
       if (drivers.has(agent.id) && (isCurrent || this.host.units['providers-harness'].harnessHasActiveTurn(agent.id)))
         continue;
-      this.startAcpDriver(agent, acpDriverFactory);
+      this.startAcpDriver(agent);
     }
     await this.invalidateProviderCatalogs();
   }
 
   /** In place of the one that the agent may have had. */
-  startAcpDriver(agent: AcpAgent, create: (agent: AcpAgent) => AgentDriver): AgentDriver {
-    const { drivers } = this.host;
+  startAcpDriver(agent: AcpAgent): AgentDriver {
+    const { drivers, state } = this.host;
     drivers.get(agent.id)?.dispose();
-    const driver = create(agent);
+    const driver = state.acpDriverFactory(agent);
     this.host.attachDriver(driver);
     drivers.set(agent.id, driver);
     this.#acpDriverSignatures.set(agent.id, signatureOf(agent));
@@ -139,7 +137,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   /** Changes to OpenCode's other protocol when that is due and no session works. */
   refreshOpenCodeHarness(): void {
     const { drivers, state } = this.host;
-    if (!state.openCode || !drivers.has('opencode')) return;
+    if (!drivers.has('opencode')) return;
     const isV2 = state.openCode.isV2Installed();
     state.openCodeHarnessSwapPending =
       isV2 !== state.openCodeDriverIsV2 && this.host.units['providers-harness'].harnessHasActiveTurn('opencode');

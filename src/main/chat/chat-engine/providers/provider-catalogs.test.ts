@@ -8,7 +8,7 @@ import { HarnessAccountRegistry } from '../../../agents/harness-account-registry
 import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';
 import { CATALOG_DRIVER_BUDGET_MS } from '../engine-limits.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
-import { PLAIN_SERVICES, TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 let programs: string;
 const path = process.env.PATH;
@@ -239,9 +239,9 @@ test('a quota comes whole from the best source that has one', async () => {
   process.env.PATH = programs;
   const ask = () => units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: 'openai' });
   expect(await ask()).toEqual([
-    { harnessId: 'codex', providerId: 'openai', accountId: 'codex', credits: { balance: 3 }, ...outside },
+    { harnessId: 'codex', providerId: 'openai', accountId: 'codex.default', credits: { balance: 3 }, ...outside },
   ]);
-  state.openUsage = PLAIN_SERVICES.openUsage;
+  state.openUsage = { readProviderUsage: async () => undefined };
   expect(await ask()).toEqual([]);
   readAccountUsage.mockResolvedValueOnce({ rateLimits: [], reauthenticationRequired: true });
   expect(await ask()).toMatchObject([{ reauthenticationRequired: true }]);

@@ -129,7 +129,7 @@ export async function catalogDrivers(host: ChatEngine): Promise<AgentDriver[]> {
   const { accountRegistry, acpAgents } = host.state;
   const available = await availableHarnesses(host.harnessIds(), acpAgents);
   const shared = (await Promise.all([...available].map((id) => host.sharedDriver(id)))).filter((driver) => !!driver);
-  const accounts = ((await accountRegistry?.list()) ?? []).filter(
+  const accounts = (await accountRegistry.list()).filter(
     ({ containerKind, harnessId }) =>
       containerKind === 'managed' && available.has(harnessId) && ISOLATED_CATALOG_HARNESSES.includes(harnessId),
   );

@@ -22,11 +22,11 @@ export function clearIdleReaper({ state }: ChatEngine): void {
 }
 
 export function shouldReap({ sessionRegistry, state }: ChatEngine): boolean {
-  if (sessionRegistry.size > 0 || (state.harnessIdle?.pending() ?? 0) > 0 || state.deferredHarnessRestarts.size > 0)
+  if (sessionRegistry.size > 0 || state.harnessIdle.pending() > 0 || state.deferredHarnessRestarts.size > 0)
     return true;
   try {
     // Another instance that dies leaves its harnesses to this one.
-    return state.instances?.hasOtherLiveInstance() ?? false;
+    return state.instances.hasOtherLiveInstance();
   } catch {
     return true;
   }
@@ -35,18 +35,17 @@ export function shouldReap({ sessionRegistry, state }: ChatEngine): boolean {
 /** Frees what harnesses hold for projects where they have been idle. Conversations stay in the harnesses' own stores. */
 export async function reapIdleResources(host: ChatEngine): Promise<void> {
   const { state, units } = host;
-  if (state.harnessIdle) {
-    noteActivity(host, state.harnessIdle);
-    for (const release of state.harnessIdle.releaseDue(Date.now(), IDLE_PROJECT_GRACE_MS))
-      await releaseHarness(host, release);
-  }
+  noteActivity(host);
+  for (const release of state.harnessIdle.releaseDue(Date.now(), IDLE_PROJECT_GRACE_MS))
+    await releaseHarness(host, release);
   units['providers-harness'].applyDeferredHarnessRestarts();
   await units.processes.sweepOrphanedProcesses();
   syncIdleReaper(host);
 }
 
-function noteActivity(host: ChatEngine, idle: HarnessIdle): void {
+function noteActivity(host: ChatEngine): void {
   const { sessionRegistry, state, units } = host;
+  const { harnessIdle: idle } = state;
   const awaited = sessionsSomebodyWaitsFor(host);
   const isAtWork = (sessionId: string) =>
     ['working', 'waiting'].includes(host.sessionStatuses.get(sessionId)?.state ?? '');

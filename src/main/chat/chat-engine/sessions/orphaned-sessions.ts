@@ -62,11 +62,11 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
 
 async function syncTranscript(host: ChatEngine, driver: AgentDriver, session: OrphanedSession): Promise<number> {
   const { projectId, threadId, projectPath, previousHarnessId, previousAccountId, previousSessionId } = session;
-  const account = await host.state.accountRegistry?.resolve(previousHarnessId, previousAccountId);
+  const account = await host.state.accountRegistry.resolve(previousHarnessId, previousAccountId);
   await host.state.agentSecrets?.loadSecretMasks(threadId);
   const reported = stampHarnessId(await driver.loadMessages(projectPath, previousSessionId), previousHarnessId);
   if (reported.length === 0) return 0;
-  const stamped = account ? stampAccount(reported, account.id, account.label) : reported;
+  const stamped = stampAccount(reported, account.id, account.label);
   const stored = await host.threadManager.loadMessageRecords(projectId, threadId);
   const merged = restoreMirrorAccount(restoreMirrorThinkingLevel(mergeAgentMessages(stored, stamped), stored), stored);
   await host.threadManager.upsertMessages(projectId, threadId, merged, previousSessionId);

@@ -38,12 +38,12 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   const { sessionId, settings } = thread;
   if (!settings) throw new Error('Select a model before compacting this thread');
   const { harnessId = 'pi', providerId, accountId } = settings;
-  const account = await host.state.accountRegistry?.resolveForProvider(
+  const account = await host.state.accountRegistry.resolveForProvider(
     harnessId,
     providerId,
     thread.sessionAccountId ?? accountId,
   );
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id);
+  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account.id);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
   // The summary, or why there is none, stands in the conversation like any other message.
   const keep = () => host.units['turns-session-idle'].onSessionIdle(sessionId);
@@ -170,7 +170,7 @@ async function compact(
     await driver.compactSession(projectPath, sessionId, settings);
     if (await driver.isSessionBusy?.(projectPath, sessionId)) await ended;
     host.state.harnessManifest
-      ?.confirm(driver.id, 'manualCompaction', true)
+      .confirm(driver.id, 'manualCompaction', true)
       .catch((error: unknown) => host.log.dev('What a harness can do could not be recorded:', error));
   } finally {
     clearCompletionWaiter(host, sessionId);

@@ -48,8 +48,8 @@ export function registerSession(host: ChatEngine, registration: SessionRegistrat
     ephemeral: registration.ephemeral ?? earlier?.ephemeral,
     ...(continuesTurn ? changesOf(earlier) : noChanges()),
   });
-  host.state.agentProcesses?.claimSession(sessionId, projectId, threadId);
-  host.state.harnessIdle?.markActive(projectId, driverId);
+  host.state.agentProcesses.claimSession(sessionId, projectId, threadId);
+  host.state.harnessIdle.markActive(projectId, driverId);
   host.units['lifecycle-shutdown'].syncIdleReaper();
 }
 

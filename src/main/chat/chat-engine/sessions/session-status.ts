@@ -138,7 +138,7 @@ export async function dismissSessionError(
 
 export function forgetRetry(host: ChatEngine, sessionId: string): void {
   host.state.retryScheduler?.clear(sessionId);
-  host.state.updateRetryWakeWindow?.(sessionId, null);
+  host.state.updateRetryWakeWindow(sessionId, null);
 }
 
 /** Forgets everything kept for the session; its later events are no longer anybody's. */
@@ -189,12 +189,12 @@ export async function moveSessionToNewHost(
   if (!thread?.sessionId) throw new Error('No active session for this thread');
   const { sessionId, settings } = thread;
   const harnessId = settings?.harnessId ?? 'pi';
-  const account = await host.state.accountRegistry?.resolveForProvider(
+  const account = await host.state.accountRegistry.resolveForProvider(
     harnessId,
     settings?.providerId,
     thread.sessionAccountId ?? settings?.accountId,
   );
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account?.id);
+  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account.id);
   const stays = (detail: string): SessionMove => ({
     moved: false,
     harnessId,

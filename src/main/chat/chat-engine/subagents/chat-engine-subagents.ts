@@ -271,8 +271,8 @@ export class ChatEngineSubagents extends EngineUnit {
       maskMessages(child.threadId, await withTimeout(loading, LOAD_TIMEOUT_MS, slow)),
       driverId,
     );
-    const account = await this.host.state.accountRegistry?.resolve(driverId, accountId);
-    const stamped = account ? stampAccount(messages, account.id, account.label) : messages;
+    const account = await this.host.state.accountRegistry.resolve(driverId, accountId);
+    const stamped = stampAccount(messages, account.id, account.label);
     applyObservedTimes(this.host, sessionId, stamped);
     return stamped;
   }

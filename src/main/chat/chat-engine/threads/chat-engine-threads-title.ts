@@ -136,7 +136,6 @@ export class ChatEngineThreadsTitle extends EngineUnit {
   /** One row for each model that was tried; the ids are stable, so none is counted twice. */
   recordTitleAttemptRows(run: TitleRun): void {
     const { usageRepo } = this.host.state;
-    if (!usageRepo) return;
     const id = ['title', run.parentTurnId, run.idPrefix].filter(Boolean).join(':');
     const shared = {
       threadId: run.threadId,

@@ -29,7 +29,7 @@ export async function adoptTransferredThread(
   const resumePawns = async (): Promise<void> => {
     if (pawnThreadIds.length > 0)
       await host.units['assignment-workers']?.resumeTransferredPawns(projectId, threadId, pawnThreadIds);
-    host.state.instances?.publishTurnActivity();
+    host.state.instances.publishTurnActivity();
   };
   try {
     await host.state.loadWorkflows?.();
@@ -55,7 +55,7 @@ export async function adoptTransferredWorkflow(
     validateEntityId(coordinatorThreadId, 'Coordinator Thread ID'),
   );
   if (!coordinator) return { ok: false, reason: 'The workflow no longer exists.' };
-  host.state.workflowOwnership?.claim(projectId, coordinatorThreadId);
+  host.state.workflowOwnership.claim(projectId, coordinatorThreadId);
   try {
     await host.state.loadWorkflows?.();
     // Nothing starts while the workflow waits for its user.
@@ -63,7 +63,7 @@ export async function adoptTransferredWorkflow(
       coordinator,
       await readGroup(host, projectId, coordinatorThreadId),
     );
-    host.state.instances?.publishTurnActivity();
+    host.state.instances.publishTurnActivity();
     return { ok: true };
   } catch (error) {
     host.log.error('Transferred workflow resume failed:', {

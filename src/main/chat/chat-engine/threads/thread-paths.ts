@@ -19,7 +19,7 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
   if (coordinatorThreadId && isPawnThread(thread) && usesThreadWorkspaceMount(projectId))
     return resolveThreadPath(host, projectId, coordinatorThreadId);
   if (boundScope) {
-    const root = await host.scopeRoots?.resolveCompatibilityRoot(boundScope.projectId, boundScope.scopeBucketId);
+    const root = await host.scopeRoots.resolveCompatibilityRoot(boundScope.projectId, boundScope.scopeBucketId);
     if (!root)
       throw new Error(`Scope ${boundScope.scopeBucketId} of project ${boundScope.projectId} has no usable checkout`);
     return root;
@@ -29,7 +29,7 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
     await host.storage.ensureDirectory(workspace);
     return host.storage.resolve(workspace);
   }
-  const root = scopeBucketId ? await host.scopeRoots?.resolveCompatibilityRoot(projectId, scopeBucketId) : null;
+  const root = scopeBucketId ? await host.scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId) : null;
   return root ?? resolve(projectPath, workingDirectory.trim());
 }
 

@@ -28,7 +28,7 @@ export async function resolveTransferTarget(
       ownerPid: (await ownerOf(host, thread)) ?? (await firstOwner(host, pawnThreadsOf(host, projectId, threadId))),
     };
   }
-  const owner = host.state.workflowOwnership?.ownerPid(projectId, coordinatorThreadId);
+  const owner = host.state.workflowOwnership.ownerPid(projectId, coordinatorThreadId);
   return {
     rootThreadId: coordinatorThreadId,
     ownerPid: owner ?? (await firstOwner(host, await readGroup(host, projectId, coordinatorThreadId))),
@@ -59,7 +59,7 @@ export async function releaseThreadForTransfer(
     if (refused) return refused;
   }
   await Promise.all(pawns.map((pawn) => stopForTransfer(host, pawn, deadline)));
-  if (pawns.length > 0) host.state.instances?.publishTurnActivity();
+  if (pawns.length > 0) host.state.instances.publishTurnActivity();
   host.log.info('Transfer release read its attention and worker roster', {
     projectId,
     threadId,
@@ -95,8 +95,8 @@ export async function releaseWorkflowForTransfer(
   if (first) await stopForTransfer(host, first, deadline);
   await Promise.all(others.map((member) => stopForTransfer(host, member, deadline)));
   // Last of all: the others take it as proof that the workflow runs here.
-  host.state.workflowOwnership?.release(projectId, coordinatorThreadId);
-  host.state.instances?.publishTurnActivity();
+  host.state.workflowOwnership.release(projectId, coordinatorThreadId);
+  host.state.instances.publishTurnActivity();
   return { released: true };
 }
 
@@ -141,7 +141,7 @@ async function releaseOwnTurn(
   if (probe?.blocked) return refusal(probe.reason);
 
   await stopForTransfer(host, thread, deadline);
-  host.state.instances?.publishTurnActivity();
+  host.state.instances.publishTurnActivity();
   const refused = codex && (await releaseWriter(host, codex.driver, codex.projectPath, thread, sessionId));
   return refused === undefined
     ? undefined

@@ -172,7 +172,7 @@ export async function continueScheduledThread(
   if (units.turns.driverHoldsTurn(sessionId, harnessId))
     throw new Error('The agent has not let go of the paused turn yet.');
 
-  state.updateRetryWakeWindow?.(sessionId, null);
+  state.updateRetryWakeWindow(sessionId, null);
   const waiting = host.sessionStatuses.get(sessionId);
   host.sessionStatuses.delete(sessionId);
   try {
@@ -224,7 +224,7 @@ export async function resumeRunAfterRefusedHandOff(
 ): Promise<{ released: false; reason: string }> {
   try {
     if (await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, { force: true })) {
-      host.state.instances?.publishTurnActivity();
+      host.state.instances.publishTurnActivity();
       return { released: false, reason: `${reason} The run continued on this instance.` };
     }
   } catch (error) {

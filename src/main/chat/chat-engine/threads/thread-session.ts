@@ -42,9 +42,8 @@ export async function resolveAccountId(
   harnessId: string,
   providerId?: string,
   accountId?: string,
-): Promise<string | undefined> {
-  const account = await host.state.accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
-  return account?.id ?? accountId;
+): Promise<string> {
+  return (await host.state.accountRegistry.resolveForProvider(harnessId, providerId, accountId)).id;
 }
 
 /** Several callers of one moment, such as the warm-up and the first prompt, get the same session. */

@@ -118,7 +118,7 @@ export class ChatEngineTurns extends EngineUnit {
         ? await this.resolveProjectPath(projectId)
         : await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId);
     const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
-    this.host.state.harnessIdle?.notePath(projectId, driverId, projectPath);
+    this.host.state.harnessIdle.notePath(projectId, driverId, projectPath);
     return { driver, projectPath };
   }
 
@@ -217,7 +217,7 @@ export class ChatEngineTurns extends EngineUnit {
     const signature = [...running].sort().join(',');
     if (signature === state.localRunSignature) return;
     state.localRunSignature = signature;
-    state.instances?.publishTurnActivity();
+    state.instances.publishTurnActivity();
   }
 
   /** The end of a sub-agent whose card is stored already. */

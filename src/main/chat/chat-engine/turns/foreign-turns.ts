@@ -8,7 +8,7 @@ export async function refuseForeignTurn(
   threadId: string,
 ): Promise<void> {
   const owner = await checkpointManager.activeTurnOwnerPid(projectId, threadId);
-  if (owner === null || owner === process.pid || !state.instances?.isRunOwnerAlive(owner)) return;
+  if (owner === null || owner === process.pid || !state.instances.isRunOwnerAlive(owner)) return;
   throw new Error('This thread is running in another window of Reroruv. Move it to this window first.');
 }
 

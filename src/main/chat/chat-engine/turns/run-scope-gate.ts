@@ -33,7 +33,6 @@ export class RunScopeGate {
       projectId,
       scopeBucketId,
     });
-    if (!this.#scopeRoots) return park('This task is bound to a project, but its scope could not be resolved.');
     try {
       const root = await this.#scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId);
       return root ? { action: 'proceed', root } : park('This task is bound to a project that has no usable checkout.');

@@ -357,7 +357,7 @@ function forgetEarlierWaits(host: ChatEngine, sessionId: string): void {
   host.state.incompleteTurnRecoveryAttempts.delete(sessionId);
   host.units['capacity-continue'].clear(sessionId);
   host.state.retryScheduler?.clear(sessionId);
-  host.state.updateRetryWakeWindow?.(sessionId, null);
+  host.state.updateRetryWakeWindow(sessionId, null);
 }
 
 function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { scope: ExecutionScope; mode: PromptMode } {
@@ -376,7 +376,6 @@ async function placeInstruction(
   if (thread.projectId === ASSISTANT_SPACE_ID) return workspaceInstruction(directory, 'this assistant', fileSystemMode);
   if (isChat(thread.projectId))
     return `${chatFilesystemBoundaryInstruction()} ${workspaceInstruction(directory, 'this chat', fileSystemMode)}`;
-  if (!state.generatedArtifactService) return undefined;
   try {
     return artifactInstruction(await state.generatedArtifactService.projectArtifactDirectory(thread));
   } catch (error) {

@@ -82,7 +82,7 @@ export async function readTurnMessages(
   const driver = host.units.turns.sessionDriver(record.sessionId);
   if (!driver) return undefined;
   const loaded = await loadTurnMessages(driver, { ...record, activeTurnUserMessageId: userMessageId });
-  const account = await host.state.accountRegistry?.resolve(record.driverId, record.accountId).catch(() => undefined);
+  const account = await host.state.accountRegistry.resolve(record.driverId, record.accountId).catch(() => undefined);
   const named = stampHarnessId(loaded, record.driverId);
   const stamped = account ? stampAccount(named, account.id, account.label) : named;
   const start = stamped.findLastIndex(({ id, role }) => (userMessageId ? id === userMessageId : role === 'user'));
@@ -141,7 +141,7 @@ async function withPictures(
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
     const synchronized =
-      thread && (await host.state.generatedArtifactService?.synchronize(thread, projectPath, messages, { since }));
+      thread && (await host.state.generatedArtifactService.synchronize(thread, projectPath, messages, { since }));
     return synchronized?.messages ?? messages;
   } catch (error) {
     host.log.error('The pictures of an answer could not be taken in:', { threadId }, error);

@@ -53,7 +53,7 @@ export async function stopTurn(
   units['turns-steer'].clearHeldSteers(sessionId);
   units['capacity-continue'].clear(sessionId);
   state.retryScheduler?.clear(sessionId);
-  state.updateRetryWakeWindow?.(sessionId, null);
+  state.updateRetryWakeWindow(sessionId, null);
   units.questions.clearPendingQuestionsForSession(sessionId);
   units.permissions.clearPendingPermissionsForSession(sessionId);
   await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);

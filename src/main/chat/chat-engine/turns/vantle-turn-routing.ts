@@ -27,7 +27,7 @@ export async function bindVantlePiTurn(
   if (!vantleChat || !runtime || !vantleId || !drivesPiOnVantle(settings)) return null;
   const { projectId, id: threadId } = thread;
   const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
-  const account = await accountRegistry?.resolveForProvider(harnessId, providerId, accountId);
+  const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountId);
   const sessionId = await host.ensureSession(projectId, threadId, 'pi');
   const startedAt = Date.now();
   // Known before the Vantle is prepared, so that the thread shows how far that is.

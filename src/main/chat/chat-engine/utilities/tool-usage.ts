@@ -44,7 +44,7 @@ export function recordToolUsageEvents(
     const feature = TOOL_FEATURES.find(([words]) => words.test(tool))?.[1];
     if (!feature) continue;
     const { start, end } = call.time ?? {};
-    state.usageRepo?.recordEvent({
+    state.usageRepo.recordEvent({
       ...unpriced(message),
       id: `tool:${parentTurnId}:${callID}`,
       threadId,
@@ -72,7 +72,7 @@ export function recordReinjectedUtilityResult(
 ): void {
   const { featureCallId, utilityId, success, retryCause } = attribution;
   const [reinjectedTokens, truncatedTokens] = [whole(attribution.reinjectedTokens), whole(attribution.truncatedTokens)];
-  state.usageRepo?.recordEvent({
+  state.usageRepo.recordEvent({
     ...unpriced(settings),
     id: `utility-result:${parentTurnId}:${featureCallId}`,
     threadId,

@@ -80,7 +80,7 @@ export class ChatEngineRuntimeConnectivity extends EngineUnit {
 
   /** Work that nobody's turn owns is begun only where no other instance can be at it. */
   deferAutomaticResumeToLiveInstance(reason: string): boolean {
-    if (!this.host.state.instances?.hasOtherLiveInstance()) return false;
+    if (!this.host.state.instances.hasOtherLiveInstance()) return false;
     this.host.log.info('Automatic resume left to another live instance', { reason });
     return true;
   }

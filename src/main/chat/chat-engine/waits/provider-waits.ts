@@ -45,7 +45,7 @@ export function enterRetryWait(host: ChatEngine, sessionId: string, issue: Provi
   const shown = issue.kind === 'network' ? connectionWait(issue, issue.rawError ?? error ?? issue.message) : issue;
   const status = { state: 'waiting', issue: shown } as const;
   host.sessionStatuses.set(sessionId, status);
-  host.state.updateRetryWakeWindow?.(sessionId, shown.retryAt ?? null);
+  host.state.updateRetryWakeWindow(sessionId, shown.retryAt ?? null);
   host.units['turns-sessions'].clearSessionWatchdog(sessionId);
   host.units.questions.clearPendingQuestionsForSession(sessionId);
   host.units.permissions.clearPendingPermissionsForSession(sessionId);

@@ -7,10 +7,9 @@ export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler
   const { state } = host;
   state.retryScheduler = scheduler;
   state.stopRemoteRetryReconciliation?.();
-  state.stopRemoteRetryReconciliation =
-    state.eventBus?.onRemoteEvent?.(({ event }) => {
-      if (event.type === 'session.status') endRemoteWait(host, event.sessionId, event.status.state);
-    }) ?? null;
+  state.stopRemoteRetryReconciliation = state.eventBus.onRemoteEvent(({ event }) => {
+    if (event.type === 'session.status') endRemoteWait(host, event.sessionId, event.status.state);
+  });
   scheduler.attachNetworkTest(() => state.connectivity?.isOnline() ?? true);
   scheduler.attachStoppedThreadTest((record) => isGoneOrStopped(host, record));
   scheduler.attachContinue((record) => host.continueScheduledThread(record));

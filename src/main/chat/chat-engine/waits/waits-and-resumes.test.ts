@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
+import { ALONE } from '../../../instances/test-instances.ts';
 import { RetrySchedulerService } from '../../../system/retry-scheduler-service.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import type { TurnScript } from '../scripted-driver.ts';
@@ -24,7 +25,7 @@ async function pass(ms: number): Promise<void> {
 
 async function start(driver: ScriptedDriver): Promise<TestEngine & { retries: RetrySchedulerService }> {
   const running = await testEngine([driver]);
-  const retries = new RetrySchedulerService(running.engine.storage, { log: SILENT });
+  const retries = new RetrySchedulerService(running.engine.storage, { instances: ALONE, log: SILENT });
   running.engine.units['runtime-connectivity'].attachRetryScheduler(retries);
   await running.createThread('thread');
   const end = running[Symbol.asyncDispose].bind(running);

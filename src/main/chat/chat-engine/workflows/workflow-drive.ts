@@ -17,7 +17,7 @@ export async function claimWorkflowForDrive(
   const { projectId } = thread;
   const all = threads ?? (await workflowThreads(host, projectId));
   const coordinatorThreadId = workflowCoordinatorOf(thread, all);
-  if (!workflowOwnership || coordinatorThreadId === undefined)
+  if (coordinatorThreadId === undefined)
     return !host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance(reason);
   const leaveTo = (ownerPid: number | null): false => {
     host.log.info('A workflow was left to the instance that drives it', { reason, coordinatorThreadId, ownerPid });
@@ -25,8 +25,7 @@ export async function claimWorkflowForDrive(
   };
   const owner = workflowOwnership.ownerPid(projectId, coordinatorThreadId);
   if (owner === process.pid) return true;
-  const isPeer = (pid: number | null): boolean =>
-    pid !== null && pid !== process.pid && (instances?.isRunOwnerAlive(pid) ?? false);
+  const isPeer = (pid: number | null): boolean => pid !== null && pid !== process.pid && instances.isRunOwnerAlive(pid);
   if (isPeer(owner)) return leaveTo(owner);
   const runners = await activeTurnOwners(host, workflowGroup(projectId, coordinatorThreadId, all));
   const peer = runners.find(isPeer);
@@ -43,11 +42,9 @@ export async function claimWorkflowOwnershipForThread(
   projectId: string,
   thread: Thread,
 ): Promise<void> {
-  const { workflowOwnership } = host.state;
-  if (!workflowOwnership) return;
   const isMember = thread.coordinatorThreadId !== undefined;
   const coordinatorThreadId = workflowCoordinatorOf(thread, isMember ? await workflowThreads(host, projectId) : []);
-  if (coordinatorThreadId !== undefined) workflowOwnership.claim(projectId, coordinatorThreadId);
+  if (coordinatorThreadId !== undefined) host.state.workflowOwnership.claim(projectId, coordinatorThreadId);
 }
 
 /** By the record, or by a turn that runs here. */
@@ -57,7 +54,7 @@ export async function ownsWorkflow(
   coordinatorThreadId: string,
   group: readonly Thread[],
 ): Promise<boolean> {
-  if (host.state.workflowOwnership?.ownerPid(projectId, coordinatorThreadId) === process.pid) return true;
+  if (host.state.workflowOwnership.ownerPid(projectId, coordinatorThreadId) === process.pid) return true;
   return (await activeTurnOwners(host, group)).includes(process.pid);
 }
 

@@ -166,7 +166,7 @@ export class VantlePiRuntime implements PiElsewhere {
       elsewhere: this,
       ...(baseUrlProviders && { baseUrlProviders }),
       ...(secretVault && { secretVault }),
-      ...(estimateModelCost && { estimateCost: estimateModelCost }),
+      estimateCost: estimateModelCost,
     });
     engine.attachDriver(driver);
     return driver;

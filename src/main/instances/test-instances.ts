@@ -1,0 +1,12 @@
+/** What an app that runs alone knows of the others on its configuration root. */
+export const ALONE = {
+  hasOtherLiveInstance: () => false,
+  isRunOwnerAlive: () => false,
+  liveInstancePids: () => [process.pid],
+  isIncumbentInstance: () => true,
+  incumbentPid: () => process.pid,
+  onLiveInstanceSetChanged: () => () => {},
+  onOwnershipChanged: () => () => {},
+  publishTurnActivity() {},
+  publishCheckpointUpdated() {},
+};
