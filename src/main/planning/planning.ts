@@ -55,7 +55,21 @@ export async function startPlanning(
   const { chatEngine, storage, database, threadManager, threadBroadcast, workerScopes } = core;
   const files = new FeatureFiles(storage, database);
   const specs = new SpecEngine(database, files);
-  const assignmentPartners: AssignmentPartners = {};
+  // They are made with the engines that they work for.
+  const assignmentPartners: AssignmentPartners = {
+    get coordinator() {
+      return coordinator;
+    },
+    get drafts() {
+      return coordinator;
+    },
+    get workers() {
+      return workers;
+    },
+    get audits() {
+      return audits.audit;
+    },
+  };
   const assignments = new AssignmentEngine({
     database,
     storage,
@@ -77,7 +91,7 @@ export async function startPlanning(
     prototypePreviews: await startPrototypes(core),
   };
   startAssignments(core, planning);
-  startCoordinator(core, planning);
+  const coordinator = startCoordinator(core, planning);
   const workers = startWorkers(core, planning);
   const audits = startAudits(core, planning, notifications);
   const spec = startSpecs(chatEngine, planning);

@@ -8,7 +8,15 @@ import type {
 } from '../../../lib/types/planning/assignment.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { SpecificationReview } from './assignment-partners.ts';
-import { AUTHOR, COORDINATOR, PROJECT, testAssignments, testContent, testTask } from './test-assignments.ts';
+import {
+  AUTHOR,
+  COORDINATOR,
+  PROJECT,
+  silentPartners,
+  testAssignments,
+  testContent,
+  testTask,
+} from './test-assignments.ts';
 import type { TestAssignments } from './test-assignments.ts';
 
 const HERE = [PROJECT, COORDINATOR] as const;
@@ -74,17 +82,8 @@ test('a draft that is edited during its sign-off is not signed off', async () =>
 });
 
 test('a worker gets its own model, and a successor when it fails', async () => {
-  const retired = vi.fn(async () => {});
-  await using it = await testAssignments({
-    partners: {
-      workers: {
-        dispatchAssignmentWorker: async () => {},
-        steerAssignmentWorker: () => Promise.reject(new Error('Nobody steers')),
-        retireOrphanedAssignmentWorker: async () => {},
-        retireReplacedAssignmentWorker: retired,
-      },
-    },
-  });
+  const partners = silentPartners();
+  await using it = await testAssignments({ partners });
   const { engine, threads } = it;
   const model = { harnessId: 'codex', providerId: 'openai', modelId: 'x', thinkingLevel: 'high' } as const;
   const content = testContent(testTask('a'), testTask('b', { owner: 'senior' }));
@@ -116,7 +115,7 @@ test('a worker gets its own model, and a successor when it fails', async () => {
   await engine.tasks.reviewTask(id, 'a', COORDINATOR, review, '3');
   const second = await engine.tasks.assignTask(id, 'a', '4');
   expect(second.task.workerName).not.toBe(first.task.workerName);
-  expect(retired).toHaveBeenCalledExactlyOnceWith(PROJECT, workerThreadId);
+  expect(partners.workers.retireReplacedAssignmentWorker).toHaveBeenCalledExactlyOnceWith(PROJECT, workerThreadId);
   expect(engine.keys.capabilityOf(key)).toBeUndefined();
   const former = await threads.getThread(PROJECT, workerThreadId);
   expect([former?.assignmentId, former?.coordinatorThreadId]).toEqual([undefined, COORDINATOR]);

@@ -49,7 +49,7 @@ export interface AssignmentEngineOptions {
   workerScopes: Pick<AssignmentWorkerScopeService, 'provisionWorkerScope'>;
   /** For a thread that is new, or whose Assignment changed. */
   announceThread?: (thread: Thread) => void;
-  partners?: AssignmentPartners;
+  partners: Pick<AssignmentPartners, 'workers'>;
   now?: () => number;
   newId?: () => string;
   /** A random whole number below its argument. */
@@ -88,7 +88,7 @@ export class AssignmentEngine {
 
   constructor(options: AssignmentEngineOptions) {
     const { database, storage, files, threads, workerScopes, announceThread = () => {} } = options;
-    const { now = Date.now, newId = generateId, partners = {} } = options;
+    const { now = Date.now, newId = generateId, partners } = options;
     const { randomIndex = (bound) => Math.floor(Math.random() * bound) } = options;
     this.#database = database;
     this.#threads = threads;

@@ -10,7 +10,6 @@ import type {
   AssignmentTaskReview,
 } from '../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
-import { notAvailable } from '../../chat/chat-engine/not-available.ts';
 
 /** The specifications as the sign-off needs them. */
 export interface SpecificationReview {
@@ -33,12 +32,11 @@ export interface WaitingHandoff {
 }
 
 /**
- * Whose work begins where the engine's ends: each prompts the threads it is responsible for. They are made after the
- * engine and fill their place here. None of their operations may run inside the lock of an Assignment: a prompt can wait
- * for an agent that waits for the lock.
+ * Whose work begins where the engine's ends: each prompts the threads it is responsible for. None of their operations may
+ * run inside the lock of an Assignment: a prompt can wait for an agent that waits for the lock.
  */
 export interface AssignmentPartners {
-  workers?: {
+  workers: {
     /** With the review that sent the task back, if one did. */
     dispatchAssignmentWorker(assigned: AssignmentTaskResult, rework?: AssignmentTaskReview): Promise<void>;
     /** Answers the Assignment with the worker's task at work. */
@@ -48,7 +46,7 @@ export interface AssignmentPartners {
     /** Its access key is out of date. */
     retireOrphanedAssignmentWorker(capability: AssignmentApiCapability): Promise<void>;
   };
-  coordinator?: {
+  coordinator: {
     coordinatorAssignmentPrompt(assignment: AssignmentPlan): Promise<string>;
     /** Sends nothing, unless forced, while all is as the coordinator saw it last. Whether it was sent. */
     sendAssignmentCoordinatorPrompt(
@@ -71,7 +69,7 @@ export interface AssignmentPartners {
       change: <Item extends WaitingHandoff>(items: readonly Item[]) => readonly Item[],
     ): Promise<void>;
   };
-  drafts?: {
+  drafts: {
     /** Writes a draft in the background, unless there is one. */
     requestAssignmentDraft(
       projectId: string,
@@ -89,7 +87,7 @@ export interface AssignmentPartners {
       model: Pick<ThreadSettings, 'harnessId' | 'providerId' | 'modelId'>,
     ): Promise<AssignmentPlan>;
   };
-  audits?: {
+  audits: {
     /** Wakes the coordinator to review a reported task. */
     promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string, report: AssignmentTaskReport): Promise<void>;
     /** Resolves when the audit is over. */
@@ -97,20 +95,4 @@ export interface AssignmentPartners {
     /** The Assignment was stopped with its audit, which no later one may join. Its auditor's turn is stopped by the caller. */
     abandonAssignmentAudit(assignment: AssignmentPlan): void;
   };
-}
-
-const NAMES: Readonly<Record<keyof AssignmentPartners, string>> = {
-  workers: 'Starting workers',
-  coordinator: 'Coordinating an Assignment',
-  drafts: 'Drafting an Assignment',
-  audits: 'Auditing an Assignment',
-};
-
-export function requirePartner<Name extends keyof AssignmentPartners>(
-  partners: AssignmentPartners,
-  name: Name,
-): NonNullable<AssignmentPartners[Name]> {
-  const partner = partners[name];
-  if (!partner) throw notAvailable(NAMES[name]);
-  return partner;
 }

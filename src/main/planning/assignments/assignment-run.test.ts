@@ -11,9 +11,8 @@ import { FeatureFiles } from '../documents/feature-files.ts';
 import { SpecEngine } from '../specs/spec-engine.ts';
 import { listenAssignmentApi } from './api/assignment-api-server.ts';
 import { AssignmentEngine } from './assignment-engine.ts';
-import type { AssignmentPartners } from './assignment-partners.ts';
 import { ChatEngineAssignmentRun } from './chat-engine-assignment-run.ts';
-import { AUTHOR, COORDINATOR, testContent, testTask } from './test-assignments.ts';
+import { AUTHOR, COORDINATOR, silentPartners, testContent, testTask } from './test-assignments.ts';
 
 const HERE = [TEST_PROJECT, COORDINATOR] as const;
 
@@ -43,7 +42,7 @@ async function post(
 function startRun({ engine: host }: TestEngine) {
   const { database, storage, threadManager: threads } = host;
   const files = new FeatureFiles(storage, database);
-  const partners: AssignmentPartners = {};
+  const partners = silentPartners();
   const assignments = new AssignmentEngine({
     database,
     storage,
@@ -56,6 +55,7 @@ function startRun({ engine: host }: TestEngine) {
   const contract = (capability: AssignmentApiCapability) =>
     run.assignmentApiInstructions(run.assignmentApiCapability(capability), capability.role);
   partners.coordinator = {
+    ...partners.coordinator,
     coordinatorAssignmentPrompt: async ({ id }) =>
       contract({ role: 'coordinator', assignmentId: id, threadId: COORDINATOR }),
     async sendAssignmentCoordinatorPrompt(plan, settings, text, presentation) {
@@ -63,10 +63,9 @@ function startRun({ engine: host }: TestEngine) {
       await host.sendInternalPrompt(...HERE, settings, text, presentation && { presentation });
       return true;
     },
-    persistPendingAssignmentTurn: async () => undefined,
-    changeCoordinatorHandoffQueue: async () => {},
   };
   partners.workers = {
+    ...partners.workers,
     async dispatchAssignmentWorker({ assignment, task, thread }) {
       if (!thread?.settings) throw new Error('The worker has no settings');
       const own = contract({ role: 'worker', assignmentId: assignment.id, threadId: thread.id, taskId: task.id });
@@ -74,13 +73,6 @@ function startRun({ engine: host }: TestEngine) {
       await host.sendInternalPrompt(TEST_PROJECT, thread.id, thread.settings, text);
     },
     steerAssignmentWorker: ({ assignment, worker }) => assignments.tasks.markWorkerSteered(assignment.id, worker.id),
-    retireReplacedAssignmentWorker: async () => {},
-    retireOrphanedAssignmentWorker: vi.fn(async () => {}),
-  };
-  partners.audits = {
-    promptCoordinatorForAudit: vi.fn(async () => {}),
-    startAssignmentReaudit: vi.fn(async () => {}),
-    abandonAssignmentAudit: vi.fn(),
   };
   return { assignments, run, partners, contract };
 }
@@ -151,7 +143,7 @@ test('after the sign-off a coordinator and its worker finish the plan over the i
   expect(plan).toMatchObject({ status: 'approved', version: 1 });
   expect(await reviewed.promise).toMatchObject({ status: 200, body: { assignment: { status: 'completed' } } });
   expect(assignments.getActive(...HERE)).toMatchObject({ status: 'completed', auditCycle: { status: 'available' } });
-  expect(partners.audits?.promptCoordinatorForAudit).toHaveBeenCalledOnce();
+  expect(partners.audits.promptCoordinatorForAudit).toHaveBeenCalledOnce();
   // The worker's key ended with its work.
   expect(await post(await reported.promise, 'report-task', { assignmentId })).toMatchObject({ status: 401 });
   await run.closeAssignmentApi();
@@ -220,7 +212,7 @@ test('agents find the interface again after a restart', async () => {
   const second = startRun(app);
   await second.run.ensureAssignmentApi();
   expect(await post(told, 'get', { assignmentId })).toMatchObject({ status: 200 });
-  expect(second.partners.workers?.retireOrphanedAssignmentWorker).toHaveBeenCalledExactlyOnceWith(stale);
+  expect(second.partners.workers.retireOrphanedAssignmentWorker).toHaveBeenCalledExactlyOnceWith(stale);
   expect(assignments.repo.loadApiCapabilities().size).toBe(1);
   await second.run.closeAssignmentApi();
 

@@ -327,7 +327,7 @@ export class AssignmentTasks {
     keys.revokeThread(id, threadId);
     if (!(await threads.getThread(projectId, threadId))) return;
     await threads.unlinkAssignmentThread(projectId, threadId);
-    await partners.workers?.retireReplacedAssignmentWorker(projectId, threadId);
+    await partners.workers.retireReplacedAssignmentWorker(projectId, threadId);
   }
 }
 

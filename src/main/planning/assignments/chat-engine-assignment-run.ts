@@ -17,7 +17,6 @@ import { AssignmentApiRequestError } from './api/assignment-api-request.ts';
 import { AssignmentApiRoutes } from './api/assignment-api-routes.ts';
 import { AssignmentApiServer } from './api/assignment-api-server.ts';
 import type { AssignmentEngine } from './assignment-engine.ts';
-import { requirePartner } from './assignment-partners.ts';
 import type { AssignmentPartners, SpecificationReview } from './assignment-partners.ts';
 
 export interface DesignAssignmentRequest {
@@ -125,7 +124,7 @@ export class ChatEngineAssignmentRun extends EngineUnit {
   ): Promise<AssignmentPlan> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(coordinatorThreadId, 'Coordinator thread ID');
-    const coordinator = requirePartner(this.#partners, 'coordinator');
+    const { coordinator } = this.#partners;
     await this.ensureAssignmentApi();
     const { threadManager } = this.host;
     const settings = (await threadManager.getThread(projectId, coordinatorThreadId))?.settings;
@@ -164,13 +163,13 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     thread?: { projectId: string; threadId: string },
   ): Promise<AssignmentPlan | undefined> {
     return this.#captures.run(sessionId, async () =>
-      requirePartner(this.#partners, 'coordinator').persistPendingAssignmentTurn(sessionId, messages, thread),
+      this.#partners.coordinator.persistPendingAssignmentTurn(sessionId, messages, thread),
     );
   }
 
   /** A prompt that waited for the coordinator was delivered. */
   async completeCoordinatorHandoff(projectId: string, coordinatorThreadId: string, messageId: string): Promise<void> {
-    await this.#partners.coordinator?.changeCoordinatorHandoffQueue(projectId, coordinatorThreadId, (items) =>
+    await this.#partners.coordinator.changeCoordinatorHandoffQueue(projectId, coordinatorThreadId, (items) =>
       items.filter(({ id }) => id !== messageId),
     );
   }
@@ -215,7 +214,7 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     const stale = keys.load((capability) => capability.role === 'coordinator' || tasks.isCurrentWorker(capability));
     for (const capability of stale) {
       const { assignmentId, threadId } = capability;
-      this.#partners.workers?.retireOrphanedAssignmentWorker(capability).catch((error: unknown) => {
+      this.#partners.workers.retireOrphanedAssignmentWorker(capability).catch((error: unknown) => {
         const details = { assignmentId, threadId, error: errorText(error) };
         this.host.log.info('Stale Assignment worker cleanup was incomplete', details);
       });

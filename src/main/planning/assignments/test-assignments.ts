@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { vi } from 'vitest';
 import type {
   AssignmentAuthor,
   AssignmentPlanContent,
@@ -14,6 +15,7 @@ import { StorageEngine } from '../../storage/storage-engine.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { AssignmentEngine } from './assignment-engine.ts';
 import type { AssignmentEngineOptions } from './assignment-engine.ts';
+import type { AssignmentPartners } from './assignment-partners.ts';
 
 export const PROJECT = 'project';
 export const COORDINATOR = 'coordinator';
@@ -58,12 +60,38 @@ export async function testAssignments(options: Partial<AssignmentEngineOptions> 
       files: new FeatureFiles(storage, database),
       threads,
       workerScopes: { provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId },
+      partners: silentPartners(),
       randomIndex: () => 0,
       ...options,
     }),
     async [Symbol.asyncDispose]() {
       database[Symbol.dispose]();
       await rm(root, { recursive: true, force: true });
+    },
+  };
+}
+
+/** They do nothing, so that what an Assignment itself does can be seen. */
+export function silentPartners(): AssignmentPartners {
+  const unexpected = (): Promise<never> => Promise.reject(new Error('No agent is asked here'));
+  return {
+    coordinator: {
+      coordinatorAssignmentPrompt: async () => '',
+      sendAssignmentCoordinatorPrompt: async () => false,
+      persistPendingAssignmentTurn: async () => undefined,
+      changeCoordinatorHandoffQueue: async () => {},
+    },
+    drafts: { requestAssignmentDraft: unexpected, submitAgentAssignmentDraft: unexpected },
+    workers: {
+      dispatchAssignmentWorker: async () => {},
+      steerAssignmentWorker: unexpected,
+      retireReplacedAssignmentWorker: vi.fn(async () => {}),
+      retireOrphanedAssignmentWorker: vi.fn(async () => {}),
+    },
+    audits: {
+      promptCoordinatorForAudit: vi.fn(async () => {}),
+      startAssignmentReaudit: vi.fn(async () => {}),
+      abandonAssignmentAudit: vi.fn(),
     },
   };
 }

@@ -11,7 +11,6 @@ import type { AssignmentUnits } from '../../chat/chat-engine/workflows/assignmen
 import { threadIds } from '../../ipc/validation/fields.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import type { NotificationService } from '../../notifications/notification-service.ts';
-import { requirePartner } from '../assignments/assignment-partners.ts';
 import { coordinatorWaitingInstruction } from '../coordinator/coordinator-prompts.ts';
 import type { Planning } from '../planning.ts';
 import type { AuditorThreads } from './auditor-threads.ts';
@@ -320,7 +319,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
       assignmentRun.assignmentApiInstructions(token, 'coordinator'),
       JSON.stringify({ assignmentId: id, taskId, task: shown ?? null, report }, null, 2),
     ].join('\n\n');
-    await requirePartner(assignmentPartners, 'coordinator').sendAssignmentCoordinatorPrompt(plan, settings, prompt);
+    await assignmentPartners.coordinator.sendAssignmentCoordinatorPrompt(plan, settings, prompt);
   }
 }
 

@@ -48,11 +48,6 @@ export function joinAudits(
   const loop = new AchievementLoop(host, { ...services, auditors, audit });
   const review = new AuditReview(host, services);
   host.addUnits({ audit, misc: loop });
-  services.assignmentPartners.audits = {
-    promptCoordinatorForAudit: (...report) => audit.promptCoordinatorForAudit(...report),
-    startAssignmentReaudit: (plan) => audit.startAssignmentReaudit(plan),
-    abandonAssignmentAudit: (plan) => audit.abandonAssignmentAudit(plan),
-  };
   host.turnSettled.add(async (thread) => {
     if (thread.status !== 'completed' || !isDedicatedAssignmentAuditorThread(thread)) return;
     const { messages } = await host.threadManager.loadMessagePage(thread.projectId, thread.id, undefined, 1);

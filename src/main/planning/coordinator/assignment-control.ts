@@ -77,7 +77,7 @@ export class AssignmentControl {
     const stopped = await assignmentRun.withAssignmentApiLock(id, () =>
       assignments.stop(projectId, coordinatorThreadId, coordinator?.settings?.loopMode === true),
     );
-    assignmentPartners.audits?.abandonAssignmentAudit(stopped);
+    assignmentPartners.audits.abandonAssignmentAudit(stopped);
     if (coordinator?.settings) {
       const { loopAuditor: _loopAuditor, ...settings } = coordinator.settings;
       await threadManager.updateSettings(projectId, coordinatorThreadId, {
@@ -104,7 +104,7 @@ export class AssignmentControl {
     try {
       await this.#host.abort(projectId, threadId);
     } finally {
-      await state.agentProcesses?.releaseThread(projectId, threadId);
+      await state.agentProcesses.releaseThread(projectId, threadId);
       const status = (await threadManager.getThread(projectId, threadId))?.status;
       if (status && (isThreadBusyStatus(status) || OPEN_STATUSES.includes(status)))
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
@@ -137,7 +137,7 @@ export class AssignmentControl {
       await this.#turns.send(assignment, settings, prompt, { action: 'Resume Assignment' }, true);
     } else if (cycle === 'available') {
       // It takes many minutes, and tells of its own outcome.
-      assignmentPartners.audits?.startAssignmentReaudit(assignment).catch((error: unknown) => {
+      assignmentPartners.audits.startAssignmentReaudit(assignment).catch((error: unknown) => {
         log.error('Resumed Assignment audit failed', { assignmentId: id, error: errorText(error) });
       });
     }

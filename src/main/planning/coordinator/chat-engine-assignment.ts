@@ -10,6 +10,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { AssignmentUnits } from '../../chat/chat-engine/workflows/assignment-units.ts';
+import type { AssignmentPartners } from '../assignments/assignment-partners.ts';
 import type { Planning } from '../planning.ts';
 import { specTraceUpdate } from '../specs/spec-trace.ts';
 import { AssignmentControl } from './assignment-control.ts';
@@ -26,8 +27,10 @@ export type CoordinatorServices = Pick<
   'assignments' | 'assignmentRun' | 'assignmentPartners' | 'specs' | 'files'
 >;
 
+type Partner = AssignmentPartners['coordinator'] & AssignmentPartners['drafts'];
+
 /** The coordinators of Assignments: how their drafts are written, when they are woken, and how the user stops them. */
-export class ChatEngineAssignment extends EngineUnit implements NonNullable<AssignmentUnits['assignment']> {
+export class ChatEngineAssignment extends EngineUnit implements NonNullable<AssignmentUnits['assignment']>, Partner {
   readonly handoffs: CoordinatorHandoffs;
   readonly turns: CoordinatorTurns;
   readonly control: AssignmentControl;
@@ -87,6 +90,10 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
     return assignmentStallNoticeId(assignmentId);
   }
 
+  coordinatorAssignmentPrompt(assignment: AssignmentPlan): Promise<string> {
+    return this.turns.brief(assignment);
+  }
+
   coordinatorResumePrompt(assignment: AssignmentPlan): Promise<string> {
     return this.turns.resume(assignment);
   }
@@ -115,6 +122,9 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
     return this.handoffs.defer(prompt);
   }
 
+  readonly changeCoordinatorHandoffQueue: Partner['changeCoordinatorHandoffQueue'] = (projectId, threadId, change) =>
+    this.handoffs.change(projectId, threadId, change);
+
   drainCoordinatorHandoffQueue(projectId: string, coordinatorThreadId: string): Promise<boolean> {
     return this.handoffs.drain(projectId, coordinatorThreadId);
   }
@@ -134,6 +144,13 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
   }
 
   // Drafts
+
+  readonly requestAssignmentDraft: Partner['requestAssignmentDraft'] = (...request) =>
+    this.drafting.request(...request);
+  readonly submitAgentAssignmentDraft: Partner['submitAgentAssignmentDraft'] = (...submission) =>
+    this.drafting.submit(...submission);
+  readonly persistPendingAssignmentTurn: Partner['persistPendingAssignmentTurn'] = (...turn) =>
+    this.discussion.persistPending(...turn);
 
   /** Goes on with the drafts that the end of the app cut short, unless the user wants to do that. */
   recoverAssignmentDrafts(resume: boolean): Promise<void> {

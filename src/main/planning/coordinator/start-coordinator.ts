@@ -9,25 +9,15 @@ import type { CoordinatorServices } from './chat-engine-assignment.ts';
 /** Drafts Assignments and wakes their coordinators. */
 export function joinCoordinator(chatEngine: ChatEngine, services: CoordinatorServices): ChatEngineAssignment {
   const assignment = new ChatEngineAssignment(chatEngine, services);
-  const { discussion, drafting, handoffs, turns } = assignment;
   chatEngine.addUnits({ assignment });
-  chatEngine.state.documentTurnKinds.push(discussion);
-  services.assignmentPartners.coordinator = {
-    coordinatorAssignmentPrompt: (plan) => turns.brief(plan),
-    sendAssignmentCoordinatorPrompt: (...turn) => turns.send(...turn),
-    persistPendingAssignmentTurn: (...turn) => discussion.persistPending(...turn),
-    changeCoordinatorHandoffQueue: (projectId, threadId, change) => handoffs.change(projectId, threadId, change),
-  };
-  services.assignmentPartners.drafts = {
-    requestAssignmentDraft: (...request) => drafting.request(...request),
-    submitAgentAssignmentDraft: (...submission) => drafting.submit(...submission),
-  };
+  chatEngine.state.documentTurnKinds.push(assignment.discussion);
   return assignment;
 }
 
 /** The same, and serves what the user asks of them. */
-export function startCoordinator({ chatEngine, threadManager, ipc }: Core, planning: Planning): void {
-  const { control, drafting } = joinCoordinator(chatEngine, planning);
+export function startCoordinator({ chatEngine, threadManager, ipc }: Core, planning: Planning): ChatEngineAssignment {
+  const assignment = joinCoordinator(chatEngine, planning);
+  const { control, drafting } = assignment;
   ipc.handle('agent:generateAssignmentDraft', async (_event, project, thread, settings, instructions) => {
     const [projectId, threadId] = coordinatorIds(project, thread);
     const { sessionId = '' } = (await threadManager.getThread(projectId, threadId)) ?? {};
@@ -46,6 +36,7 @@ export function startCoordinator({ chatEngine, threadManager, ipc }: Core, plann
   ipc.handle('agent:stopAssignmentThread', (_event, projectId, threadId) =>
     control.stopThread(validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')),
   );
+  return assignment;
 }
 
 function coordinatorIds(projectId: unknown, threadId: unknown): [projectId: string, coordinatorThreadId: string] {

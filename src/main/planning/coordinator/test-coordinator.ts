@@ -2,9 +2,8 @@ import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
 import { AssignmentEngine } from '../assignments/assignment-engine.ts';
-import type { AssignmentPartners } from '../assignments/assignment-partners.ts';
 import { ChatEngineAssignmentRun } from '../assignments/chat-engine-assignment-run.ts';
-import { AUTHOR, COORDINATOR, testContent } from '../assignments/test-assignments.ts';
+import { AUTHOR, COORDINATOR, silentPartners, testContent } from '../assignments/test-assignments.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { SpecEngine } from '../specs/spec-engine.ts';
 import { joinCoordinator } from './start-coordinator.ts';
@@ -19,7 +18,7 @@ export async function testCoordinator(driver: ScriptedDriver) {
   await app.createThread(COORDINATOR);
   const files = new FeatureFiles(storage, database);
   const specs = new SpecEngine(database, files);
-  const assignmentPartners: AssignmentPartners = {};
+  const assignmentPartners = silentPartners();
   const assignments = new AssignmentEngine({
     database,
     storage,
@@ -31,6 +30,7 @@ export async function testCoordinator(driver: ScriptedDriver) {
   const assignmentRun = new ChatEngineAssignmentRun(host, assignments, specs, assignmentPartners);
   host.addUnits({ 'assignment-run': assignmentRun });
   const unit = joinCoordinator(host, { assignments, assignmentRun, assignmentPartners, specs, files });
+  assignmentPartners.coordinator = assignmentPartners.drafts = unit;
   return {
     app,
     host,

@@ -11,7 +11,6 @@ import type {
   EngineeringOperation,
   ToolContext,
 } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
-import { requirePartner } from '../assignments/assignment-partners.ts';
 import {
   mergeAssignmentPlanContent,
   parseAssignmentPlanPart,
@@ -152,8 +151,10 @@ export class EngineeringArtifacts implements DocumentTurnKind {
 
   async #assignment({ thread, settings, sessionId, instructions }: Asking, input: UnknownRecord): Promise<Outcome> {
     const { projectId, id } = thread;
-    const { assignments, assignmentPartners } = this.#services;
-    const drafts = requirePartner(assignmentPartners, 'drafts');
+    const {
+      assignments,
+      assignmentPartners: { drafts },
+    } = this.#services;
     const active = assignments.getActive(projectId, id);
     if (active && active.status !== 'draft')
       throw new Error('The Assignment of this thread is signed off. Its coordinator changes it from now on.');

@@ -36,7 +36,7 @@ export function followStages(
       case 'spec':
         return spec.ensureInitialSpec(projectId, threadId);
       case 'assignment':
-        return assignmentPartners.drafts?.requestAssignmentDraft(
+        return assignmentPartners.drafts.requestAssignmentDraft(
           projectId,
           threadId,
           { ...settings, assignmentMode: true },

@@ -14,12 +14,9 @@ async function atWork(driver: ScriptedDriver, ...tasks: AssignmentTask[]) {
   const started = await testCoordinator(driver);
   const { host, assignments, partners, assignmentRun, threads } = started;
   const unit = joinWorkers(host, { assignments, assignmentRun, assignmentPartners: partners });
+  partners.workers = unit;
   const told = vi.fn(async () => {});
-  partners.audits = {
-    promptCoordinatorForAudit: told,
-    startAssignmentReaudit: vi.fn(async () => {}),
-    abandonAssignmentAudit: vi.fn(),
-  };
+  partners.audits.promptCoordinatorForAudit = told;
   await started.draft(...tasks);
   const { id } = await assignments.activate(...HERE);
   return {

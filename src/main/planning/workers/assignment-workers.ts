@@ -250,7 +250,7 @@ export class AssignmentWorkers {
       tasks.reportTask(assignmentId, taskId, threadId, report, operationId),
     );
     if (!idempotent)
-      await this.#services.assignmentPartners.audits?.promptCoordinatorForAudit(assignment, taskId, report);
+      await this.#services.assignmentPartners.audits.promptCoordinatorForAudit(assignment, taskId, report);
   }
 
   /** The same failure of a harness had stopped the coordinator, too. */

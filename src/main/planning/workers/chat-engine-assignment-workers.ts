@@ -5,15 +5,18 @@ import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { AssignmentUnits } from '../../chat/chat-engine/workflows/assignment-units.ts';
+import type { AssignmentPartners } from '../assignments/assignment-partners.ts';
 import { AssignmentWorkers } from './assignment-workers.ts';
 import type { WorkerServices } from './assignment-workers.ts';
 import { PawnThreads } from './pawns.ts';
 import { routeTaggedTasks } from './tagged-tasks.ts';
 
+type Partner = AssignmentPartners['workers'];
+
 /** The threads that work for another thread's agent: the workers of Assignments, and pawns. */
 export class ChatEngineAssignmentWorkers
   extends EngineUnit
-  implements NonNullable<AssignmentUnits['assignment-workers']>
+  implements NonNullable<AssignmentUnits['assignment-workers']>, Partner
 {
   readonly workers: AssignmentWorkers;
   readonly pawns: PawnThreads;
@@ -34,6 +37,15 @@ export class ChatEngineAssignmentWorkers
   ): Promise<string> {
     return routeTaggedTasks(this.host, this.#services, this.workers, coordinator, text, references);
   }
+
+  readonly dispatchAssignmentWorker: Partner['dispatchAssignmentWorker'] = (...assigned) =>
+    this.workers.dispatch(...assigned);
+  readonly steerAssignmentWorker: Partner['steerAssignmentWorker'] = (...instruction) =>
+    this.workers.steer(...instruction);
+  readonly retireReplacedAssignmentWorker: Partner['retireReplacedAssignmentWorker'] = (...ids) =>
+    this.workers.retireReplaced(...ids);
+  readonly retireOrphanedAssignmentWorker: Partner['retireOrphanedAssignmentWorker'] = (capability) =>
+    this.workers.retireOrphaned(capability);
 
   workerAssignmentTurnDirective(worker: Thread): Promise<string> {
     return this.workers.turnDirective(worker);

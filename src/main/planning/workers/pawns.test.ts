@@ -13,7 +13,9 @@ const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
 async function start(driver: ScriptedDriver) {
   const started = await testCoordinator(driver);
   const { host, assignments, partners, assignmentRun, threads } = started;
-  const { pawns } = joinWorkers(host, { assignments, assignmentRun, assignmentPartners: partners });
+  const unit = joinWorkers(host, { assignments, assignmentRun, assignmentPartners: partners });
+  partners.workers = unit;
+  const { pawns } = unit;
   const settings = { harnessId: 'pi', providerId: 'x', modelId: 'big', thinkingLevel: 'max', loopMode: true };
   await threads.updateSettings(...HERE, settings);
   const cards = async (): Promise<SubagentActivity[]> =>

@@ -18,16 +18,9 @@ export function startWorkers({ chatEngine, ipc }: Core, planning: Planning): Cha
   return unit;
 }
 
-/** Takes its place in the conversation engine and in the run of Assignments. */
+/** Takes its place in the conversation engine. */
 export function joinWorkers(host: ChatEngine, services: WorkerServices): ChatEngineAssignmentWorkers {
   const unit = new ChatEngineAssignmentWorkers(host, services);
-  const { workers } = unit;
   host.addUnits({ 'assignment-workers': unit });
-  services.assignmentPartners.workers = {
-    dispatchAssignmentWorker: (...assigned) => workers.dispatch(...assigned),
-    steerAssignmentWorker: (...instruction) => workers.steer(...instruction),
-    retireReplacedAssignmentWorker: (...ids) => workers.retireReplaced(...ids),
-    retireOrphanedAssignmentWorker: (capability) => workers.retireOrphaned(capability),
-  };
   return unit;
 }

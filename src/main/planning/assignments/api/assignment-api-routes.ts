@@ -7,7 +7,6 @@ import type { Log } from '../../../base/logger.ts';
 import { apiFollowUpTask, apiTaskReport, apiTaskReview } from '../../../chat/chat-engine/pure/assignment-api-bodies.ts';
 import { agentAuthor } from '../../documents/authorship.ts';
 import type { AssignmentEngine } from '../assignment-engine.ts';
-import { requirePartner } from '../assignment-partners.ts';
 import type { AssignmentPartners, WorkerContext } from '../assignment-partners.ts';
 import { requireTask } from '../assignment-plans.ts';
 import { parseGeneratedAssignmentContent } from '../generated-assignment.ts';
@@ -64,17 +63,16 @@ export class AssignmentApiRoutes {
     const taskId = text(body, 'taskId');
     const operationId = operationOf(body);
     const { result, rework } = await this.#inOrder(assignmentId, async () => {
-      const task = requireTask(this.#plan(assignmentId), taskId);
-      if (task.owner === 'worker') requirePartner(partners, 'workers');
+      const { review } = requireTask(this.#plan(assignmentId), taskId);
       return {
-        rework: task.review?.decision === 'rework' ? task.review : undefined,
+        rework: review?.decision === 'rework' ? review : undefined,
         result: await engine.tasks.assignTask(assignmentId, taskId, operationId),
       };
     });
     const { task } = result;
     if (result.idempotent || task.owner !== 'worker') return result;
     try {
-      await requirePartner(partners, 'workers').dispatchAssignmentWorker(result, rework);
+      await partners.workers.dispatchAssignmentWorker(result, rework);
     } catch (error) {
       // Nobody would ever report for it, unless it was stopped meanwhile.
       await engine.tasks.stopWorker(assignmentId, task.threadId ?? '').catch(() => undefined);
@@ -103,7 +101,7 @@ export class AssignmentApiRoutes {
     );
     if (!result.idempotent) {
       // Not waited for: the coordinator may be busy for long, or be the caller itself.
-      partners.audits?.promptCoordinatorForAudit(result.assignment, taskId, report).catch((error: unknown) => {
+      partners.audits.promptCoordinatorForAudit(result.assignment, taskId, report).catch((error: unknown) => {
         log.error('The Sr. Engineer could not be told of a report', { assignmentId, taskId }, error);
       });
     }
@@ -150,7 +148,6 @@ export class AssignmentApiRoutes {
 
   async #requestReaudit({ assignmentId, threadId }: Call) {
     const { engine, partners, log } = this.#services;
-    const audits = requirePartner(partners, 'audits');
     const assignment = await this.#inOrder(assignmentId, async () => {
       const plan = this.#current(assignmentId, threadId);
       const status = plan.auditCycle?.status;
@@ -162,7 +159,7 @@ export class AssignmentApiRoutes {
       return engine.auditCycle.makeAvailable(plan.projectId, threadId);
     });
     // An audit takes many minutes, and tells of its own outcome.
-    audits.startAssignmentReaudit(assignment).catch((error: unknown) => {
+    partners.audits.startAssignmentReaudit(assignment).catch((error: unknown) => {
       log.error('The audit that the Sr. Engineer asked for failed', { assignmentId }, error);
     });
     return { assignment };
@@ -173,8 +170,7 @@ export class AssignmentApiRoutes {
       validateBoundedString(body['instruction'], 'instruction', 1, MAX_INSTRUCTION_LENGTH),
     );
     const context = this.#worker(assignmentId, body);
-    const workers = requirePartner(this.#services.partners, 'workers');
-    return { assignment: await workers.steerAssignmentWorker(context, instruction) };
+    return { assignment: await this.#services.partners.workers.steerAssignmentWorker(context, instruction) };
   }
 
   async #stopWorker({ assignmentId, body }: Call) {
