@@ -50,7 +50,7 @@ export interface RemoteFile {
 export interface ProjectFilesOptions {
   projects: ProjectFolders & { listProjects(): readonly Project[] };
   backgroundIo: BackgroundIo;
-  scopeRoots?: ScopeFolders;
+  scopeRoots: ScopeFolders;
   threadWorkspaces?: ThreadWorkspaceLookups;
   /** Without it files are listed but not searched. */
   fileIndex?: ProjectFileSearch;

@@ -5,13 +5,13 @@ import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 /** Who follows the settings. A service that this process does not run is absent and left out. */
 export interface SettingsFollowers {
   windows: Pick<Windows, 'all' | 'focused'>;
-  features?: { run(config: AppConfig, patch: Partial<AppConfig>): Promise<void> };
-  chatEngine?: { refreshSensitiveFilePermissions(): void | Promise<void> };
+  features: { run(config: AppConfig, patch: Partial<AppConfig>): Promise<void> };
+  chatEngine: { refreshSensitiveFilePermissions(): void | Promise<void> };
   powerWakeService?: {
     setEnabled(enabled: boolean): void;
     setBackgroundPolicy(enabled: boolean, wakeLeadMs: number, maxHoldMs: number): void;
   };
-  retryScheduler?: { setEnabled(enabled: boolean): void };
+  retryScheduler: { setEnabled(enabled: boolean): void };
   backgroundLifecycle?: {
     applyConfig(config: AppConfig): void | Promise<void>;
     readonly backgroundEnabled: boolean;
@@ -47,10 +47,10 @@ export async function applySettings(
   patch: Partial<AppConfig>,
 ): Promise<void> {
   if (patch.bundledPiSensitiveFileProtectionEnabled === false)
-    await followers.chatEngine?.refreshSensitiveFilePermissions();
+    await followers.chatEngine.refreshSensitiveFilePermissions();
   if (patch.zoomLevel !== undefined) zoom(followers.windows, config.zoomLevel);
   followers.powerWakeService?.setEnabled(config.keepAwakeWhileWorking);
-  followers.retryScheduler?.setEnabled(config.autoRetryAfterReset);
+  followers.retryScheduler.setEnabled(config.autoRetryAfterReset);
   // The wake policy reads what the lifecycle makes of the new settings, so the lifecycle comes first.
   const lifecycle = followers.backgroundLifecycle;
   await lifecycle?.applyConfig(config);
@@ -59,7 +59,7 @@ export async function applySettings(
     lifecycle?.wakeLeadMs ?? config.backgroundWakeLeadMs,
     config.maxBackgroundWakeHoldMs,
   );
-  await followers.features?.run(config, patch);
+  await followers.features.run(config, patch);
 }
 
 function zoom(windows: SettingsFollowers['windows'], factor: number): void {

@@ -41,6 +41,8 @@ function fixture(stored: Partial<AppConfig> = {}) {
     settingsFollowers: {
       windows: { all: () => [window], focused: () => null },
       retryScheduler,
+      chatEngine: { refreshSensitiveFilePermissions() {} },
+      features: { run: async () => {} },
       powerWakeService: {
         setEnabled: (enabled) => void done.push(['awake', enabled]),
         setBackgroundPolicy: (...policy) => void done.push(['wake policy', ...policy]),

@@ -28,6 +28,7 @@ beforeEach(async () => {
   const project = { id: 'p', path: join(home, 'app'), source: 'local' } as Project;
   files = new ProjectFilesService({
     projects: { getProject: async (id) => (id === 'p' ? project : undefined), listProjects: () => [project] },
+    scopeRoots: { resolveCompatibilityRoot: async () => null },
     backgroundIo: () => Promise.reject(new Error('nothing is listed here')),
   });
   const handlers = new Map<string, (...args: unknown[]) => unknown>();

@@ -34,7 +34,7 @@ export interface FileHandlerContext {
   backgroundIo: BackgroundIo;
   attachmentStorageDirectory(scope: AttachmentScope): Promise<string>;
   /** Shows a file selected in the file manager; without it nothing is revealed. */
-  revealInFileManager?: (path: string) => void | Promise<void>;
+  revealInFileManager: (path: string) => void | Promise<void>;
   localDownloads: LocalDownloadNames;
 }
 
@@ -120,27 +120,25 @@ export function registerFileHandlers(context: FileHandlerContext): void {
   });
 
   const { revealInFileManager } = context;
-  if (revealInFileManager) {
-    ipc.handle(
-      'shell:revealPath',
-      async (_event, path) =>
-        (await readScoped(path, 'shell:revealPath rejected out-of-scope path:', async (file) => {
-          await revealInFileManager(file);
-          return true;
-        })) ?? false,
-    );
-    ipc.handle('shell:revealExternalPath', async (_event, path) => {
-      if (typeof path !== 'string' || path.length > 16_384 || path.includes('\0') || !isAbsolute(path)) return false;
-      try {
-        if ((await lstat(path)).isSymbolicLink()) return false;
-        await revealInFileManager(path);
+  ipc.handle(
+    'shell:revealPath',
+    async (_event, path) =>
+      (await readScoped(path, 'shell:revealPath rejected out-of-scope path:', async (file) => {
+        await revealInFileManager(file);
         return true;
-      } catch (error) {
-        if (!isMissing(error)) Logger.error('shell:revealExternalPath failed:', error);
-        return false;
-      }
-    });
-  }
+      })) ?? false,
+  );
+  ipc.handle('shell:revealExternalPath', async (_event, path) => {
+    if (typeof path !== 'string' || path.length > 16_384 || path.includes('\0') || !isAbsolute(path)) return false;
+    try {
+      if ((await lstat(path)).isSymbolicLink()) return false;
+      await revealInFileManager(path);
+      return true;
+    } catch (error) {
+      if (!isMissing(error)) Logger.error('shell:revealExternalPath failed:', error);
+      return false;
+    }
+  });
 
   ipc.handle('attachment:saveText', (_event, scope, text, existingPath) =>
     savePastedText(context, scope, text, existingPath),

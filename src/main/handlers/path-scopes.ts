@@ -20,8 +20,7 @@ interface PathScopeServices {
   /** Hidden containers included. */
   projectManager: { listProjects(): readonly Project[] | Promise<readonly Project[]> };
   scopeManager: { getBoardSnapshot(projectId: string): Promise<ScopeBoard> };
-  /** Without it no worktree is readable. */
-  scopeWorktrees?: { health(projectId: string, scopeBucketId: string): Promise<Pick<ScopeWorktreeHealth, 'category'>> };
+  scopeWorktrees: { health(projectId: string, scopeBucketId: string): Promise<Pick<ScopeWorktreeHealth, 'category'>> };
   getScopeRootPath(projectId: string, directoryName: string): string;
 }
 
@@ -34,7 +33,7 @@ export function createPathScopes(services: PathScopeServices): PathScopes {
       await Promise.all(
         buckets.map(async ({ id, root }) => {
           if (!isManagedScopeRoot(root)) return;
-          const health = await services.scopeWorktrees?.health(projectId, id).catch(() => undefined);
+          const health = await services.scopeWorktrees.health(projectId, id).catch(() => undefined);
           if (health?.category === 'healthy') folders.push(services.getScopeRootPath(projectId, root.directoryName));
         }),
       );

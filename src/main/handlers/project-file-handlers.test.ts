@@ -39,6 +39,7 @@ beforeEach(async () => {
     privilegedIpc: validator,
     projectFilesService: new ProjectFilesService({
       projects: { getProject: async (id) => (id === 'p' ? project : undefined), listProjects: () => [project] },
+      scopeRoots: { resolveCompatibilityRoot: async () => null },
       backgroundIo,
     }),
     moveToTrash: (path) => moveToTrash(path, { env: { HOME: home }, platform: 'linux' }),

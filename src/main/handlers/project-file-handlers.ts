@@ -26,7 +26,7 @@ export interface ProjectFileHandlerContext {
   /** Without it no files are put on the clipboard. */
   writeFilePathsToClipboard?: (paths: readonly string[], text: string) => Promise<void>;
   /** Serves a folder to the app's browser, at an address that ends in `/`. */
-  directoryPreviewService?: { open(directory: string): Promise<{ url: string }> };
+  directoryPreviewService: { open(directory: string): Promise<{ url: string }> };
 }
 
 type Tree = [projectId: string, scopeBucketId: string | undefined, threadId: string | undefined];
@@ -247,7 +247,6 @@ function registerDirectoryPreview({
   directoryPreviewService,
 }: ProjectFileHandlerContext): void {
   ipc.handle('directoryPreview:open', async (_event, project, value, ...where) => {
-    if (!directoryPreviewService) throw new Error('Directory preview is unavailable');
     const [projectId, ...tree] = treeOf(project, ...where);
     const path = requireString(value, 'Preview path', true);
     if (path === '')

@@ -81,6 +81,8 @@ async function start(databasePath = ':memory:') {
         granted.find((each) => each === path) ?? Promise.reject(new Error('Not chosen')),
     },
     repositoryService: new RepositoryService(),
+    projectFilesService: { forgetRoots() {}, invalidateProject() {}, disposeProject() {} },
+    retainTemporaryAttachment: async (path: string) => path,
     attachmentStorageDirectory: async () => join(home, 'attachments'),
     projectManager,
     scopeManager,
@@ -95,7 +97,7 @@ async function start(databasePath = ':memory:') {
   const progress: string[] = [];
   const projectDeletion = new ProjectDeletionQueue((job) =>
     deleteProjectCascade(
-      { ...context, backgroundIo },
+      { ...context, backgroundIo, onDeleting: async () => {}, onDeleted: async () => {}, onFreedSpace() {} },
       job,
       (report) => void progress.push(report.status === 'progress' ? report.phase : report.status),
     ),

@@ -32,8 +32,8 @@ interface ProjectHandlerContext {
   projectManager: ProjectManager;
   projectDeletion: Pick<ProjectDeletionQueue, 'enqueue' | 'pendingIds'>;
   openWith: OpenWithService;
-  repositoryService?: Pick<RepositoryService, 'preflight' | 'initialize'>;
-  projectFilesService?: { invalidateProject(projectId: string): void; forgetRoots(projectId: string): void };
+  repositoryService: Pick<RepositoryService, 'preflight' | 'initialize'>;
+  projectFilesService: { invalidateProject(projectId: string): void; forgetRoots(projectId: string): void };
 }
 
 const MAX_OPEN_PATHS = 64;
@@ -55,8 +55,8 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
   });
   ipc.handle('project:update', async (_event, id, patch) => {
     const project = await projectManager.updateProject(projectId(id), validateProjectPatch(patch));
-    context.projectFilesService?.forgetRoots(project.id);
-    context.projectFilesService?.invalidateProject(project.id);
+    context.projectFilesService.forgetRoots(project.id);
+    context.projectFilesService.invalidateProject(project.id);
     return project;
   });
   ipc.handle('project:reorder', (_event, ids) =>
@@ -90,7 +90,6 @@ export function broadcastDeletionProgress(
 
 /** Whether a folder that the user chose lies in a repository, and a new repository where it does not. */
 function registerRepositoryHandlers({ ipc, privilegedIpc, repositoryService }: ProjectHandlerContext): void {
-  if (!repositoryService) return;
   ipc.handle('project:preflightRepository', async (_event, path) =>
     repositoryService.preflight(await privilegedIpc.resolveScopedPath(path)),
   );

@@ -22,8 +22,8 @@ interface SystemHandlerContext {
   /** What a person chose here, pages may read afterwards. */
   privilegedIpc: Pick<PrivilegedIpcValidator, 'registerUserSelectedFile' | 'registerUserSelectedRoot'>;
   attachmentStorageDirectory(scope: AttachmentScope): Promise<string>;
-  /** Copies a file out of a temporary folder; without it the chosen path stands. */
-  retainTemporaryAttachment?: (path: string, directory: string) => Promise<string>;
+  /** Copies a file out of a temporary folder; the path of any other stands. */
+  retainTemporaryAttachment: (path: string, directory: string) => Promise<string>;
 }
 
 const ATTACHMENT_FILTERS: FileFilter[] = [
@@ -98,10 +98,7 @@ export function registerSystemHandlers(context: SystemHandlerContext): void {
     const directory = storageScope && (await context.attachmentStorageDirectory(storageScope));
     const kept: string[] = [];
     for (const path of chosen) {
-      const retained =
-        directory && context.retainTemporaryAttachment
-          ? await context.retainTemporaryAttachment(path, directory)
-          : path;
+      const retained = directory ? await context.retainTemporaryAttachment(path, directory) : path;
       await privilegedIpc.registerUserSelectedFile(retained);
       kept.push(retained);
     }

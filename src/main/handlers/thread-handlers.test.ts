@@ -60,6 +60,8 @@ async function app() {
     threadBroadcast,
     projectManager,
     repositoryService,
+    threadScratchDirectory: () => configRoot,
+    threadSearch: { searchWithDeferredIntent: async () => [] },
     log,
     threadDeletion: new ThreadDeletionCoordinator(log),
     cancelThreadFollowUps: () => {},

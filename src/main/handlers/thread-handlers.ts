@@ -49,7 +49,7 @@ interface ThreadHandlerContext extends ThreadReadContext {
   threadCreation: ThreadCreationCoordinator;
   threadDeletion: ThreadDeletionCoordinator;
   threadBroadcast: ThreadBroadcast;
-  repositoryService?: { getCurrentBranch(path: string): Promise<string | null | undefined> };
+  repositoryService: { getCurrentBranch(path: string): Promise<string | null | undefined> };
   database: {
     exportTranscriptViaWorker(
       threadId: string,
@@ -59,14 +59,13 @@ interface ThreadHandlerContext extends ThreadReadContext {
   };
   log: Log;
   /** The folder for a thread's exports and other by-products. */
-  threadScratchDirectory?: (
+  threadScratchDirectory: (
     project: Project | undefined,
     thread: { projectId: string; threadId: string; assistantId?: string },
   ) => string;
   /** Nothing wakes a thread while it is being deleted. */
   cancelThreadFollowUps: (threadId: string) => void;
-  /** Without it every search goes by words alone. */
-  threadSearch?: ThreadIntentSearch;
+  threadSearch: ThreadIntentSearch;
 }
 
 const MAX_DRAFT_LENGTH = 2_000_000;
@@ -280,7 +279,7 @@ function registerForkHandlers({
       given(message, (value) => validateBoundedString(value, 'Message ID', 1, 256)),
       given(target, (value) => validateEntityId(value, 'Target project ID')),
     );
-    const branch = fork.workingDirectory ? await repositoryService?.getCurrentBranch(fork.workingDirectory) : undefined;
+    const branch = fork.workingDirectory ? await repositoryService.getCurrentBranch(fork.workingDirectory) : undefined;
     return branch ? threadManager.setBranch(fork.projectId, fork.id, branch) : fork;
   });
 
@@ -295,7 +294,6 @@ function registerForkHandlers({
     const thread = await threadManager.getThread(...ids);
     if (!thread) throw new Error('Thread not found');
     const includeTrace = isRecord(options) && validateBoolean(options.includeTrace, 'Include working trace');
-    if (!threadScratchDirectory) throw new Error('Transcripts cannot be exported yet');
     const project = (await projectManager.getProject(thread.projectId)) ?? undefined;
     const folder = threadScratchDirectory(project, {
       projectId: thread.projectId,
@@ -331,7 +329,7 @@ function registerSearchHandlers({ ipc, threadManager, threadSearch }: ThreadHand
   ipc.handle('threads:search', (event, value, given) => {
     const query = requireString(value, 'Search query');
     const { semantic, requestId = 0, ...options } = searchOptions(given);
-    if (!semantic || !threadSearch) return threadManager.searchThreads(query, options);
+    if (!semantic) return threadManager.searchThreads(query, options);
     return threadSearch.searchWithDeferredIntent(query, options, (results) => {
       sendToRenderer(event.sender, 'threads:searchIntent', { query, requestId, results });
     });

@@ -45,7 +45,7 @@ const PUBLISH_INTERVAL_MS = 150;
 
 export interface SearchHost extends LlamaHost {
   summarizeThread: SummarizeThread;
-  subscribeCorpus?: (listener: ThreadCorpusListener) => () => void;
+  subscribeCorpus: (listener: ThreadCorpusListener) => () => void;
 }
 
 export interface SearchServices {
@@ -130,7 +130,7 @@ export class SearchService {
 
   async initialize(): Promise<void> {
     const { host, storage, records } = this.#services;
-    this.#unsubscribe = host.subscribeCorpus?.({
+    this.#unsubscribe = host.subscribeCorpus({
       updated: (thread) => this.#updateThread(thread),
       deleted: ({ id }) => this.#removeThread(id),
     });

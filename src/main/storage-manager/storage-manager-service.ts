@@ -31,7 +31,7 @@ export interface StorageManagerDependencies {
   configRoot: () => string;
   /** Both fail when the desktop can't. */
   external: { open(path: string): Promise<void>; showInFolder(path: string): Promise<void> };
-  database?: CompactableDatabase;
+  database: CompactableDatabase;
   log?: Log;
 }
 
@@ -91,7 +91,6 @@ export class StorageManagerService {
   /** In small steps, so that nobody's write waits long; what one call leaves, the next one takes. */
   async vacuum(): Promise<DatabaseCompaction> {
     const { database } = this.#deps;
-    if (!database) return { ok: false, freedBytes: 0, error: 'The database is not available' };
     if (this.#compacting) return { ok: false, freedBytes: 0, error: 'A compaction is already running' };
     this.#compacting = true;
     try {

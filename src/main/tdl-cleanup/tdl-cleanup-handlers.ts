@@ -1,4 +1,3 @@
-import type { TdlCleanupState } from '../../lib/types/tdl-cleanup.ts';
 import { isRecord, requireString, validateEntityId } from '../../lib/validation.ts';
 import type { Mount } from './cleanup-targets.ts';
 import type { TdlCleanupService } from './tdl-cleanup-service.ts';
@@ -6,30 +5,19 @@ import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 
 interface TdlCleanupHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
-  tdlCleanup?: Pick<TdlCleanupService, 'state' | 'runManually' | 'cancel' | 'toggleExclusion'>;
+  tdlCleanup: Pick<TdlCleanupService, 'state' | 'runManually' | 'cancel' | 'toggleExclusion'>;
 }
 
 const MAX_EXCLUSION_PATH_LENGTH = 4_096;
-const NOTHING_RAN: TdlCleanupState = {
-  retentionDays: 0,
-  nextRunAt: null,
-  running: false,
-  lastRun: null,
-  exclusions: [],
-};
 
 /** The clean-up of scratch folders, as the settings and the file tree show it. */
 export function registerTdlCleanupHandlers({ ipc, tdlCleanup }: TdlCleanupHandlerContext): void {
-  const service = () => {
-    if (!tdlCleanup) throw new Error('TDL Cleanup is not available');
-    return tdlCleanup;
-  };
-  ipc.handle('tdlCleanup:state', () => tdlCleanup?.state() ?? NOTHING_RAN);
-  ipc.handle('tdlCleanup:run', () => service().runManually());
-  ipc.handle('tdlCleanup:cancel', (_event, runId) => service().cancel(validateEntityId(runId, 'Cleanup run ID')));
+  ipc.handle('tdlCleanup:state', () => tdlCleanup.state());
+  ipc.handle('tdlCleanup:run', () => tdlCleanup.runManually());
+  ipc.handle('tdlCleanup:cancel', (_event, runId) => tdlCleanup.cancel(validateEntityId(runId, 'Cleanup run ID')));
   ipc.handle('tdlCleanup:toggleExclusion', (_event, input) => {
     const { mount, path } = validateExclusionInput(input);
-    return service().toggleExclusion(mount, path);
+    return tdlCleanup.toggleExclusion(mount, path);
   });
 }
 

@@ -24,11 +24,11 @@ export interface ProjectDeletionServices {
       onProgress: (done: number, total: number) => void,
     ): Promise<{ swept: number; unresolved: number }>;
   };
-  projectFilesService?: { disposeProject(projectId: string): void };
+  projectFilesService: { disposeProject(projectId: string): void };
   /** Before the threads go. */
-  onDeleting?: (projectId: string) => Promise<void>;
-  onDeleted?: (projectId: string) => Promise<void>;
-  onFreedSpace?: () => void;
+  onDeleting: (projectId: string) => Promise<void>;
+  onDeleted: (projectId: string) => Promise<void>;
+  onFreedSpace: () => void;
   log?: Log;
 }
 
@@ -73,7 +73,7 @@ export async function deleteProjectCascade(
   }
 
   enter('browsers');
-  await services.onDeleting?.(projectId);
+  await services.onDeleting(projectId);
 
   enter('threads');
   const { swept, unresolved } = await services.threadManager.deleteAllThreadsInProject(projectId, (done, total) =>
@@ -86,10 +86,10 @@ export async function deleteProjectCascade(
 
   enter('cleanup');
   services.scopeManager.forgetProject(projectId);
-  await services.onDeleted?.(projectId);
-  services.projectFilesService?.disposeProject(projectId);
+  await services.onDeleted(projectId);
+  services.projectFilesService.disposeProject(projectId);
   await purgeTrees(services.backgroundIo, [join(services.configRoot, 'projects', projectId)], true, log);
-  services.onFreedSpace?.();
+  services.onFreedSpace();
 }
 
 /** Erases folders off the main thread and answers those that are still there. Never throws. */

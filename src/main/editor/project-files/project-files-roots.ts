@@ -46,12 +46,12 @@ export function usesThreadWorkspaceMount(projectId: string): boolean {
 /** Turns what a page names into a place on disk, or refuses it. */
 export class ProjectFilesRootResolver {
   readonly #projects: ProjectFolders;
-  readonly #scopeRoots: ScopeFolders | undefined;
+  readonly #scopeRoots: ScopeFolders;
   readonly #threadWorkspaces: ThreadWorkspaceLookups;
   /** Kept from the moment they are looked for, so that what is forgotten meanwhile stays forgotten. */
   readonly #projectRoots = new Map<string, Promise<string>>();
 
-  constructor(projects: ProjectFolders, scopeRoots?: ScopeFolders, threadWorkspaces: ThreadWorkspaceLookups = {}) {
+  constructor(projects: ProjectFolders, scopeRoots: ScopeFolders, threadWorkspaces: ThreadWorkspaceLookups = {}) {
     this.#projects = projects;
     this.#scopeRoots = scopeRoots;
     this.#threadWorkspaces = threadWorkspaces;
@@ -192,7 +192,6 @@ export class ProjectFilesRootResolver {
   }
 
   async #scopeFolder(projectId: string, scopeBucketId: string): Promise<string> {
-    if (!this.#scopeRoots) throw new Error('Managed scope resolution is unavailable for project files');
     const folder = await this.#scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId);
     if (!folder) throw new Error(`Scope root unavailable: ${projectId}:${scopeBucketId}`);
     return folder;

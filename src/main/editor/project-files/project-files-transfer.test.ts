@@ -21,6 +21,7 @@ beforeEach(async () => {
   ] as Project[];
   files = new ProjectFilesService({
     projects: { getProject: async (id) => projects.find((each) => each.id === id), listProjects: () => projects },
+    scopeRoots: { resolveCompatibilityRoot: async () => null },
     backgroundIo: () => Promise.reject(new Error('nothing is listed here')),
   });
 });
