@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import {
   DialogUnavailableError,
   type Dialogs,
@@ -29,7 +30,12 @@ export class AnsweredDialogs implements Dialogs {
     return answer;
   }
 
-  async showMessage({ title }: MessageBoxOptions): Promise<number> {
+  async showMessage({ title, signal, cancelId = 0 }: MessageBoxOptions): Promise<number> {
+    // A busy machine raises it at any time: it is left open until it goes by itself, and takes no other dialog's answer.
+    if (signal) {
+      if (!signal.aborted) await once(signal, 'abort');
+      return cancelId;
+    }
     const answer = this.#next(title);
     if (typeof answer !== 'number') throw this.#unfit(title, answer);
     return answer;
