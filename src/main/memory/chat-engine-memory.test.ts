@@ -126,7 +126,7 @@ test('Verdane decides in the user’s own words, also where no rule is plain to 
 test('a memory is proposed once, and only where it is allowed', async () => {
   const running = await start();
   await using _ = running;
-  const { unit, memory, engine, createThread } = running;
+  const { unit, memory, engine, driver, createThread } = running;
   await createThread('thread');
   const submit = (content: string, scopes: ('project' | 'thread' | 'chat')[] = ['project']) =>
     unit.submitMemoryProposal(
@@ -140,6 +140,12 @@ test('a memory is proposed once, and only where it is allowed', async () => {
   await memory.approveProposal('proposalId' in first ? first.proposalId : '', TEST_PROJECT);
   expect((await submit('Use tabs')).status).toBe('already_remembered');
   await expect(submit('Use spaces', ['chat'])).rejects.toThrow('This context supports only projects, project');
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Thanks');
   await engine.storage.updateConfig((config) => ({ ...config, memory: { ...config.memory, enabled: false } }));
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Thanks again');
+  expect(driver.prompts.map(({ systemPrompt }) => systemPrompt?.includes('leave remembering it to Reroruv'))).toEqual([
+    true,
+    false,
+  ]);
   expect((await submit('Use spaces')).status).toBe('memory_disabled');
 });

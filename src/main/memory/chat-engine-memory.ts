@@ -16,7 +16,7 @@ import {
   type MemoryPriority,
   type MemoryScope,
 } from '../../lib/types/memory.ts';
-import type { ThreadSettings } from '../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { APP_NAME } from '../../lib/brand.ts';
 import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
@@ -26,7 +26,7 @@ import { resolveAuxiliaryRoute } from '../chat/chat-engine/providers/assigned-ro
 import type { AppToasts } from '../system/app-toasts.ts';
 import type { AuxiliaryUsage } from './auxiliary-usage.ts';
 import { decisionPlaces, narrowMemoryDecisionScope } from './decision-scopes.ts';
-import { memoryDecisionPrompt } from './memory-prompt.ts';
+import { memoryDecisionPrompt, MEMORY_RESPONSE_INSTRUCTION } from './memory-prompt.ts';
 import type { MemoryService } from './memory-service.ts';
 import { normalizeText } from './memory-text.ts';
 import {
@@ -101,6 +101,12 @@ export class ChatEngineMemory extends EngineUnit {
     this.#verdane = verdane;
     this.#usage = usage;
     this.#toasts = toasts;
+  }
+
+  /** What the agent of the thread is told of memory; empty where nothing is remembered. */
+  async responseInstruction(thread: Thread): Promise<string> {
+    if (isAssistantSetupThread(thread)) return '';
+    return (await this.#memory.current(memoryOwnersOf(thread))).enabled ? MEMORY_RESPONSE_INSTRUCTION : '';
   }
 
   async proposeMemoryFromCompletedTurn(

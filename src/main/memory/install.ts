@@ -22,7 +22,12 @@ export function installMemory(core: Core, utilities: Utilities | undefined): Ins
   chatEngine.addUnits({
     memory: memory.standIn(
       (it) => it.unit,
-      ['proposeMemoryFromCompletedTurn', 'readSpecGenerationMemory', 'formatSpecGenerationMemory'],
+      [
+        'responseInstruction',
+        'proposeMemoryFromCompletedTurn',
+        'readSpecGenerationMemory',
+        'formatSpecGenerationMemory',
+      ],
     ),
   });
   const forget = async (projectId: string, threadId?: string): Promise<void> => {

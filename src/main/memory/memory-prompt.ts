@@ -1,4 +1,8 @@
+import { APP_NAME } from '../../lib/brand.ts';
 import { PROPOSE_MEMORY_SCHEMA } from '../../lib/memory/memory-decision.ts';
+
+/** What agents are told, so that neither they nor the app remembers a preference behind the user's back. */
+export const MEMORY_RESPONSE_INSTRUCTION = `When the user states a lasting preference, follow it and leave remembering it to ${APP_NAME}, which asks the user about it separately. Say nothing of this in your answer, and never claim that something was remembered.`;
 
 interface TurnTexts {
   userMessage: string;

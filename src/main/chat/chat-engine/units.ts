@@ -1,6 +1,6 @@
 import type { MessageReference } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './waits/chat-engine-capacity-continue.ts';
 import { ChatEngineDirectReply } from './side-chats/chat-engine-direct-reply.ts';
@@ -55,6 +55,8 @@ export interface OptionalUnits extends AssignmentUnits, AssistantUnits, Planning
     continueLoop(projectId: string, threadId: string): Promise<void>;
   };
   memory?: {
+    /** What the agent of the thread is told of memory; empty where nothing is remembered. */
+    responseInstruction(thread: Thread): Promise<string>;
     proposeMemoryFromCompletedTurn(
       userMessage: string,
       response: string,

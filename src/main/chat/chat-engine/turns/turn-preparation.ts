@@ -207,15 +207,21 @@ async function composePrompt(
       message.id,
     ),
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
+    units.memory?.responseInstruction(thread),
     units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
   ]);
   const told = thread.assistantId ? units['assistant-authoring']?.assistantTurnPrompt(thread) : undefined;
   // All end first: after a failure, nothing may be prepared that is not cleaned up.
   await Promise.allSettled([texts, tools, told]);
-  const [[behaviorPrompt, recapText], utilityInstructions, assistant] = await Promise.all([texts, tools, told]);
+  const [[behaviorPrompt, recapText, memoryInstruction], utilityInstructions, assistant] = await Promise.all([
+    texts,
+    tools,
+    told,
+  ]);
   const pieces = {
     behaviorPrompt,
     utilityInstructions,
+    memoryInstruction,
     imageDescriptorNote: images.note,
     assistantInstruction: assistant?.assistantInstruction,
   };
