@@ -68,7 +68,7 @@ const ASSIGNMENT_GENERATION_INSTRUCTION =
   'Divide the specified work into tasks that several engineers can do side by side: each with one clear result, the files it will change, what it depends on and how it is verified. No two tasks that run at the same time change the same file.';
 
 const ARTIFACT_OUTPUT_INSTRUCTION =
-  'Put a picture, a drawing or a small page that belongs to the answer into a fenced artifact block of its own kind, complete and without references to files that nobody else has.';
+  'Put a drawing or a small page that belongs to the answer into a fenced block of the language `artifact-svg` or `artifact-html`, complete and without references to other files.';
 
 const STUDIO_OUTPUT_RULE =
   'In studio output artifact fences stay inside the matching Markdown string field, and the required structured output contract holds.';
