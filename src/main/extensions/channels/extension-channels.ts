@@ -83,11 +83,13 @@ export function serveExtensionChannels(
       projectId: projectId === undefined ? GLOBAL_BROWSER_PROJECT_ID : validateProjectId(projectId),
       boxId: validateOptionalBoxId(boxId),
     };
+    await updates.ensureExtensionPagesAvailable(String(extensionId), 'options');
     return pages.optionsUrl(jar, String(extensionId));
   });
   ipc.handle('browser:openExtensionPopup', async (_event, tabId, extensionId) => {
-    await ready;
-    return pages.press(browser.tabs.requireTab(validateTabId(tabId)), String(extensionId));
+    const tab = browser.tabs.requireTab(validateTabId(tabId));
+    await updates.ensureExtensionPagesAvailable(String(extensionId), 'popup');
+    return pages.press(tab, String(extensionId));
   });
   ipc.handle('browser:listExtensionActivity', () => extensions.activities.list());
   ipc.handle('browser:darkReaderTabScope', async (_event, tabId, action) => {

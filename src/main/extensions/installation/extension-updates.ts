@@ -2,6 +2,8 @@ import { addedPermissionLines } from '../../../lib/extensions/permission-words.t
 import type { BrowserExtensionRecord, BrowserExtensionView } from '../../../lib/types/extension.ts';
 import { Logger } from '../../base/logger.ts';
 import { DARK_READER_EXTENSION_ID } from '../activity/dark-reader-tabs.ts';
+import { extensionPageFileExists, optionsPathOf, popupPathOf, readManifestObject } from '../copy/manifest.ts';
+import { extensionSourceDirectory } from '../copy/store-layout.ts';
 import type { BrowserExtensionService } from '../extension-service.ts';
 import type { WebStoreRelease } from '../packages/web-store.ts';
 import { assertLoadable, recordParts } from './extension-installation.ts';
@@ -16,6 +18,8 @@ export class ExtensionUpdates {
   /** What that version may do beyond the installed one, by extension. */
   readonly asks = new Map<string, readonly string[]>();
   readonly #extensions: BrowserExtensionService;
+  /** Since the start. */
+  readonly #repaired = new Set<string>();
   #check: Promise<void> | undefined;
   #timer: NodeJS.Timeout | undefined;
 
@@ -75,6 +79,21 @@ export class ExtensionUpdates {
     const view = await installation.reload(updated);
     if (extensionId === DARK_READER_EXTENSION_ID && updated.enabled) await this.#extensions.darkReader.power(true);
     return view;
+  }
+
+  /** Before a page of the extension is opened. A copy that has lost it comes from the Web Store again. */
+  async ensureExtensionPagesAvailable(extensionId: string, page: 'popup' | 'options'): Promise<void> {
+    await this.#extensions.ready;
+    const { source } = this.#extensions.installed(extensionId);
+    const folder = extensionSourceDirectory(this.#extensions.environment.configRoot, extensionId);
+    const manifest = await readManifestObject(folder);
+    const path = page === 'popup' ? popupPathOf(manifest) : optionsPathOf(manifest);
+    if (path === null || (await extensionPageFileExists(folder, path))) return;
+    if (source !== 'webstore') throw new Error('The extension package is missing its settings or popup page');
+    // Some packages never had the page that they declare.
+    if (this.#repaired.has(extensionId)) return;
+    this.#repaired.add(extensionId);
+    await this.updateFromWebStore(extensionId, { repair: true });
   }
 
   #install(

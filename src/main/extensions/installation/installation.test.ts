@@ -69,6 +69,12 @@ test('extensions that people use are installed from the store, two at a time', a
   expect([phases[0], phases.at(-1)]).toEqual(['queued', 'done']);
   const manifest = JSON.parse(readFileSync(source(remote, 'manifest.json'), 'utf8')) as { key: string };
   expect(manifest.key.length).toBeGreaterThan(100);
+
+  await extensions.settings.update(recorder, { blockedHosts: ['bank.example'] });
+  rmSync(source(recorder, 'options.html'));
+  await extensions.updates.ensureExtensionPagesAvailable(recorder, 'options');
+  expect(existsSync(source(recorder, 'options.html'))).toBe(true);
+  expect(extensions.registry.get(recorder)?.blockedHosts).toEqual(['bank.example']);
 });
 
 test('a package that is not whole, not its publisher’s or not credible is refused, and the old version stays', async () => {
