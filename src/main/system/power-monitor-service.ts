@@ -5,8 +5,6 @@ interface PowerMonitorOptions {
   power: Pick<Power, 'onResume' | 'onUnlock'>;
   /** Catches up on what fell due while the computer slept. */
   onResume(): void | Promise<void>;
-  /** Only one instance catches up on planned work. */
-  isIncumbentInstance?(): boolean;
 }
 
 /** Catches up when the computer wakes or its user comes back. */
@@ -30,10 +28,8 @@ export class PowerMonitorService {
   }
 
   async #catchUp(): Promise<void> {
-    const { onResume, isIncumbentInstance } = this.#with;
-    if (isIncumbentInstance?.() === false) return;
     try {
-      await onResume();
+      await this.#with.onResume();
     } catch (error) {
       Logger.error('Resume catch-up failed', error);
     }

@@ -290,7 +290,7 @@ export class Assistants {
   }
 
   /** One that waits for its time, or for a word. */
-  async addTask(assistant: Assistant, title: string, scheduled?: boolean): Promise<Thread | undefined> {
+  async addTask(assistant: Assistant, title: string): Promise<Thread | undefined> {
     const { api, notices, threads } = this.#workspace;
     return notices.attempt(async () => {
       const settings = this.#settingsOf(assistant);
@@ -300,7 +300,6 @@ export class Assistants {
         title,
         titleSource: 'manual',
         assistantId: assistant.id,
-        ...(scheduled !== undefined && { scheduled }),
         ...(settings && { settings }),
       });
       threads.put([task]);

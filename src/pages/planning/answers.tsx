@@ -3,7 +3,7 @@ import { Decide } from '../ui/patterns/frame.tsx';
 import type { Decision, PlanAnswer } from './decisions.ts';
 
 /** Only the first is filled: it is the one to take next. */
-export function Answers({ answers, small = false }: { answers: readonly PlanAnswer[]; small?: boolean }) {
+export function Answers({ answers }: { answers: readonly PlanAnswer[] }) {
   const [busy, setBusy] = useState<string | null>(null);
   const take = ({ label, run }: PlanAnswer) => {
     setBusy(label);
@@ -14,9 +14,7 @@ export function Answers({ answers, small = false }: { answers: readonly PlanAnsw
     <button
       key={answer.label}
       type="button"
-      className={[answer === first ? 'primary' : index < 2 ? 'plain' : 'quiet', small && 'small']
-        .filter(Boolean)
-        .join(' ')}
+      className={answer === first ? 'primary' : index < 2 ? 'plain' : 'quiet'}
       disabled={answer.disabled || busy !== null}
       onClick={() => take(answer)}
     >

@@ -29,15 +29,9 @@ export function useEditing<T>(id: string, save: (content: T) => Promise<unknown>
 }
 
 /** A document while it is written in. */
-export function EditSheet({ children, onSave }: { children: ReactNode; onSave?: () => void }) {
+export function EditSheet({ children }: { children: ReactNode }) {
   return (
-    <form
-      className="document editing"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSave?.();
-      }}
-    >
+    <form className="document editing" onSubmit={(event) => event.preventDefault()}>
       {children}
     </form>
   );

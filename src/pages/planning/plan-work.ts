@@ -7,7 +7,7 @@ import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import type { PrdDocument } from '../../lib/types/planning/prd.ts';
 import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
-import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { count } from '../ui/count.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { openPlan, PLAN_PAGE } from './open-plan.ts';
@@ -187,7 +187,8 @@ export class PlanWork {
   }
 
   /** Answers when the report is written, which takes long. */
-  async audit(settings: ThreadSettings = this.#now().settings ?? {}): Promise<void> {
+  async audit(): Promise<void> {
+    const { settings = {} } = this.#now();
     await this.do((...ids) => this.#workspace.api.invoke('agent:generateAudit', ...ids, { settings }));
   }
 

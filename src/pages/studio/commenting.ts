@@ -38,15 +38,16 @@ class Commenting {
     }).observe(document.documentElement, { attributeFilter: ['class', 'data-contrast'] });
   }
 
-  async pick(tabId: string, armed = this.picking.get() !== tabId): Promise<void> {
+  /** Begins to pick on the page, or ends it there. */
+  async pick(tabId: string): Promise<void> {
     const { api, notices } = this.#workspace;
     const before = this.picking.get();
+    const armed = before !== tabId;
     if (!armed) {
       this.picking.set(null);
       this.open.set(null);
     }
-    if (armed && before && before !== tabId)
-      void api.invoke('browser:inspectSetArmed', before, false).catch(() => null);
+    if (armed && before) void api.invoke('browser:inspectSetArmed', before, false).catch(() => null);
     await notices.attempt(async () => {
       await api.invoke('browser:inspectSetArmed', tabId, armed, inspectorTheme());
       if (armed) this.picking.set(tabId);

@@ -10,8 +10,6 @@ export interface BoardTile {
   id: string;
   name: string;
   mark?: MarkName;
-  /** What the mark means here. */
-  markLabel?: string;
   /** Two facts below the name. */
   facts?: readonly [left: ReactNode, right?: ReactNode];
   /** A picture of it, above the name. */
@@ -220,7 +218,7 @@ function lineBetween(from: HTMLElement, to: HTMLElement): string {
 }
 
 function Tile({
-  tile: { id, name, mark, markLabel, facts, thumb, tone },
+  tile: { id, name, mark, facts, thumb, tone },
   style,
   isCurrent,
   isTabStop,
@@ -236,7 +234,7 @@ function Tile({
   menu: (() => readonly MenuEntry[]) | undefined;
   onChoose: (id: string) => void;
 }) {
-  const shape = mark && <Mark name={mark} {...(markLabel && { label: markLabel })} />;
+  const shape = mark && <Mark name={mark} />;
   const tile = (
     <button
       type="button"
