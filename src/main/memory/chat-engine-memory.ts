@@ -30,12 +30,6 @@ import { memoryDecisionPrompt, MEMORY_RESPONSE_INSTRUCTION } from './memory-prom
 import type { MemoryService } from './memory-service.ts';
 import { normalizeText } from './memory-text.ts';
 import {
-  formatSpecGenerationMemory,
-  parseSpecGenerationMemory,
-  type SpecGenerationMemory,
-  specGenerationMemoryPath,
-} from './spec-lessons.ts';
-import {
   buildMemoryDecisionQuestions,
   buildMemoryDecisionState,
   memorySpanCandidates,
@@ -266,16 +260,6 @@ export class ChatEngineMemory extends EngineUnit {
       message:
         'Memory proposal created. The application will request approval separately; do not mention this internal workflow in the task response.',
     };
-  }
-
-  /** What the model of these settings got wrong in earlier specifications of the project. */
-  async readSpecGenerationMemory(projectId: string, settings: ThreadSettings): Promise<SpecGenerationMemory | null> {
-    const stored = await this.host.storage.read(specGenerationMemoryPath(projectId, settings)).catch(() => null);
-    return parseSpecGenerationMemory(stored, settings);
-  }
-
-  async formatSpecGenerationMemory(projectId: string, settings: ThreadSettings): Promise<string> {
-    return formatSpecGenerationMemory(await this.readSpecGenerationMemory(projectId, settings));
   }
 
   /** Without it only messages that plainly state something lasting go to a model, which costs more. */

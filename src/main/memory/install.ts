@@ -20,15 +20,7 @@ export function installMemory(core: Core, utilities: Utilities | undefined): Ins
   chatEngine.state.memoryService = usage;
   chatEngine.state.promptAssembler = new PromptAssembler(memory.standIn((it) => it.memory, ['formatCurrent']));
   chatEngine.addUnits({
-    memory: memory.standIn(
-      (it) => it.unit,
-      [
-        'responseInstruction',
-        'proposeMemoryFromCompletedTurn',
-        'readSpecGenerationMemory',
-        'formatSpecGenerationMemory',
-      ],
-    ),
+    memory: memory.standIn((it) => it.unit, ['responseInstruction', 'proposeMemoryFromCompletedTurn']),
   });
   const forget = async (projectId: string, threadId?: string): Promise<void> => {
     const { memoryDirectory } = await import('./memory-files.ts');

@@ -68,8 +68,6 @@ export interface OptionalUnits extends AssignmentUnits, AssistantUnits, Planning
       settings: ThreadSettings,
       references: readonly MessageReference[],
     ): Promise<void>;
-    /** What the model of these settings is told in advance of a specification; empty when it made no mistakes. */
-    formatSpecGenerationMemory(projectId: string, settings: ThreadSettings): Promise<string>;
   };
   utilities?: ChatEngineUtilities;
   'search-nudges'?: ChatEngineSearchNudges;
