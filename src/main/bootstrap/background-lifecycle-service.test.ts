@@ -7,6 +7,7 @@ import type { BackgroundMode } from '../../lib/types/app-config.ts';
 import { FakeShell } from '../../shell/fake.ts';
 import type { NotificationOptions } from '../../shell/notifications.ts';
 import type { TrayContent } from '../../shell/tray.ts';
+import { ALONE } from '../instances/test-instances.ts';
 import { BackgroundLifecycleService, type BackgroundCollaborators } from './background-lifecycle-service.ts';
 import type { ResidencyReason } from './background-work.ts';
 import { createBootstrapState } from './boot-state.ts';
@@ -56,6 +57,9 @@ async function setUp({
     hasUpcomingWork: () => false,
     residencyReason: () => reason,
     persistWindowState: async () => {},
+    newInstance() {},
+    releaseWindowServices() {},
+    instances: ALONE,
     drainGraceMs: 20,
     ...options,
   });

@@ -43,13 +43,12 @@ export interface BackgroundCollaborators {
   /** This launch never shows an icon. */
   optedOut?: boolean;
   notifications: Notifications;
-  /** Absent when there can be no other. */
-  instances?: BackgroundInstances;
+  instances: BackgroundInstances;
   openWindow(): void;
   openSettings(): void;
   /** Absent where the desktop lets no program see the screen. */
   captureRegion?(): void;
-  newInstance?(): void;
+  newInstance(): void;
   /** The lines by which a window, or the whole app, is started anew. */
   restartItems: readonly MenuItem[];
   quitApp(): void;
@@ -59,7 +58,7 @@ export interface BackgroundCollaborators {
   residencyReason(): ResidencyReason | null;
   persistWindowState(): Promise<void>;
   /** Lets go of the in-app browser, previews and terminals of the window. */
-  releaseWindowServices?(): void;
+  releaseWindowServices(): void;
   /** Absent for a launch that leaves the user's sign-in alone. */
   setLoginItem?(enabled: boolean): Promise<void>;
   /** Shorter waits, for tests. */
@@ -107,16 +106,14 @@ export class BackgroundLifecycleService {
     void this.#applyLoginItem();
     this.syncTray();
     const { instances } = this.#with;
-    if (instances) {
-      const evaluateRole = (): void => {
-        this.syncTray();
-        this.#publishRole();
-      };
-      this.#unsubscribers.push(
-        instances.onLiveInstanceSetChanged(evaluateRole),
-        instances.onOwnershipChanged(evaluateRole),
-      );
-    }
+    const evaluateRole = (): void => {
+      this.syncTray();
+      this.#publishRole();
+    };
+    this.#unsubscribers.push(
+      instances.onLiveInstanceSetChanged(evaluateRole),
+      instances.onOwnershipChanged(evaluateRole),
+    );
     await this.#activation.watch(() => void this.#drainActivationRequests());
     await this.#drainActivationRequests();
     this.#publishRole();
@@ -168,7 +165,7 @@ export class BackgroundLifecycleService {
         Logger.error('Window state flush failed while parking', error),
       );
       await this.#showBackgroundNotice();
-      releaseWindowServices?.();
+      releaseWindowServices();
       window.destroy();
     } finally {
       state.parkingForBackground = false;
@@ -194,7 +191,7 @@ export class BackgroundLifecycleService {
 
   /** Asks the instance that owns the background to bring its window forward. False when that is this one, or nobody. */
   async requestOwnerActivation(): Promise<boolean> {
-    const owner = this.#with.instances?.incumbentPid();
+    const owner = this.#with.instances.incumbentPid();
     if (!owner || owner === process.pid) return false;
     return await this.#activation.send(owner);
   }
@@ -275,7 +272,7 @@ export class BackgroundLifecycleService {
   }
 
   role(): BackgroundRole {
-    return (this.#with.instances?.isIncumbentInstance() ?? true) ? 'owner' : 'secondary';
+    return this.#with.instances.isIncumbentInstance() ? 'owner' : 'secondary';
   }
 
   #publishRole(): void {
@@ -331,7 +328,7 @@ export class BackgroundLifecycleService {
       'separator',
       this.#updateItem.describe(),
       'separator',
-      ...(newInstance ? [{ label: 'New Instance', click: newInstance }] : []),
+      { label: 'New Instance', click: newInstance },
       ...restartItems,
       { label: `Quit ${APP_NAME}`, click: quitApp },
     ];

@@ -21,25 +21,24 @@ export interface InterruptedWork {
   resumePendingWork(): Promise<void>;
   resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
   /** Ends the cards of pawns that did not go on. */
-  settlePawnsLeftBehind?(): Promise<void>;
+  settlePawnsLeftBehind(): Promise<void>;
   cleanShutdownStore: Pick<CleanShutdownStore, 'reload' | 'consume' | 'isDeliberateStop'> | null;
   /** Ends what the others left running, and learns what their threads wait for. Never rejects. */
-  prepareTakeOver?(): Promise<void>;
-  /** Absent when there can be no other. */
-  instances?: LiveInstances;
+  prepareTakeOver(): Promise<void>;
+  instances: LiveInstances;
   log?: Log;
 }
 
 /** What earlier processes left unfinished. A live instance keeps all of its own, and all that it might be at. */
 export async function reconcileLeftWork(work: InterruptedWork, leftBehind: readonly WorkingThread[]): Promise<void> {
   const { instances, cleanShutdownStore, log = Logger } = work;
-  if (instances?.hasOtherLiveInstance()) {
+  if (instances.hasOtherLiveInstance()) {
     log.info('Restart recovery left the live instance its own work', { pid: process.pid });
     return;
   }
   await cleanShutdownStore?.reload();
   const result = await work.recovery.recover(leftBehind, {
-    isRunOwnerAlive: (pid) => instances?.isRunOwnerAlive(pid) ?? false,
+    isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
     isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
   });
   await cleanShutdownStore?.consume();
@@ -49,9 +48,9 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
 }
 
 /** What instances that are gone left behind, while this one goes on. */
-export async function takeOverWork(work: InterruptedWork & { instances: LiveInstances }): Promise<void> {
+export async function takeOverWork(work: InterruptedWork): Promise<void> {
   const { instances, cleanShutdownStore, recovery, log = Logger } = work;
-  await work.prepareTakeOver?.();
+  await work.prepareTakeOver();
   await cleanShutdownStore?.reload();
   const orphaned = recovery
     .findWorkingThreads()
@@ -74,7 +73,7 @@ export async function takeOverWork(work: InterruptedWork & { instances: LiveInst
 }
 
 /** Answers the way to end the watch. */
-export function watchForInstanceTakeOver(work: InterruptedWork & { instances: LiveInstances }): () => void {
+export function watchForInstanceTakeOver(work: InterruptedWork): () => void {
   const { instances, log = Logger } = work;
   let known = instances.liveInstancePids();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -104,7 +103,7 @@ async function resume(
 ): Promise<void> {
   if (threads.length > 0) await resumeRecoveredThreads(threads);
   if (remote.length > 0) await resumeRecoveredThreads(remote);
-  await settlePawnsLeftBehind?.();
+  await settlePawnsLeftBehind();
 }
 
 /** Work that an Assignment or a loop drives goes on only where it was driven, or when the user says so. */

@@ -3,8 +3,9 @@ import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { ScriptedDriver } from '../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../chat/chat-engine/test-engine.ts';
+import { ALONE } from '../instances/test-instances.ts';
 import { reconcileLeftWork, takeOverWork } from './instance-take-over.ts';
-import type { InterruptedWork, LiveInstances } from './instance-take-over.ts';
+import type { InterruptedWork } from './instance-take-over.ts';
 import { RestartRecoveryService } from './restart-recovery-service.ts';
 
 const GONE = 4_194_303;
@@ -164,13 +165,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   await leave(engine, 'driven', [], process.ppid);
   const resumed: string[] = [];
   const marker = { reload: vi.fn(async () => {}), consume: vi.fn(async () => {}), isDeliberateStop: () => false };
-  const instances: LiveInstances = {
-    hasOtherLiveInstance: () => true,
-    isRunOwnerAlive: (pid) => pid === process.ppid,
-    liveInstancePids: () => [process.pid],
-    onLiveInstanceSetChanged: () => () => {},
-  };
-  const work: InterruptedWork & { instances: LiveInstances } = {
+  const work: InterruptedWork = {
     recovery: new RestartRecoveryService(engine.database, engine.threadManager, {
       isAtWork: async () => false,
       isRemote: () => false,
@@ -178,9 +173,15 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
       keepStreamedWork: async () => {},
       settleSubagents: async () => '',
     }),
-    instances,
+    instances: {
+      ...ALONE,
+      hasOtherLiveInstance: () => true,
+      isRunOwnerAlive: (pid) => pid === process.ppid,
+    },
     cleanShutdownStore: marker,
     log: SILENT,
+    prepareTakeOver: async () => {},
+    settlePawnsLeftBehind: async () => {},
     resumePendingWork: async () => void resumed.push('workflows'),
     resumeRecoveredThreads: async (threads) => void resumed.push(...threads.map(({ id }) => id)),
   };

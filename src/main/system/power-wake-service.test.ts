@@ -20,6 +20,8 @@ function setUp(options: Partial<PowerWakeOptions> = {}) {
       };
     },
     hasActiveThread: () => active,
+    nextScheduledRun: () => null,
+    isIncumbentInstance: () => true,
     ...options,
   });
   const work = (busy: boolean): void => {

@@ -14,9 +14,9 @@ export interface PowerWakeOptions {
   hasActiveThread(): boolean;
   retryScheduler?: { hasPendingRetryBefore(deadline: number): boolean };
   /** When the next planned run is due. */
-  nextScheduledRun?(): number | null;
+  nextScheduledRun(): number | null;
   /** Only one instance keeps the computer awake for planned work. */
-  isIncumbentInstance?(): boolean;
+  isIncumbentInstance(): boolean;
 }
 
 /** Keeps the computer awake while agents work, and for planned work that is due soon. */
@@ -64,7 +64,7 @@ export class PowerWakeService {
   isScheduledRunImminent(): boolean {
     const { nextScheduledRun, isIncumbentInstance } = this.#with;
     const { enabled, wakeLeadMs, maxHoldMs } = this.#background;
-    if (!enabled || !nextScheduledRun || isIncumbentInstance?.() === false) return false;
+    if (!enabled || !isIncumbentInstance()) return false;
     let dueAt: number | null;
     try {
       dueAt = nextScheduledRun();

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RetryRecord } from './retry-scheduler.ts';
+import { ALONE } from '../instances/test-instances.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { RetrySchedulerService } from './retry-scheduler-service.ts';
 import type { RetrySchedulerOptions } from './retry-scheduler-service.ts';
@@ -27,8 +28,8 @@ afterEach(async () => {
   await rm(root, { recursive: true, force: true });
 });
 
-function scheduler(options: RetrySchedulerOptions = {}): RetrySchedulerService {
-  const retries = new RetrySchedulerService(storage, { log: SILENT, ...options });
+function scheduler(options: Partial<RetrySchedulerOptions> = {}): RetrySchedulerService {
+  const retries = new RetrySchedulerService(storage, { instances: ALONE, log: SILENT, ...options });
   running.push(retries);
   return retries;
 }

@@ -19,8 +19,8 @@ const MAX_SAVED_ISSUE_MESSAGE_LENGTH = 1_000;
 const MAX_TRANSIENT_WAIT_MS = 15 * 60_000;
 
 export interface RetrySchedulerOptions {
-  /** The other instances on the same configuration root; absent when there can be none. */
-  instances?: { isRunOwnerAlive(pid: number): boolean };
+  /** The other instances on the same configuration root. */
+  instances: { isRunOwnerAlive(pid: number): boolean };
   pid?: number;
   log?: Log;
 }
@@ -43,7 +43,7 @@ export class RetrySchedulerService implements RetryScheduler {
   #isStopped: ((record: RetryRecord) => Promise<boolean>) | undefined;
   #isOnline: () => boolean = () => true;
 
-  constructor(storage: JsonStoreStorage, { instances, pid = process.pid, log = Logger }: RetrySchedulerOptions = {}) {
+  constructor(storage: JsonStoreStorage, { instances, pid = process.pid, log = Logger }: RetrySchedulerOptions) {
     this.#store = new JsonStore(storage, {
       path: PERSISTENCE_FILE,
       parse: parseRecords,
@@ -197,7 +197,7 @@ export class RetrySchedulerService implements RetryScheduler {
 
   /** The waits of an instance that is gone are anybody's. */
   #ownsRetry({ ownerPid }: RetryRecord): boolean {
-    return ownerPid === this.#pid || ownerPid === undefined || !this.#instances?.isRunOwnerAlive(ownerPid);
+    return ownerPid === this.#pid || ownerPid === undefined || !this.#instances.isRunOwnerAlive(ownerPid);
   }
 
   /** Of several instances one gets the wait of an instance that is gone. Answers the record as it is this one's. */
