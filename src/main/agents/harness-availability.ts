@@ -9,10 +9,10 @@ import { findHarness } from './harness-catalog.ts';
 export async function isHarnessAvailableAsync(
   harnessId: string,
   environment: Record<string, string>,
-  acpAgents?: AcpAgentSource,
+  acpAgents: AcpAgentSource,
 ): Promise<boolean> {
-  const isAdded = acpAgents?.isAcpAgentId(harnessId);
-  const agent = isAdded ? await acpAgents?.findAcpAgent(harnessId) : undefined;
+  const isAdded = acpAgents.isAcpAgentId(harnessId);
+  const agent = isAdded ? await acpAgents.findAcpAgent(harnessId) : undefined;
   if (isAdded && !agent?.enabled) return false;
   const harness = findHarness(harnessId);
   const commands = agent ? [agent.command] : harness ? [harness.command, ...(harness.commandAliases ?? [])] : [];
@@ -25,7 +25,7 @@ export async function isHarnessAvailableAsync(
 /** Those of the harnesses that can run on this machine now. */
 export async function availableHarnesses(
   harnessIds: Iterable<string>,
-  acpAgents?: AcpAgentSource,
+  acpAgents: AcpAgentSource,
 ): Promise<ReadonlySet<string>> {
   const environment = await buildProcessEnvironmentAsync();
   const ids = [...new Set(harnessIds)];
@@ -36,7 +36,7 @@ export async function availableHarnesses(
 /** What can be chosen now: a harness may have been removed since its models were listed. */
 export async function filterInstalledProviderCatalogs(
   catalogs: readonly ProviderCatalog[],
-  acpAgents?: AcpAgentSource,
+  acpAgents: AcpAgentSource,
 ): Promise<ProviderCatalog[]> {
   const available = await availableHarnesses(
     catalogs.map(({ harnessId }) => harnessId),

@@ -14,9 +14,9 @@ export interface AcpAgentIpcOptions {
   /** Where agents are asked when no project is named. */
   defaultFolder(): string | Promise<string>;
   /** Makes sure that every agent can be chosen. */
-  ensureDrivers?: () => Promise<void>;
+  ensureDrivers: () => Promise<void>;
   /** `signedInId` names the agent the user has just signed in to: its running processes do not know of that. */
-  onAgentsChanged?: (signedInId?: string) => Promise<void>;
+  onAgentsChanged: (signedInId?: string) => Promise<void>;
 }
 
 /** The settings of the agents the user adds. */
@@ -36,17 +36,17 @@ export function registerAcpAgentIpc({
     typeof projectPath === 'string' && projectPath ? projectPath : defaultFolder();
 
   ipc.handle('acpAgents:list', () => {
-    void ensureDrivers?.().catch(() => undefined);
+    void ensureDrivers().catch(() => undefined);
     return settings();
   });
   ipc.handle('acpAgents:save', async (_event, submission) => {
     await store.save(readAcpAgentInput(submission));
-    await onAgentsChanged?.();
+    await onAgentsChanged();
     return settings();
   });
   ipc.handle('acpAgents:remove', async (_event, id) => {
     await store.remove(requireAgentId(id));
-    await onAgentsChanged?.();
+    await onAgentsChanged();
     return settings();
   });
   ipc.handle('acpAgents:authStatus', async (_event, id, projectPath) =>
@@ -56,7 +56,7 @@ export function registerAcpAgentIpc({
     const agent = await requireAgent(store, id);
     if (typeof methodId !== 'string' || methodId.trim() === '') throw new TypeError('A sign-in method id is required');
     const status = await signIn.authenticateAcpAgent(agent, methodId.trim(), await folder(projectPath));
-    await onAgentsChanged?.(agent.id);
+    await onAgentsChanged(agent.id);
     return status;
   });
 }

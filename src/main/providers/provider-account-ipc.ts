@@ -9,7 +9,7 @@ const LOGIN_FIELDS = ['mode', 'accountHint', 'sso', 'providerId', 'accountId'];
 export interface ProviderAccountIpcOptions extends ProviderAccountsOptions {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   /** Other models may be on offer now. */
-  notifyProvidersChanged?: () => void;
+  notifyProvidersChanged: () => void;
 }
 
 export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): ProviderAccounts {
@@ -25,7 +25,7 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
     const before = await registry.list(id);
     const after = await accounts.list(id, true);
     // The user has signed in or out in a terminal.
-    if (idsOf(before) !== idsOf(after)) notifyProvidersChanged?.();
+    if (idsOf(before) !== idsOf(after)) notifyProvidersChanged();
     return after;
   });
   ipc.handle('providerAccounts:finalizePending', async (_event, pendingId, providerId, label) => {
@@ -34,14 +34,14 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
       validateEntityId(providerId, 'Provider ID'),
       optional(label, (value) => text(value, 'Account label', 80, { allowEmpty: true })),
     );
-    notifyProvidersChanged?.();
+    notifyProvidersChanged();
     return finished;
   });
   ipc.handle('providerAccounts:discardPending', (_event, pendingId) =>
     registry.discardPending(validateEntityId(pendingId, 'Pending account ID')),
   );
   ipc.handle('providerAccounts:activate', async (_event, accountId) => {
-    if (await accounts.activate(account(accountId))) notifyProvidersChanged?.();
+    if (await accounts.activate(account(accountId))) notifyProvidersChanged();
   });
   ipc.handle('providerAccounts:getAuthStatus', (_event, harnessId, projectPath, accountId) =>
     accounts.getAuthStatus(harness(harnessId), optional(projectPath, absolutePath), optional(accountId, account)),
@@ -59,14 +59,14 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
       optional(providerId, (value) => validateEntityId(value, 'Provider ID')),
       optional(accountId, account),
     );
-    notifyProvidersChanged?.();
+    notifyProvidersChanged();
   });
   ipc.handle('providerAccounts:setApiKey', async (_event, harnessId, providerId, apiKey, accountId) => {
     const id = harness(harnessId);
     const provider = validateEntityId(providerId, 'Provider ID');
     const key = text(apiKey, 'API key', 4096, { keepSpace: true });
     await orchestrator.setCredential(id, provider, key, await accounts.environmentOf(id, optional(accountId, account)));
-    notifyProvidersChanged?.();
+    notifyProvidersChanged();
   });
   ipc.handle('providerAccounts:beginOAuthLogin', async (_event, harnessId, providerId, accountId) => {
     const id = harness(harnessId);
@@ -92,7 +92,7 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   ipc.handle('providerAccounts:setProviderHidden', async (_event, harnessId, providerId, hidden) => {
     const provider = validateEntityId(providerId, 'Provider ID');
     const all = await orchestrator.setProviderHidden(harness(harnessId), provider, validateBoolean(hidden, 'Hidden'));
-    notifyProvidersChanged?.();
+    notifyProvidersChanged();
     return all;
   });
 
@@ -105,8 +105,8 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   );
   ipc.handle('providerAccounts:remove', async (_event, accountId) => {
     const id = account(accountId);
-    const removed = await (options.removeAccount ?? ((each: string) => registry.remove(each)))(id);
-    notifyProvidersChanged?.();
+    const removed = await options.removeAccount(id);
+    notifyProvidersChanged();
     return removed;
   });
   return accounts;

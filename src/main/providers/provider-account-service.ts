@@ -12,7 +12,7 @@ export interface ProviderAccountsOptions {
   registry: HarnessAccountRegistry;
   orchestrator: ProviderAccountOrchestrator;
   /** Removes an account with all that the app holds for it. */
-  removeAccount?: (accountId: string) => Promise<boolean>;
+  removeAccount: (accountId: string) => Promise<boolean>;
 }
 
 /** The accounts of every harness as the pages see them, kept in step with what the harnesses say. */
@@ -26,7 +26,7 @@ export class ProviderAccounts {
   constructor({ registry, orchestrator, removeAccount }: ProviderAccountsOptions) {
     this.#registry = registry;
     this.#orchestrator = orchestrator;
-    this.#removeAccount = removeAccount ?? ((accountId) => registry.remove(accountId));
+    this.#removeAccount = removeAccount;
   }
 
   list(harnessId?: string, refresh = false): Promise<HarnessAccount[]> {

@@ -60,7 +60,7 @@ const signIn = (folder: string, way: string): void => {
 
 test('a second sign-in gets a place of its own, and each account is signed out alone', async () => {
   const orchestrator = orchestrate();
-  const accounts = new ProviderAccounts({ registry, orchestrator });
+  const accounts = new ProviderAccounts({ registry, orchestrator, removeAccount: (id) => registry.remove(id) });
   expect(await accounts.loginAccount('codex', {})).toEqual({ environment: {} });
   expect(await orchestrator.beginLogin('codex', { mode: 'device' })).toEqual({
     kind: 'terminal',
@@ -118,7 +118,11 @@ test('a second sign-in gets a place of its own, and each account is signed out a
 });
 
 test('an account whose provider was not known yet is named or goes, but never while its credentials are in doubt', async () => {
-  const accounts = new ProviderAccounts({ registry, orchestrator: orchestrate() });
+  const accounts = new ProviderAccounts({
+    registry,
+    orchestrator: orchestrate(),
+    removeAccount: (id) => registry.remove(id),
+  });
   const [signedIn, signedOut] = [await registry.create('codex', ''), await registry.create('codex', '')];
   const pi = await registry.create('pi', '');
   signIn(registry.containerPath(signedIn.id), 'ChatGPT');

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { listHarnesses } from '../agents/harness-catalog.ts';
+import { NO_ADDED_AGENTS } from '../agents/test-agents.ts';
 import type { HarnessProbe, HarnessRuntime } from '../drivers/harness-runtime.ts';
 import { ProviderConnectionService } from './provider-connection.ts';
 import type { ProviderConnectionOptions } from './provider-connection.ts';
@@ -36,6 +37,10 @@ function machine(installed: Record<string, string | Error>, options: Partial<Pro
       windows: { all: () => [{ contents }] } as unknown as ProviderConnectionOptions['windows'],
       snapshot: { metaFlag: (key) => flags.get(key), setMetaFlag: (key, value) => void flags.set(key, value) },
       onStatusesChanged: () => changes.push(1),
+      harnesses: listHarnesses(),
+      acpAgents: NO_ADDED_AGENTS,
+      resolveOpenCodeInstall: async () => undefined,
+      readSignIn: async () => undefined,
       programs: {
         discoverHarnessRuntimes: async (commands) =>
           new Map(commands.map((command) => [command, command in installed ? runtime(command) : null])),

@@ -4,7 +4,7 @@ import type { AcpAgent, HarnessAuthStatus, HarnessDescriptor, HarnessDetectionRo
 import { isRecord } from '../../lib/validation.ts';
 import { selectNewestCandidate } from '../../lib/version-compare.ts';
 import type { Windows } from '../../shell/index.ts';
-import { harnessSupportsManualCompaction, listHarnesses } from '../agents/harness-catalog.ts';
+import { harnessSupportsManualCompaction } from '../agents/harness-catalog.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import {
   discoverHarnessRuntimes,
@@ -34,14 +34,14 @@ export interface HarnessPrograms {
 export interface ProviderConnectionOptions {
   windows: Pick<Windows, 'all'>;
   /** Those the app can drive: nobody is offered an agent that no thread could use. */
-  harnesses?: readonly HarnessDescriptor[];
-  snapshot?: DetectionSnapshot;
-  acpAgents?: AcpAgentSource;
+  harnesses: readonly HarnessDescriptor[];
+  snapshot: DetectionSnapshot;
+  acpAgents: AcpAgentSource;
   /** The one OpenCode installation that everything else drives as well. */
-  resolveOpenCodeInstall?: () => Promise<{ command: string; version: string; runtime: HarnessRuntime } | undefined>;
-  readSignIn?: (harnessId: string) => Promise<HarnessAuthStatus | undefined>;
+  resolveOpenCodeInstall: () => Promise<{ command: string; version: string; runtime: HarnessRuntime } | undefined>;
+  readSignIn: (harnessId: string) => Promise<HarnessAuthStatus | undefined>;
   /** A harness was installed, removed or upgraded while the app runs. */
-  onStatusesChanged?: () => void;
+  onStatusesChanged: () => void;
   programs?: HarnessPrograms;
 }
 
@@ -79,7 +79,7 @@ export class ProviderConnectionService {
   constructor(options: ProviderConnectionOptions) {
     this.#options = options;
     this.#programs = options.programs ?? PROGRAMS;
-    this.#harnesses = options.harnesses ?? listHarnesses();
+    this.#harnesses = options.harnesses;
     for (const harness of this.#harnesses) this.#statuses.set(harness.id, baseRow(harness));
   }
 
@@ -103,7 +103,7 @@ export class ProviderConnectionService {
 
   checkOne(id: string): Promise<HarnessDetectionRow> {
     return this.#checks.run(id, () =>
-      this.#options.acpAgents?.isAcpAgentId(id) ? this.#probeAcpAgent(id) : this.#runCheckOne(id),
+      this.#options.acpAgents.isAcpAgentId(id) ? this.#probeAcpAgent(id) : this.#runCheckOne(id),
     );
   }
 
@@ -125,7 +125,7 @@ export class ProviderConnectionService {
     // Each program takes a second or more to answer, so they are asked side by side.
     await Promise.all([
       ...this.#harnesses.map((harness) => this.#look(harness, runtimes)),
-      ...(this.#options.acpAgents?.currentAcpAgents() ?? []).map(({ id }) => this.checkOne(id)),
+      ...this.#options.acpAgents.currentAcpAgents().map(({ id }) => this.checkOne(id)),
     ]);
     this.#lastCheckedAt = Date.now();
     this.#save();
@@ -150,7 +150,7 @@ export class ProviderConnectionService {
       if (found.status !== 'available') return this.#settle(found);
       const known = this.#statuses.get(harness.id)?.signIn;
       this.#settle({ ...found, ...(known && { signIn: known }) });
-      const signIn = await this.#options.readSignIn?.(harness.id).catch(() => undefined);
+      const signIn = await this.#options.readSignIn(harness.id).catch(() => undefined);
       return this.#settle({ ...found, ...(signIn && { signIn }) });
     });
   }
@@ -162,7 +162,7 @@ export class ProviderConnectionService {
   /** Every outcome becomes a row. */
   async #probe(harness: HarnessDescriptor, runtimes: Runtimes): Promise<HarnessDetectionRow> {
     const canonical =
-      harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall?.().catch(() => undefined) : undefined;
+      harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall().catch(() => undefined) : undefined;
     if (canonical) return availableRow(harness, canonical);
     const found = commandsOf(harness).flatMap((command) => runtimes.get(command) ?? []);
     const failures: string[] = [];
@@ -211,7 +211,7 @@ export class ProviderConnectionService {
     const previous = this.#lastSettled.get(row.id);
     this.#lastSettled.set(row.id, row);
     const changed = previous && (previous.status !== row.status || (previous.version ?? '') !== (row.version ?? ''));
-    if (changed) this.#options.onStatusesChanged?.();
+    if (changed) this.#options.onStatusesChanged();
   }
 
   #broadcast(): void {
@@ -222,14 +222,14 @@ export class ProviderConnectionService {
   #save(): void {
     const rows = [...this.#statuses.values()].filter(isSettled);
     try {
-      this.#options.snapshot?.setMetaFlag(SNAPSHOT_KEY, JSON.stringify(rows));
+      this.#options.snapshot.setMetaFlag(SNAPSHOT_KEY, JSON.stringify(rows));
     } catch {
       /* the next start looks again before it can show anything */
     }
   }
 
   #syncAcpRows(): void {
-    const agents = this.#options.acpAgents?.currentAcpAgents() ?? [];
+    const agents = this.#options.acpAgents.currentAcpAgents();
     const ids = new Set(agents.map((agent) => agent.id));
     for (const id of this.#acpRows.keys()) if (!ids.has(id)) this.#acpRows.delete(id);
     for (const agent of agents) {
@@ -246,14 +246,14 @@ export class ProviderConnectionService {
 
   async #probeAcpAgent(id: string): Promise<HarnessDetectionRow> {
     this.#syncAcpRows();
-    const agent = await this.#options.acpAgents?.findAcpAgent(id);
+    const agent = await this.#options.acpAgents.findAcpAgent(id);
     if (!agent) {
       const row = this.#acpRows.get(id) ?? { ...unknownRow(id), transport: 'acp' };
       return { ...row, status: 'error', detail: 'This ACP agent is no longer configured.' };
     }
     const resolvedPath = await this.#programs.resolveExecutablePathAsync(agent.command);
     const version = resolvedPath === undefined ? '' : await this.#acpVersion(agent);
-    const current = await this.#options.acpAgents?.findAcpAgent(id);
+    const current = await this.#options.acpAgents.findAcpAgent(id);
     // Whoever asked after the change was given this look to wait for.
     if (current?.command !== agent.command) return this.#probeAcpAgent(id);
     return this.#settle(
@@ -326,9 +326,9 @@ function isSettled(row: Pick<HarnessDetectionRow, 'status'>): boolean {
 }
 
 /** What the last run saw. Identity and abilities come from the catalog, which may have changed since. */
-function readSnapshot(snapshot: DetectionSnapshot | undefined): Map<string, Partial<HarnessDetectionRow>> {
+function readSnapshot(snapshot: DetectionSnapshot): Map<string, Partial<HarnessDetectionRow>> {
   try {
-    const stored: unknown = JSON.parse(snapshot?.metaFlag(SNAPSHOT_KEY) ?? '[]');
+    const stored: unknown = JSON.parse(snapshot.metaFlag(SNAPSHOT_KEY) ?? '[]');
     const rows = Array.isArray(stored) ? stored.filter(isStoredRow) : [];
     return new Map(
       rows.map(({ id, status, detail, resolvedPath, executionTarget, version, activeCommand, signIn }) => [

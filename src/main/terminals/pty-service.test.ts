@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Project } from '../../lib/types/project.ts';
 import type { TerminalLaunch, TerminalStart } from '../../lib/types/terminal.ts';
 import { type FakePageContents, FakeShell } from '../../shell/fake.ts';
+import { NO_ADDED_AGENTS } from '../agents/test-agents.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { processExists } from '../base/process-exists.ts';
 import { PtyService, type PtyServiceOptions } from './pty-service.ts';
@@ -39,6 +40,10 @@ async function terminals(options: Partial<PtyServiceOptions> = {}) {
       getProject: async (id) =>
         id === 'p' ? ({ id, name: 'P', path: folder, source: 'local' } as Project) : undefined,
     },
+    scopeRoots: { resolveCompatibilityRoot: async () => null },
+    acpAgents: NO_ADDED_AGENTS,
+    trackProcess() {},
+    recordUserInput() {},
     ...options,
   });
   service.register(new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }));

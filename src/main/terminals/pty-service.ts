@@ -52,9 +52,9 @@ interface TerminalPlace {
 export interface PtyServiceOptions {
   spawn: SpawnPty;
   projects: { getProject(projectId: string): Promise<Project | null | undefined> };
-  scopeRoots?: ThreadScopeRootProvider;
-  acpAgents?: { ensureAcpAgentsLoaded(): Promise<void>; currentAcpAgents(): AcpAgent[] };
-  trackProcess?(
+  scopeRoots: ThreadScopeRootProvider;
+  acpAgents: { ensureAcpAgentsLoaded(): Promise<void>; currentAcpAgents(): AcpAgent[] };
+  trackProcess(
     scopeId: string | undefined,
     projectId: string,
     threadId: string,
@@ -62,7 +62,7 @@ export interface PtyServiceOptions {
     command: string,
     cwd: string,
   ): void;
-  recordUserInput?(projectId: string, cwd: string): void;
+  recordUserInput(projectId: string, cwd: string): void;
   /** Nothing for a thread that works on this machine. */
   threadLaunch?(
     request: Omit<TerminalPlace, 'cwd' | 'directory'> & { directory?: string; variables?: Record<string, string> },
@@ -137,7 +137,7 @@ export class PtyService {
     session.process.write(data);
     if (!projectId || vantleId !== undefined) return;
     try {
-      this.#options.recordUserInput?.(projectId, cwd);
+      this.#options.recordUserInput(projectId, cwd);
     } catch (error) {
       this.#log.error('user-input activity hook failed:', error);
     }
@@ -274,7 +274,7 @@ export class PtyService {
     const own = await this.#projectEnvironment({ projectId, threadId, cwd, directory: directory ?? '' });
     ensureActive();
     const process = this.#spawn(shell, loginArguments(shell), { ...size, cwd, env: { ...environment, ...own } });
-    this.#options.trackProcess?.(`pty:${id}`, projectId, threadId, process.pid, shell, cwd);
+    this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, shell, cwd);
     return this.#commit({ id, source: 'user_terminal', projectId, cwd, shell }, process);
   }
 
@@ -302,7 +302,7 @@ export class PtyService {
       cwd,
       env: { ...environment, ...kept, ...own },
     });
-    this.#options.trackProcess?.(`pty:${id}`, projectId, threadId, process.pid, script, cwd);
+    this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, script, cwd);
     return this.#commit({ id, source: 'project_action', projectId, cwd, shell }, process);
   }
 
@@ -312,9 +312,9 @@ export class PtyService {
   ): Promise<TerminalStart> {
     const { acpAgents } = this.#options;
     await acpAgents
-      ?.ensureAcpAgentsLoaded()
+      .ensureAcpAgentsLoaded()
       .catch((error: unknown) => this.#log.dev('The added agents could not be loaded:', error));
-    if (!isAllowedHarnessCommand(command, acpAgents?.currentAcpAgents() ?? []))
+    if (!isAllowedHarnessCommand(command, acpAgents.currentAcpAgents()))
       throw new Error(`Refusing to start unknown harness command: ${command}`);
     const reused = await this.#reuse(id, undefined, ensureActive);
     if (reused) return reused;
@@ -322,7 +322,7 @@ export class PtyService {
     const env = { ...(await terminalEnvironment()), ...commandEnvironment(environment) };
     ensureActive();
     const process = this.#spawn(command, args, { ...size, cwd, env });
-    this.#options.trackProcess?.(undefined, '', '', process.pid, [command, ...args].join(' '), cwd);
+    this.#options.trackProcess(undefined, '', '', process.pid, [command, ...args].join(' '), cwd);
     return this.#commit(
       {
         id,
@@ -366,7 +366,7 @@ export class PtyService {
         env: { ...environment, TERM: TERMINAL_TYPE, COLORTERM: 'truecolor' },
       });
       process.onExit(() => void dispose());
-      this.#options.trackProcess?.(`pty:${id}`, projectId, threadId, process.pid, 'ssh', remoteCwd);
+      this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, 'ssh', remoteCwd);
       return this.#commit(
         { id, source: 'vantle_terminal', projectId, cwd: remoteCwd, shell: 'ssh', vantleId },
         process,
@@ -448,9 +448,8 @@ export class PtyService {
     const project = await this.#options.projects.getProject(projectId);
     if (!project || project.hidden || project.source !== 'local' || !project.path) throw new Error(refusal);
     return (
-      (scopeBucketId
-        ? await this.#options.scopeRoots?.resolveCompatibilityRoot(projectId, scopeBucketId)
-        : undefined) ?? project.path
+      (scopeBucketId ? await this.#options.scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId) : undefined) ??
+      project.path
     );
   }
 
