@@ -11,6 +11,7 @@ test('a worker gets the scope that was chosen, or a worktree of its own that its
   const summaries: string[] = [];
   const workers = new AssignmentWorkerScopeService(service, scopes, projects, {
     onBoardChanged: ({ summary }) => summaries.push(summary),
+    onProgress() {},
   });
   const request: WorkerScopeRequest = {
     projectId: 'p',

@@ -26,8 +26,8 @@ export interface WorkerScopeRequest {
 }
 
 export interface WorkerScopeOptions {
-  onBoardChanged?: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
-  onProgress?: (progress: ScopeWorktreeProgress) => void;
+  onBoardChanged: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
+  onProgress: (progress: ScopeWorktreeProgress) => void;
 }
 
 /** Finds, or makes, the scope in which a worker's thread is created. */
@@ -41,7 +41,7 @@ export class AssignmentWorkerScopeService {
     worktrees: Pick<ScopeWorktreeService, 'createManagedWorktree'>,
     scopes: Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket'>,
     projects: { getProject(projectId: string): Promise<Project | null | undefined> },
-    options: WorkerScopeOptions = {},
+    options: WorkerScopeOptions,
   ) {
     this.#worktrees = worktrees;
     this.#scopes = scopes;
@@ -101,7 +101,7 @@ export class AssignmentWorkerScopeService {
         environmentMode: worktreeDefaults.environmentMode,
       };
       const { branch } = await this.#worktrees.createManagedWorktree(target, input, this.progressFor(target, name));
-      this.#options.onBoardChanged?.({ ...target, summary: `created the worker worktree ${name} on ${branch}` });
+      this.#options.onBoardChanged({ ...target, summary: `created the worker worktree ${name} on ${branch}` });
       return bucket.id;
     } catch (error) {
       this.rollbackEmptyBucket(projectId, bucket);
@@ -119,7 +119,7 @@ export class AssignmentWorkerScopeService {
   }
 
   private progressFor(target: ScopeTarget, title: string): WorktreeProgress {
-    return (event) => this.#options.onProgress?.({ ...target, origin: 'agent', title, ...event });
+    return (event) => this.#options.onProgress({ ...target, origin: 'agent', title, ...event });
   }
 }
 

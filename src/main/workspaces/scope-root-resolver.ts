@@ -41,9 +41,9 @@ export interface ThreadScopeRootProvider {
 export class ScopeRootResolver {
   readonly #projects: ScopeProjects;
   readonly #boards: ScopeBoards;
-  readonly #inspector: WorktreeInspector | undefined;
+  readonly #inspector: WorktreeInspector;
 
-  constructor(projects: ScopeProjects, boards: ScopeBoards, inspector?: WorktreeInspector) {
+  constructor(projects: ScopeProjects, boards: ScopeBoards, inspector: WorktreeInspector) {
     this.#projects = projects;
     this.#boards = boards;
     this.#inspector = inspector;
@@ -77,7 +77,6 @@ export class ScopeRootResolver {
     const repoPath = await this.#localPath(projectId);
     if (repoPath === undefined) return fail('repository-unavailable', `Project ${projectId} has no local repository`);
     if (!(await pathIsAccessible(expectedPath))) return fail('missing', 'The managed checkout directory is missing');
-    if (!this.#inspector) return fail('unregistered', 'Git worktree discovery is unavailable');
     let worktrees: readonly WorktreeRegistration[];
     try {
       worktrees = await this.#inspector.listWorktrees(repoPath);

@@ -8,7 +8,7 @@ import { conflictNextStep } from './scope-tool-host.ts';
 import type { ScopeToolContext, ScopeToolHost } from './scope-tool-host.ts';
 
 /** Long enough to read, and within the life of the token that the answer is for. */
-const DEFAULT_CONFIRMATION_TIMEOUT_MS = 300_000;
+const CONFIRMATION_TIMEOUT_MS = 300_000;
 
 type WorkFacts = Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' | 'hasActiveProcesses'>;
 
@@ -104,15 +104,10 @@ export async function requestUserApproval(
   { options }: Pick<ScopeToolHost, 'options'>,
   input: Omit<ScopeConfirmationRequest, 'requestId' | 'expiresAt'>,
 ): Promise<boolean> {
-  if (!options.requestConfirmation) {
-    throw new Error(
-      'This action needs the user to confirm it, but no confirmation surface is available in this session. Ask the user to do it from the scope board.',
-    );
-  }
   return options.requestConfirmation({
     ...input,
     requestId: randomUUID(),
-    expiresAt: Date.now() + (options.confirmationTimeoutMs ?? DEFAULT_CONFIRMATION_TIMEOUT_MS),
+    expiresAt: Date.now() + CONFIRMATION_TIMEOUT_MS,
   });
 }
 
@@ -150,7 +145,7 @@ async function inspectDetachment(
     threadCount: await countThreads(host, target),
     async carryOut() {
       await host.worktrees.confirmDetach(target, confirmationId, true);
-      host.options.onBoardChanged?.({ ...target, summary: `detached the worktree of the scope ${bucket.name}` });
+      host.options.onBoardChanged({ ...target, summary: `detached the worktree of the scope ${bucket.name}` });
       return { detached: true, branch: root.branch };
     },
   };
@@ -180,7 +175,7 @@ async function inspectDeletion(
         await settleThreads();
         host.scopes.deleteBucket(projectId, bucket.id);
       }
-      host.options.onBoardChanged?.({ ...target, summary: `deleted the scope ${bucket.name}` });
+      host.options.onBoardChanged({ ...target, summary: `deleted the scope ${bucket.name}` });
       return { deleted: true };
     },
   };
@@ -207,7 +202,7 @@ async function inspectMerge(
     async carryOut() {
       const { merged, conflicted } = await host.worktrees.confirmMerge(target, into, mode, confirmationId);
       if (merged && mode !== 'merge-keep') {
-        host.options.onBoardChanged?.({
+        host.options.onBoardChanged({
           ...target,
           summary: `merged the scope ${bucket.name} into ${mergeTarget.name} and deleted it`,
         });
@@ -257,7 +252,7 @@ async function requireIdleForDestructive(
 }
 
 async function countThreads({ options }: ScopeToolHost, { projectId, scopeBucketId }: ScopeTarget): Promise<number> {
-  return (await options.scopeThreads?.countThreadsInScope(projectId, scopeBucketId)) ?? 0;
+  return options.scopeThreads.countThreadsInScope(projectId, scopeBucketId);
 }
 
 async function disposeScopeThreads(
@@ -267,8 +262,8 @@ async function disposeScopeThreads(
   threadCount: number,
 ): Promise<void> {
   if (threadCount === 0) return;
-  if (threads === 'delete') await options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
-  else await options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
+  if (threads === 'delete') await options.scopeThreads.deleteThreadsInScope(projectId, scopeBucketId);
+  else await options.scopeThreads.moveThreadsOutOfScope(projectId, scopeBucketId);
 }
 
 function actionConsequences(

@@ -62,28 +62,31 @@ export interface PullRequestInput {
   draft: boolean;
 }
 
-export interface ScopeToolOptions {
-  /** Whether an agent's own shell would run the command without a question. Absent, the user is asked for each. */
-  runsUnasked?: (command: string, projectRoot: string, mode: PermissionLevel) => boolean;
-  scopeThreads?: ScopeThreads & {
+/** What comes with other features. Without one its actions send the agent to the user. */
+export interface ScopeToolFeatures {
+  git?: ScopeToolGit;
+  resolveGitToken?: (projectId: string) => Promise<string | undefined>;
+  createPullRequest?: (input: PullRequestInput) => Promise<{ number: number; url: string; title: string }>;
+}
+
+export interface ScopeToolOptions extends ScopeToolFeatures {
+  /** Whether an agent's own shell would run the command without a question. */
+  runsUnasked: (command: string, projectRoot: string, mode: PermissionLevel) => boolean;
+  scopeThreads: ScopeThreads & {
     /** From its next turn on, also when one is running. */
     moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<unknown>;
   };
   /** `summary` says in the past tense what the agent did. */
-  onBoardChanged?: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
-  onProgress?: (progress: ScopeWorktreeProgress) => void;
-  resolveGitToken?: (projectId: string) => Promise<string | undefined>;
-  createPullRequest?: (input: PullRequestInput) => Promise<{ number: number; url: string; title: string }>;
+  onBoardChanged: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
+  onProgress: (progress: ScopeWorktreeProgress) => void;
   /** Asks the user. */
-  requestConfirmation?: (request: ScopeConfirmationRequest) => Promise<boolean>;
-  confirmationTimeoutMs?: number;
+  requestConfirmation: (request: ScopeConfirmationRequest) => Promise<boolean>;
 }
 
 /** What the actions of one call share. */
 export interface ScopeToolHost {
   worktrees: ScopeWorktreeService;
   scopes: ScopeManager;
-  git: ScopeToolGit | undefined;
   options: ScopeToolOptions;
   /** The caller's, with a local folder. */
   project: Project;

@@ -40,7 +40,7 @@ async function start() {
     updateThread: (...change: Parameters<ThreadManager['updateThread']>) => manager.updateThread(...change),
   };
   const changes: string[] = [];
-  const tool = new ScopeToolService(service, scopes, projects, undefined, {
+  const tool = new ScopeToolService(service, scopes, projects, {
     runsUnasked: (command, projectRoot, mode) =>
       new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
     scopeThreads: {
@@ -50,6 +50,7 @@ async function start() {
       moveThreadIntoScope: (...move) => manager.moveThreadIntoScope(...move),
     },
     onBoardChanged: ({ summary }) => changes.push(summary),
+    onProgress() {},
     requestConfirmation: (request) => state.decide(request),
   });
   await manager.createThread({ id: 't', projectId: 'p', providerId: 'x', title: 'Task' });
@@ -264,7 +265,7 @@ test("a scope's folder is vouched for or refused, and a project on another machi
     'Managed scope root unavailable (branch-mismatch): Expected tdl/moved; Git reports other. Run "Repair worktree"',
   );
   const remote = scopeRootProvider(
-    new ScopeRootResolver({ getProject: async () => ({ ...PROJECT, path: '/srv', source: 'ssh' }) }, scopes),
+    new ScopeRootResolver({ getProject: async () => ({ ...PROJECT, path: '/srv', source: 'ssh' }) }, scopes, service),
   );
   await expect(remote.resolveCompatibilityRoot('p', 'default')).rejects.toThrow(
     'Managed scope root unavailable (repository-unavailable): Project p has no local directory.',

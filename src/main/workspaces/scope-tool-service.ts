@@ -19,6 +19,7 @@ import { requestUserApproval, runDestructive } from './scope-tool-confirmations.
 import { conflictNextStep } from './scope-tool-host.ts';
 import type {
   ScopeToolContext,
+  ScopeToolFeatures,
   ScopeToolGit,
   ScopeToolGitStatus,
   ScopeToolHost,
@@ -37,27 +38,23 @@ export class ScopeToolService {
   readonly #worktrees: ScopeWorktreeService;
   readonly #scopes: ScopeManager;
   readonly #projects: { getProject(projectId: string): Promise<Project | null | undefined> };
-  #git: ScopeToolGit | undefined;
   #options: ScopeToolOptions;
 
   constructor(
     worktrees: ScopeWorktreeService,
     scopes: ScopeManager,
     projects: { getProject(projectId: string): Promise<Project | null | undefined> },
-    git?: ScopeToolGit,
-    options: ScopeToolOptions = {},
+    options: ScopeToolOptions,
   ) {
     this.#worktrees = worktrees;
     this.#scopes = scopes;
     this.#projects = projects;
-    this.#git = git;
     this.#options = options;
   }
 
   /** For the features that bring git and pull requests, which start later. */
-  connect({ git = this.#git, ...options }: ScopeToolOptions & { git?: ScopeToolGit | undefined }): void {
-    this.#git = git;
-    this.#options = { ...this.#options, ...options };
+  connect(features: ScopeToolFeatures): void {
+    this.#options = { ...this.#options, ...features };
   }
 
   async execute(input: Record<string, unknown>, context: ScopeToolContext): Promise<Answer> {
@@ -67,7 +64,7 @@ export class ScopeToolService {
     if (project.source !== 'local' || !project.path) {
       throw new Error('Scopes and managed worktrees need a local project repository; this project is remote.');
     }
-    const host = { worktrees: this.#worktrees, scopes: this.#scopes, git: this.#git, options: this.#options, project };
+    const host = { worktrees: this.#worktrees, scopes: this.#scopes, options: this.#options, project };
     return new ScopeToolRun(host, call, context).run();
   }
 }
@@ -136,7 +133,7 @@ class ScopeToolRun {
     const advice = adviceFor(scope.health);
     return {
       scope,
-      git: advice === undefined ? ((await this.#host.git?.getStatus(scope.path)) ?? null) : null,
+      git: advice === undefined ? ((await this.#host.options.git?.getStatus(scope.path)) ?? null) : null,
       setup: isManagedScopeRoot(root)
         ? {
             state: root.setup.state,
@@ -269,9 +266,8 @@ class ScopeToolRun {
   }
 
   async #moveCallerInto(bucket: ScopeBucket): Promise<boolean> {
-    const { scopeThreads } = this.#host.options;
-    if (this.#call.attachThread === false || !scopeThreads) return false;
-    await scopeThreads.moveThreadIntoScope(this.#projectId, this.#context.threadId, bucket.id);
+    if (this.#call.attachThread === false) return false;
+    await this.#host.options.scopeThreads.moveThreadIntoScope(this.#projectId, this.#context.threadId, bucket.id);
     return true;
   }
 
@@ -283,7 +279,7 @@ class ScopeToolRun {
     if (runSetup === false || setupCommands.length === 0) return;
     const unapproved = setupCommands
       .map(commandLine)
-      .filter((command) => !this.#host.options.runsUnasked?.(command, project.path, permissionLevel));
+      .filter((command) => !this.#host.options.runsUnasked(command, project.path, permissionLevel));
     if (unapproved.length === 0) return;
     const approved = await requestUserApproval(this.#host, {
       action: 'create',
@@ -348,7 +344,8 @@ class ScopeToolRun {
 
   async #syncWithMain(direction: 'from' | 'to'): Promise<Answer> {
     const bucket = this.#resolve();
-    const { git, project } = this.#host;
+    const { project } = this.#host;
+    const { git } = this.#host.options;
     if (!isManagedScopeRoot(bucket.root)) {
       throw new Error(
         `The scope “${bucket.name}” works directly in the project directory, so it has no worktree to sync with main.`,
@@ -473,8 +470,9 @@ class ScopeToolRun {
   }
 
   #git(): ScopeToolGit {
-    if (!this.#host.git) throw gitUnavailable();
-    return this.#host.git;
+    const { git } = this.#host.options;
+    if (!git) throw gitUnavailable();
+    return git;
   }
 
   async #token(): Promise<{ token?: string }> {
@@ -483,11 +481,11 @@ class ScopeToolRun {
   }
 
   #boardChanged({ id }: ScopeBucket, summary: string): void {
-    this.#host.options.onBoardChanged?.({ projectId: this.#projectId, scopeBucketId: id, summary });
+    this.#host.options.onBoardChanged({ projectId: this.#projectId, scopeBucketId: id, summary });
   }
 
   #progressFor(bucket: ScopeBucket, title: string): WorktreeProgress {
-    return (event) => this.#host.options.onProgress?.({ ...this.#targetOf(bucket), origin: 'agent', title, ...event });
+    return (event) => this.#host.options.onProgress({ ...this.#targetOf(bucket), origin: 'agent', title, ...event });
   }
 
   async #describeWorktree(
@@ -515,7 +513,7 @@ class ScopeToolRun {
     const { id, name, root, archivedAt, pinned } = bucket;
     const path = this.#pathOf(bucket);
     const shared = {
-      threadCount: (await this.#host.options.scopeThreads?.countThreadsInScope(this.#projectId, id)) ?? 0,
+      threadCount: await this.#host.options.scopeThreads.countThreadsInScope(this.#projectId, id),
       archived: archivedAt !== undefined,
       pinned: pinned === true,
       active: id === this.#context.scopeBucketId,

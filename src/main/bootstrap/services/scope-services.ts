@@ -103,7 +103,7 @@ export function createScopeServices({
     scopeRoots,
     scopeWorktrees,
     scopeConfirmations,
-    scopeTool: new ScopeToolService(scopeWorktrees, scopeManager, projectManager, undefined, {
+    scopeTool: new ScopeToolService(scopeWorktrees, scopeManager, projectManager, {
       runsUnasked: (command, projectRoot, mode) =>
         new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
       scopeThreads,

@@ -27,7 +27,11 @@ function killAt(
     process.env.APP = process.pid;
     const database = new Database(${JSON.stringify(databasePath)});
     await database.init();
-    const service = new ScopeWorktreeService(new ScopeManager(database), { getProject: async () => (${JSON.stringify(project)}) });
+    const service = new ScopeWorktreeService(
+      new ScopeManager(database),
+      { getProject: async () => (${JSON.stringify(project)}) },
+      { watchProcess() {}, endProcessesIn: async () => {}, onBoardChanged() {} },
+    );
     await service.${operation}(${JSON.stringify(target)}, ${JSON.stringify(input)}, ({ stage, detail }) => {
       if ([stage, detail].filter(Boolean).join(' ') === ${JSON.stringify(stage)}) process.kill(process.pid, 'SIGKILL');
     });`;

@@ -36,13 +36,12 @@ import type { ScopeThreads } from './worktree-merge.ts';
 import { propagateEnvironment, remainingSetup, runEnvironmentAndSetup } from './worktree-setup.ts';
 
 export interface ScopeWorktreeOptions {
-  activeProcesses?: ActiveProcesses;
-  /** Without it no thread is counted, moved or deleted. */
-  scopeThreads?: ScopeThreads;
-  watchProcess?: WorktreeHost['watchProcess'];
-  endProcessesIn?: WorktreeHost['endProcessesIn'];
+  activeProcesses: ActiveProcesses;
+  scopeThreads: ScopeThreads;
+  watchProcess: WorktreeHost['watchProcess'];
+  endProcessesIn: WorktreeHost['endProcessesIn'];
   /** After each change that the service makes to a board. */
-  onBoardChanged?: (target: ScopeTarget) => void;
+  onBoardChanged: (target: ScopeTarget) => void;
 }
 
 /**
@@ -59,16 +58,16 @@ export class ScopeWorktreeService {
   constructor(
     scopes: ScopeManager,
     projects: WorktreeProjects,
-    { activeProcesses, scopeThreads, watchProcess, endProcessesIn, onBoardChanged }: ScopeWorktreeOptions = {},
+    { activeProcesses, scopeThreads, watchProcess, endProcessesIn, onBoardChanged }: ScopeWorktreeOptions,
   ) {
     const changed = <Result>(projectId: string, scopeBucketId: string, result: Result): Result => {
-      onBoardChanged?.({ projectId, scopeBucketId });
+      onBoardChanged({ projectId, scopeBucketId });
       return result;
     };
     this.#host = {
       projects,
-      ...(watchProcess && { watchProcess }),
-      ...(endProcessesIn && { endProcessesIn }),
+      watchProcess,
+      endProcessesIn,
       scopes: {
         getBoard: (projectId) => scopes.getBoard(projectId),
         getBoardSnapshot: (projectId) => scopes.getBoardSnapshot(projectId),

@@ -61,8 +61,21 @@ function makeTemplate(): { folder: string; pullRequestHead: string } {
   return { folder, pullRequestHead };
 }
 
+/** Scopes without threads or processes. */
+const NOBODY_ELSE: ScopeWorktreeOptions = {
+  activeProcesses: { hasActiveProcessesFor: () => false },
+  scopeThreads: {
+    countThreadsInScope: async () => 0,
+    deleteThreadsInScope: async () => {},
+    moveThreadsOutOfScope: async () => {},
+  },
+  watchProcess() {},
+  endProcessesIn: async () => {},
+  onBoardChanged() {},
+};
+
 /** For tests: a repository with a commit, and a bare one as its remote, which holds a pull request's head. */
-export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
+export async function worktreeFixture(options: Partial<ScopeWorktreeOptions> = {}) {
   template ??= makeTemplate();
   const { pullRequestHead } = template;
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'worktrees-')));
@@ -76,7 +89,7 @@ export async function worktreeFixture(options: ScopeWorktreeOptions = {}) {
   const scopes = new ScopeManager(database);
   const project = { ...PROJECT, path: repo };
   const projects = { getProject: async (id: string) => (id === project.id ? project : undefined) };
-  const service = new ScopeWorktreeService(scopes, projects, options);
+  const service = new ScopeWorktreeService(scopes, projects, { ...NOBODY_ELSE, ...options });
   const newScope = (name = 'Scope'): ScopeTarget => ({
     projectId: 'p',
     scopeBucketId: scopes.createBucket('p', { name }).bucket.id,

@@ -19,9 +19,9 @@ export interface WorktreeHost {
   scopes: WorktreeBoards;
   projects: WorktreeProjects;
   /** Setup commands may run for long: whoever is told ends them with the app, or after its crash. */
-  watchProcess?: (pid: number, command: string, cwd: string) => void;
+  watchProcess: (pid: number, command: string, cwd: string) => void;
   /** What agents left running in a checkout ends with it. */
-  endProcessesIn?: (folder: string) => Promise<void>;
+  endProcessesIn: (folder: string) => Promise<void>;
 }
 
 export interface ManagedWorktree {

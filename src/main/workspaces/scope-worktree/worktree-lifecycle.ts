@@ -57,10 +57,10 @@ interface LifecycleRecord {
 /** Everything that can destroy work in a managed checkout: measured first, then confirmed with the token of that measurement. */
 export class WorktreeLifecycle {
   readonly #host: WorktreeHost;
-  readonly #activeProcesses: ActiveProcesses | undefined;
+  readonly #activeProcesses: ActiveProcesses;
   readonly #preflights = new Confirmations<LifecycleRecord>();
 
-  constructor(host: WorktreeHost, activeProcesses?: ActiveProcesses) {
+  constructor(host: WorktreeHost, activeProcesses: ActiveProcesses) {
     this.#host = host;
     this.#activeProcesses = activeProcesses;
   }
@@ -167,7 +167,7 @@ export class WorktreeLifecycle {
   }
 
   hasActiveProcesses({ projectId, scopeBucketId }: ScopeTarget): boolean | Promise<boolean> {
-    return this.#activeProcesses?.hasActiveProcessesFor(projectId, scopeBucketId) ?? false;
+    return this.#activeProcesses.hasActiveProcessesFor(projectId, scopeBucketId);
   }
 
   /** Of one worktree, or of all that a project has. */

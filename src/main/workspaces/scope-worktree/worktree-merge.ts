@@ -28,7 +28,7 @@ export interface ScopeThreads {
 export interface WorktreeMergeOptions {
   health(target: ScopeTarget): Promise<ScopeWorktreeHealth>;
   hasActiveProcesses(target: ScopeTarget): boolean | Promise<boolean>;
-  scopeThreads?: ScopeThreads;
+  scopeThreads: ScopeThreads;
 }
 
 interface MergeRecord {
@@ -71,7 +71,7 @@ export class WorktreeMerge {
       dirtyFiles: work.dirtyFiles,
       unpushedCommits: work.unpushedCommits,
       hasActiveProcesses,
-      threadCount: (await this.#options.scopeThreads?.countThreadsInScope(target.projectId, target.scopeBucketId)) ?? 0,
+      threadCount: await this.#options.scopeThreads.countThreadsInScope(target.projectId, target.scopeBucketId),
       ...this.#preflights.mint({ target, mergeTarget, mode, descriptor, sourcePath, work, hasActiveProcesses }),
     };
   }
@@ -124,9 +124,9 @@ export class WorktreeMerge {
     }
     // A thread at work refuses to move, and must then still have its folder.
     if (mode === 'merge-move-to-default')
-      await this.#options.scopeThreads?.moveThreadsOutOfScope(projectId, scopeBucketId);
+      await this.#options.scopeThreads.moveThreadsOutOfScope(projectId, scopeBucketId);
     await removeWorktreeCheckout(this.#host, repoPath, sourcePath, true);
-    if (mode === 'merge-delete') await this.#options.scopeThreads?.deleteThreadsInScope(projectId, scopeBucketId);
+    if (mode === 'merge-delete') await this.#options.scopeThreads.deleteThreadsInScope(projectId, scopeBucketId);
     await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
       throw new Error(`${branch} could not be deleted after the merge: ${errorText(cause)}`, { cause });
     });

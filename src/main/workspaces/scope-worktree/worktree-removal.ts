@@ -26,7 +26,7 @@ export async function removeWorktreeCheckout(
         `The checkout at ${worktreePath} could not be removed because it still holds uncommitted or untracked work`,
       );
     }
-    await endProcessesIn?.(worktreePath);
+    await endProcessesIn(worktreePath);
     await erase(worktreePath);
   }
   await dropRegistration(repoPath, worktreePath);

@@ -116,7 +116,7 @@ export async function runEnvironmentAndSetup(
     try {
       const program = await resolveSetupExecutable({ executable, args });
       const { exitCode } = await runExecutable(program, args, worktreePath, SETUP_COMMAND_TIMEOUT_MS, (pid) =>
-        watchProcess?.(pid, program, worktreePath),
+        watchProcess(pid, program, worktreePath),
       );
       Object.assign(record, { exitCode, finishedAt: Date.now(), state: exitCode === 0 ? 'succeeded' : 'failed' });
     } catch (error) {
