@@ -186,6 +186,25 @@ describe.each([
     expect([read('a.txt'), read('gone.txt')]).toEqual(['mine', 'gone']);
   });
 
+  test('an undo that was cut off in the middle is carried on with, and can be taken back as a whole', async () => {
+    write({ 'a.txt': 'a', 'gone.txt': 'gone', 'b.txt': 'b' });
+    const done = await turn(() => {
+      write({ 'a.txt': 'A', 'b.txt': 'B', 'fresh.txt': 'fresh' });
+      remove('gone.txt');
+    });
+    write({ 'a.txt': 'a', 'gone.txt': 'gone' });
+    remove('fresh.txt');
+    expect((await manager.rollback('p', 't', done.id)).status).toBe('rolled_back');
+    expect(read('b.txt')).toBe('b');
+    await manager.redoPaths('p', 't', done.id, ['a.txt', 'b.txt', 'fresh.txt', 'gone.txt']);
+    expect([read('a.txt'), read('b.txt'), read('fresh.txt'), existsSync(join(project, 'gone.txt'))]).toEqual([
+      'A',
+      'B',
+      'fresh',
+      false,
+    ]);
+  });
+
   test('a file too large to keep is named, but never removed or overwritten', async () => {
     const large = 'x'.repeat(17 * 1024 * 1024);
     write({ 'shrinks.bin': large, 'grows.bin': 'small', 'stays.bin': large });

@@ -103,7 +103,7 @@ function selectedChanges({ changes }: TurnCheckpoint, paths: readonly string[], 
   });
 }
 
-/** Brings the changed files to one side of the turn, unless one of them is not as the other side left it. */
+/** Brings the changed files to one side of the turn, unless one of them is as neither side left it. */
 async function restore(
   store: CheckpointStore,
   record: TurnCheckpoint,
@@ -129,6 +129,8 @@ async function restore(
       throw new Error(`Refusing to ${verb} ${path}: it was too large to be recorded`);
     const content = await tracker.readPath(projectRoot, path);
     const now = typeof content === 'string' ? content : describeContent(content);
+    // So it may lie there since a restore that the app did not live to finish.
+    if (typeof now === 'string' ? now === 'absent' && !target : now.hash === target?.hash) continue;
     if (typeof now === 'string' ? now === 'other' || expected : now.hash !== expected?.hash)
       throw new Error(`Refusing to ${verb} ${path}: ${complaint}`);
     if (typeof now === 'object') present[path] = { path, ...now };

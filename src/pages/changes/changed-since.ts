@@ -4,7 +4,7 @@ import { restOf, type FilePlace } from '../state/file-place.ts';
 
 const AT_ONCE = 16;
 
-/** The paths that are not any more as a turn left them. What can't be told counts as untouched: undoing checks again. */
+/** The paths that are neither as a turn left them nor as it found them. What can't be told counts as untouched: undoing checks again. */
 export async function changedSince(
   api: PageApi,
   place: FilePlace,
@@ -22,11 +22,11 @@ export async function changedSince(
 async function isTouched(
   api: PageApi,
   place: FilePlace,
-  { path, afterHash, afterSize }: CheckpointChangeSummary,
+  { path, beforeHash, beforeSize, afterHash, afterSize }: CheckpointChangeSummary,
 ): Promise<boolean> {
   const info = await api.invoke('projectFiles:getInfo', place.projectId, path, ...restOf(place)).catch(() => undefined);
-  if (!info || !afterHash) return Boolean(info) !== Boolean(afterHash);
-  if (afterSize !== undefined && info.size !== afterSize) return true;
+  if (!info) return beforeHash !== undefined && afterHash !== undefined;
+  if (![beforeSize, afterSize].includes(info.size)) return true;
   const file = await api.invoke('projectFiles:read', place.projectId, path, ...restOf(place)).catch(() => null);
-  return file !== null && file.revision !== afterHash;
+  return file !== null && file.revision !== beforeHash && file.revision !== afterHash;
 }
