@@ -1,9 +1,7 @@
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { clock } from '../ui/times.ts';
+import { clock, wait } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
-
-const MINUTE = 60_000;
 
 /** How a card ends that nobody answers. Its time only runs while nobody is here. */
 export function Deadline({ expiresAt, end }: { expiresAt: number | undefined; end: string }) {
@@ -20,7 +18,7 @@ export function Deadline({ expiresAt, end }: { expiresAt: number | undefined; en
   return (
     timeout > 0 && (
       <span className="fact">
-        {end} {Math.max(1, Math.round(timeout / MINUTE))} min after you leave
+        {end} {wait(timeout)} after you leave
       </span>
     )
   );

@@ -1,13 +1,11 @@
-import type { DiffLayout } from '../diff/diff-view.tsx';
+import { useDiffLayout } from '../diff/use-diff-layout.tsx';
 import { totalOf, type Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
-import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
-import { useKept } from '../ui/use-kept.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { isWhollyUndone } from './change-names.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
@@ -17,11 +15,6 @@ import { UndoBar } from './undo-bar.tsx';
 import { useChanges, type ShownChanges } from './use-changes.ts';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { useCurrentThread } from '../conversation/use-current-thread.ts';
-
-const LAYOUTS: Choice<DiffLayout>[] = [
-  { value: 'split', label: 'Side by side' },
-  { value: 'unified', label: 'Unified' },
-];
 
 /** The changes with room to read them: all turns and files at the left, a file's text before and after beside them. */
 export function ChangesPage() {
@@ -34,7 +27,7 @@ export function ChangesPage() {
 }
 
 function ChangesWide({ changes }: { changes: Changes }) {
-  const [layout, setLayout] = useKept('diff-layout', ['split', 'unified'], 'split');
+  const [layout, layoutChoice] = useDiffLayout();
   const shown = useChanges(changes);
   const { turn, path } = shown;
   return (
@@ -42,7 +35,7 @@ function ChangesWide({ changes }: { changes: Changes }) {
       actions={
         <>
           {turn && <UndoTurn changes={changes} turn={turn} worded />}
-          <Segments label="Layout" choices={LAYOUTS} value={layout} onChange={setLayout} />
+          {layoutChoice}
         </>
       }
       pane={<Pane changes={changes} shown={shown} />}

@@ -4,15 +4,10 @@ import type { GitFileDiff } from '../../lib/types/source-control/git.ts';
 import { folderOf, languageOf, nameOf } from '../files/path-names.ts';
 import { linesOf } from '../diff/diff-lines.ts';
 import { type DiffLayout, DiffView, Line } from '../diff/diff-view.tsx';
-import { Segments } from '../ui/segments.tsx';
+import { useDiffLayout } from '../diff/use-diff-layout.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import type { Answer } from '../ui/use-answer.ts';
-import { useKept } from '../ui/use-kept.ts';
 
-const LAYOUTS = [
-  { value: 'unified', label: 'Unified' },
-  { value: 'split', label: 'Side by side' },
-] as const;
 const KINDS: Readonly<Record<string, 'add' | 'del' | 'ctx'>> = { '+': 'add', '-': 'del', ' ': 'ctx' };
 
 /** A file's name, what can be done with it, and how it changed. */
@@ -27,11 +22,11 @@ export function FileDiff({
   answer: Answer<GitFileDiff> | null;
   children: ReactNode;
 }) {
-  const [layout, setLayout] = useKept('diff-layout', ['split', 'unified'], 'split');
+  const [layout, layoutChoice] = useDiffLayout();
   return (
     <>
       <FileBar path={path} note={note}>
-        <Segments label="Layout" choices={LAYOUTS} value={layout} onChange={setLayout} />
+        {layoutChoice}
         {children}
       </FileBar>
       {answer?.value ? (

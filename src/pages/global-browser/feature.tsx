@@ -47,7 +47,7 @@ export const globalBrowser: Feature = {
     ...['history', 'bookmarks', 'downloads', 'boxes'].map(
       (subject) =>
         ({
-          title: `Show the browser's ${subject}`,
+          title: `Show the browser’s ${subject}`,
           run: ({ navigation }) => navigation.openPage('browser', subject),
         }) satisfies Command,
     ),
