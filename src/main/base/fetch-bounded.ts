@@ -1,5 +1,8 @@
+import { errorCode } from '../../lib/error-code.ts';
+
 const MAX_REDIRECTS = 10;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+const UNKNOWN_HOST: ReadonlySet<string> = new Set(['ENOTFOUND', 'EAI_AGAIN']);
 
 export interface FetchBoundedOptions {
   maxBytes: number;
@@ -40,9 +43,13 @@ export async function fetchBounded(url: string, options: FetchBoundedOptions): P
 
 /** What went wrong stands only in the cause of a failed fetch. */
 export function explainFetchFailure(error: unknown): unknown {
-  return error instanceof TypeError && error.cause instanceof Error && error.cause.message !== ''
-    ? new Error(error.cause.message, { cause: error })
-    : error;
+  if (!(error instanceof TypeError && error.cause instanceof Error) || error.cause.message === '') return error;
+  const { cause } = error;
+  const words =
+    'hostname' in cause && UNKNOWN_HOST.has(errorCode(cause) ?? '')
+      ? `${String(cause.hostname)} was not found. Check the address and your connection.`
+      : cause.message;
+  return new Error(words, { cause: error });
 }
 
 /** Of two names that differ only in case, the later stands. */

@@ -53,9 +53,25 @@ export function WithRepository({
     <Frame pane={above} paneLabel="Kinds">
       {!access && <WorkingLine>Asking GitHub</WorkingLine>}
       {access?.failure && <StateLine mark="fail">{access.failure}</StateLine>}
-      {access?.value === 'no origin' && <StateLine mark="todo">This project’s origin is not on GitHub.</StateLine>}
+      {access?.value === 'no origin' && <NoOriginLine projectId={projectId} />}
       {access?.value === 'signed out' && <SignInLine projectId={projectId} what={what} />}
     </Frame>
+  );
+}
+
+function NoOriginLine({ projectId }: { projectId: string }) {
+  const checkout = checkoutOf(useWorkspace(), { projectId });
+  return (
+    <StateLine
+      mark="todo"
+      action={
+        <button type="button" className="plain" onClick={() => checkout.bringUp({ kind: 'remotes' })}>
+          Remotes
+        </button>
+      }
+    >
+      This project has no origin on GitHub.
+    </StateLine>
   );
 }
 
