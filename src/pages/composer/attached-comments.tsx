@@ -16,11 +16,13 @@ export function AttachedComments({ thread, comments }: { thread: Thread; comment
             <b className="fact">{index + 1}</b>
             <button
               type="button"
-              className="quiet cut"
+              className="quiet words"
               title="Show the element"
               onClick={() => commenting.show(thread, comment)}
             >
-              {nameOfElement(comment.target)}: {comment.words}
+              <span className="cut">
+                {nameOfElement(comment.target)}: {comment.words}
+              </span>
             </button>
             <IconButton
               label={`Remove comment ${index + 1}`}

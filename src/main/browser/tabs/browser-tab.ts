@@ -22,8 +22,10 @@ export interface BrowserTab extends BrowserPageOwner, TabMark {
   consoleEntries: BrowserConsoleEntry[];
   /** The size at which it was last shown, and when. */
   displayedViewport?: { readonly viewport: BrowserViewport; readonly at: number };
-  /** The tab whose page opened it, and with which it closes. */
+  /** The tab whose page opened it. */
   openerTabId?: string;
+  /** As a pop-up does; what a link opened is the reader's. */
+  closesWithOpener?: boolean;
   /** Of a Peek: the tab that it looks out from. */
   peekSourceTabId?: string;
 }

@@ -28,6 +28,12 @@ export class WindowOpening {
     const children = tabs.all().filter(({ openerTabId }) => openerTabId === owner.tabId);
     const isAllowed = isAllowedPopupWindowUrl(url) || this.#browser.navigation.isAllowedTabNavigation(owner, url);
     if (!isAllowed || children.length >= MAX_CHILD_TABS) return null;
-    return (adopt) => tabs.openNewTabFor(owner, url, { adopt, reveal: request.disposition !== 'background-tab' });
+    const { disposition } = request;
+    return (adopt) =>
+      tabs.openNewTabFor(owner, url, {
+        adopt,
+        reveal: disposition !== 'background-tab',
+        isPopup: disposition === 'new-window',
+      });
   }
 }
