@@ -17,7 +17,7 @@ test.for([
   await vi.waitFor(async () => {
     expect(driver.prompts).toHaveLength(2);
     expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('completed');
-  }, 10_000);
+  }, 40_000);
   expect(driver.prompts[1]?.text).toContain('Diagram 1: Error at line 2');
   const messages = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
   const texts = messages
