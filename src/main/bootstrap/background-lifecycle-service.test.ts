@@ -185,7 +185,7 @@ test('another instance shows no icon until it takes over, and can ask for the wi
   listeners.forEach((changed) => changed());
   expect(life.trays.length).toBe(1);
   writeFileSync(join(folder, `${process.pid}-41.json`), JSON.stringify({ requesterPid: 41, createdAt: 1 }));
-  await vi.waitFor(() => expect(life.done).toEqual(['opened']), 3_000);
+  await vi.waitFor(() => expect(life.done).toEqual(['opened']));
   expect(readdirSync(folder)).toEqual([`41-${process.pid}.json`]);
   life.service.stop();
 });

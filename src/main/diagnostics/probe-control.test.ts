@@ -30,7 +30,7 @@ it('answers requests that lie in its folder, each once, and leaves those for oth
     );
   const answer = async (id: string) => {
     const path = join(folder, `response-${id}.json`);
-    await vi.waitUntil(() => existsSync(path), { timeout: 5_000 });
+    await vi.waitUntil(() => existsSync(path));
     return JSON.parse(readFileSync(path, 'utf8'));
   };
   try {
@@ -63,7 +63,7 @@ it('answers requests that lie in its folder, each once, and leaves those for oth
     ask('other.json', { action: 'cards', targetPid: process.pid + 1 });
     writeFileSync(join(folder, 'junk.json'), '{"id":');
     await expect
-      .poll(() => readdirSync(folder).filter((name) => !name.startsWith('response-')), { timeout: 5_000 })
+      .poll(() => readdirSync(folder).filter((name) => !name.startsWith('response-')))
       .toEqual(['other.json']);
   } finally {
     control?.stop();

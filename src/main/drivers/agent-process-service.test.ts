@@ -69,7 +69,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     const [below] = await vi.waitUntil(async () => {
       const pids = await listedBelow(service);
       return pids.length > 0 && pids;
-    }, 5_000);
+    });
     expect(changed).toHaveBeenCalledWith('p', 't');
     expect(await service.listAll()).toMatchObject([
       { pid: root, parentPid: 0, threadId: 't', cwd: folder },

@@ -83,7 +83,7 @@ const texts = async (driver: ScriptDriver, sessionId: string) =>
   );
 
 async function ended(driver: ScriptDriver): Promise<string[]> {
-  await expect.poll(() => driver.events.at(-1)?.type, { timeout: 8_000 }).toBe('session.idle');
+  await expect.poll(() => driver.events.at(-1)?.type).toBe('session.idle');
   return driver.events.flatMap((event) => (event.type === 'session.error' ? [event.error] : []));
 }
 

@@ -20,7 +20,7 @@ test('a question that waits for a tree that is given up answers nothing, and the
   expect(await first).toEqual(['a.ts']);
   expect(await waiting).toEqual([]);
   mkdirSync(join(root, 'new'));
-  await vi.waitFor(() => expect(changes).toEqual([['p', ['']]]), 5_000);
+  await vi.waitFor(() => expect(changes).toEqual([['p', ['']]]));
 
   const lost = names('p');
   await vi.waitFor(() => expect(index.indexKeys()).toEqual(['p']));

@@ -99,9 +99,9 @@ test('the list follows the disk', async () => {
   write('../other/e.ts');
   renameSync(join(root, 'old'), join(home, 'old'));
   renameSync(join(home, 'other'), join(root, 'old'));
-  await vi.waitFor(async () => expect(await find('old/ .ts')).toEqual(['old/e.ts']), 5_000);
+  await vi.waitFor(async () => expect(await find('old/ .ts')).toEqual(['old/e.ts']));
   write('old/f.ts');
-  await vi.waitFor(async () => expect(await find('old/ .ts')).toEqual(['old/e.ts', 'old/f.ts']), 5_000);
+  await vi.waitFor(async () => expect(await find('old/ .ts')).toEqual(['old/e.ts', 'old/f.ts']));
   expect(changed.at(-1)).toEqual(['old']);
 });
 

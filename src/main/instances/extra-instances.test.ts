@@ -22,9 +22,9 @@ test('each new instance gets a slot of its own, and the slots of ended ones serv
   });
   try {
     expect(instances.spawnNewInstance()).toEqual({ ok: true, slot: 1 });
-    await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toBe('1'), 5_000);
+    await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toBe('1'));
     const pid = Number(readFileSync(`${slotProfile(root, 1)}.pid`, 'utf8'));
-    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 5_000);
+    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow());
     expect(instances.spawnNewInstance()).toEqual({ ok: true, slot: 1 });
 
     live.add(process.pid);

@@ -54,7 +54,7 @@ test('instances see each other come and go, and tell each other once what change
   for (let count = 0; count < 100; count += 1) sibling.publishThreadChanged('p', `thread-${count}`, 'row');
   sibling.publishThreadChanged('p', 'thread-1', 'deleted');
   sibling.publishThreadChanged('p', 'thread-1', 'row');
-  await vi.waitFor(() => expect(threads).toHaveBeenCalledTimes(2), 3_000);
+  await vi.waitFor(() => expect(threads).toHaveBeenCalledTimes(2));
   own.beat();
   own.deliverThreadEvent(threads.mock.calls[0]?.[0]);
   expect(checkpoints.mock.calls).toEqual([[event]]);

@@ -151,7 +151,7 @@ test('a server that dies, hangs or floods costs the others nothing', async () =>
   expect(told[0]?.message).toMatch(/^Cannot start .* Exited with code 3\. No licence$/);
   expect((await ask({ action: 'completion', text: 'gr', character: 2 })).completions).toHaveLength(1);
   await ask({ action: 'close' });
-  await expect.poll(() => pids.size, { timeout: 5_000 }).toBe(0);
+  await expect.poll(() => pids.size).toBe(0);
 });
 
 test('edits of one text are done together or not at all', () => {

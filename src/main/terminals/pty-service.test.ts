@@ -10,6 +10,7 @@ import { type FakePageContents, FakeShell } from '../../shell/fake.ts';
 import { NO_ADDED_AGENTS } from '../agents/test-agents.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { processExists } from '../base/process-exists.ts';
+import { WINDOW_SIZE } from './pty-output.ts';
 import { PtyService, type PtyServiceOptions } from './pty-service.ts';
 
 const SIZE = [80, 24] as const;
@@ -216,7 +217,7 @@ it('finishes a long command whose window was closed, but no shell, and tells the
   const page = watch(next.contents);
   // Another terminal of the new window; nobody has asked for the command yet.
   await page.ask('pty:createCommand', 'other', 'sh', ['-c', 'true'], ...SIZE);
-  await vi.waitFor(() => expect(processExists(pid)).toBe(false), 8_000);
+  await vi.waitFor(() => expect(processExists(pid)).toBe(false));
   await sleep(300);
   expect(await page.ask('pty:createCommand', 'c', 'sh', ['-c', script], ...SIZE)).toEqual({ id: 'c', pid });
   await shows(() => page.exits['c'], 5);
@@ -229,6 +230,8 @@ it('stops a silent command, but none that the page holds up', async () => {
   await ask('pty:createCommand', 'hung', 'sh', ['-c', 'sleep 60'], ...SIZE, 60_000);
   const silent = watch(contents, { acknowledges: false });
   const { pid } = await silent.ask('pty:createCommand', 'full', 'sh', ['-c', 'seq 1 900000'], ...SIZE, 60_000);
+  // The page has its fill; a moment later the command is stopped, too.
+  await vi.waitFor(() => expect(silent.output['full']?.length).toBeGreaterThanOrEqual(WINDOW_SIZE));
   await sleep(300);
   const now = Date.now();
   vi.spyOn(Date, 'now').mockImplementation(() => now + 61_000);
@@ -250,7 +253,7 @@ it('ends with everything that runs in it', async () => {
     const found = await Promise.all(['a', 'b'].map(async (name) => Number(await readFile(join(folder, name), 'utf8'))));
     expect(found.every((each) => each > 0 && processExists(each))).toBe(true);
     return [pid, ...found];
-  }, 8_000);
+  });
   await contents.page.invoke('pty:destroy', 's');
   expect(pids.filter(processExists)).toEqual([]);
   expect(exits).toEqual({});

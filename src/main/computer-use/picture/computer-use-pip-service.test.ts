@@ -105,7 +105,7 @@ test('the frontmost window that can be pictured is shown with the cursor, until 
 test('a program without a window is let go, and a picture that comes too late is dropped', async () => {
   const { pip, frames, states, list, isRunning } = await setUp([]);
   await pip.track(7, 'one', undefined, 'auto_review');
-  await vi.waitFor(() => expect(states.at(-1)).toEqual({ active: false }), 5_000);
+  await vi.waitFor(() => expect(states.at(-1)).toEqual({ active: false }));
   await vi.waitFor(() => expect(isRunning()).toBe(false));
 
   await list([{ window_id: 1 }]);

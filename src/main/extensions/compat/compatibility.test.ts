@@ -148,8 +148,8 @@ test('an extension finds the interfaces that the app answers for, and hears of e
   await expect.poll(() => panel.evaluate('document.title')).toBe('5');
 
   begin(worker, `chrome.action.setBadgeText({ text: '4' }), chrome.notifications.create('n', { title: 'Done' })`);
-  const shown = await news();
-  expect(JSON.stringify([shown, await news()])).toMatch(/"badgeText":"4".*"title":"Done"/s);
+  // They come together or one after the other.
+  for (let shown = ''; !/"badgeText":"4".*"title":"Done"/s.test(shown);) shown += JSON.stringify(await news());
 
   begin(worker, `chrome.windows.getAll().then(([{ id }]) => chrome.windows.update(id, { focused: true }))`);
   await expect

@@ -102,7 +102,7 @@ it('ends exactly the servers that a crash left behind', async () => {
   const journal = join(folder, 'config/speech/owned-processes.json');
   try {
     // What is registered reaches the disk in a moment.
-    await expect.poll(() => readFile(journal, 'utf8').catch(() => ''), { timeout: 5_000 }).toContain(String(recycled));
+    await expect.poll(() => readFile(journal, 'utf8').catch(() => '')).toContain(String(recycled));
     expect(await service({ processes }).recoverOrphans()).toEqual({ killed: [left], skipped: [owned, recycled] });
     expect(servers.map((server) => server.signalCode !== null)).toEqual([true, false, false, false]);
     expect(JSON.parse(await readFile(journal, 'utf8'))).toMatchObject({ roots: [{ pid: owned }] });

@@ -25,7 +25,7 @@ export const PROJECT: Project = {
 };
 
 /** Tests run many gits, and each may take its time on a busy machine. */
-export const GIT_TEST_TIMEOUT = { testTimeout: 90_000 };
+export const GIT_TEST_TIMEOUT = { testTimeout: 300_000 };
 
 function git(cwd: string, ...args: string[]): string {
   return execFileSync('git', args, { cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim();

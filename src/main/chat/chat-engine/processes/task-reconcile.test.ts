@@ -42,7 +42,7 @@ test.for([
   await vi.waitFor(async () => {
     expect(driver.prompts).toHaveLength(2);
     expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('completed');
-  }, 5_000);
+  });
   expect(driver.prompts[1]?.text).toContain('unfinished work: Send it; File it.');
   const messages = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
   const answers = messages
