@@ -1,5 +1,6 @@
 import { Pause, Play, Redo2, SkipBack, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { snapEditTime } from '../../lib/video/edit-model.ts';
 import { OUTDATED_FILM } from '../../lib/video/studio-document.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
@@ -96,7 +97,7 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
         <Frame
           actions={
             <>
-              <span className="fact">{facts.join(', ')}</span>
+              <span className="fact">{facts.join(', ').replace(/^e/, 'E')}</span>
               <button
                 type="button"
                 className="quiet"
@@ -179,14 +180,21 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
     // What the page answers to an older wish would pull the playhead back.
     if (playback && seeks.current === 0) film.playhead.set(Math.min(playback.time, duration));
   }, [film, playback, duration]);
+  /** To a whole frame, so that what is put there begins with it, as cuts do. */
   const seek = (seconds: number): void => {
-    const target = Math.min(duration, Math.max(0, seconds));
+    const target = Math.min(duration, Math.max(0, snapEditTime(seconds, fps)));
     film.playhead.set(target);
     seeks.current += 1;
     void run('seek', target).finally(() => {
       seeks.current -= 1;
     });
   };
+  const wasPlaying = useRef(false);
+  const settle = useEffectEvent((time: number): void => seek(time));
+  useEffect(() => {
+    if (wasPlaying.current && playback?.playing === false) settle(playback.time);
+    wasPlaying.current = playback?.playing === true;
+  }, [playback]);
   const room = useRef<HTMLDivElement>(null);
   const [chosenScale, setScale] = useState<number | null>(null);
   const [width, setWidth] = useState(900);
@@ -223,7 +231,7 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
     const arrow = (direction: number): void => {
       const frames = direction * (event.shiftKey ? 10 : 1);
       if (isClip) actions.nudge(frames);
-      else seek((Math.round(film.playhead.get() * fps) + frames) / fps);
+      else seek(film.playhead.get() + frames / fps);
     };
     const action = keys[event.key.toLowerCase()];
     if (!action) return;

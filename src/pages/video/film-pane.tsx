@@ -112,7 +112,7 @@ function MediaList({ place, document, actions }: Pick<Props, 'place' | 'document
       key={asset.id}
       type="button"
       className="item film-asset"
-      title="Put it at the playhead"
+      title="Put it at the playhead, or as near as there is room"
       draggable
       onDragStart={({ dataTransfer }) => dataTransfer.setData(DRAGGED_ASSET, asset.id)}
       onClick={() => actions.place(asset)}

@@ -132,12 +132,15 @@ export class EditOverlay {
 
   #rectOf(item: Item): VideoEditRect | null {
     if (!this.#frame) return null;
-    const { studio, canvas } = this.#frame;
+    const { studio, canvas, seconds } = this.#frame;
     const thing = this.#thing(item);
     if (!thing) return null;
     const track = trackOf(studio.edit, thing.trackId);
     if (track?.hidden === true || track?.locked === true) return null;
     if (item.kind === 'caption') return this.#hooks.captionBounds(item.index, canvas.width, canvas.height);
+    // Around another clip's picture, the frame would move what nobody sees.
+    if ('duration' in thing && !isAt(thing, seconds)) return null;
+    if (track?.kind === 'audio') return null;
     if ('rect' in thing) return { ...thing.rect };
     if (!('x' in thing)) return null;
     const { x, y, width, height } = thing;
