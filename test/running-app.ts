@@ -211,7 +211,8 @@ export function launch(
       XDG_CACHE_HOME: join(home.folder, '.cache'),
       XDG_DATA_HOME: join(home.folder, '.local/share'),
       PATH: display ? withoutDialogPrograms(path, join(home.folder, '.desktop')) : path,
-      RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0',
+      // Where no graphics card draws, a mark that turns takes a fifth of a core for as long as an agent works.
+      RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0 --force-prefers-reduced-motion',
       RERORUV_DEV_LOG: '1',
       RERORUV_TEST_DIALOG_ANSWERS: answers,
       // Cline is installed, and its models would be looked up outside.

@@ -76,7 +76,7 @@ export class PageHost implements AsyncDisposable {
     await session.send('Storage.clearDataForOrigin', { origin: ORIGIN, storageTypes: 'all' });
     await session.detach();
     await page.setViewportSize({ width, height });
-    await page.emulateMedia({ colorScheme: theme, reducedMotion: null });
+    await page.emulateMedia({ colorScheme: theme, reducedMotion: 'reduce' });
     await page.goto(ORIGIN);
     await page.waitForFunction(() => standIn.calls.some((call) => call.channel === 'app:conversationReady'));
     return page;
