@@ -72,16 +72,17 @@ function reason({ park, projects, downloads, localAiDownloads, films, unsaved }:
     return `Agents go on with their work, and so do exports of films. The browser, previews and terminals of this window end.${text && ` ${text}: that is lost.`}`;
   const threads = projects.reduce((sum, project) => sum + project.threadCount, 0);
   const files = downloads.length + localAiDownloads.length;
-  const lost = [
+  const stopped = [
     threads &&
       `${threads} ${threads === 1 ? 'agent is' : 'agents are'} at work in ${projects.map((project) => project.projectName).join(', ')}`,
-    text,
     files && `${files} ${files === 1 ? 'download is' : 'downloads are'} not finished`,
     films && `${films} ${films === 1 ? 'film is' : 'films are'} being worked on`,
   ]
     .filter(Boolean)
     .join(', and ');
-  return `${lost}. Quitting stops that.`;
+  return [stopped && `${stopped}. Quitting stops that.`, text && `${text}. Quitting loses what you changed there.`]
+    .filter(Boolean)
+    .join(' ');
 }
 
 function readRequest(value: unknown): Omit<CloseRequest, 'unsaved'> {
