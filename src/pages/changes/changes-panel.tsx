@@ -1,8 +1,8 @@
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { totalOf, type Changes } from './changes.ts';
-import { useStore } from '../state/store.ts';
+import type { DockProps } from '../feature.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Pick } from '../ui/pick.tsx';
@@ -21,10 +21,11 @@ import { useChanges } from './use-changes.ts';
 const WHOLE = 'whole';
 
 /** The changes of one turn in the dock: its files above, the chosen one below. */
-export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Thread }) {
+export function ChangesPanel({ thread, open: { changes, conversation } }: DockProps) {
   const { turns, turn, path } = useChanges(changes);
   const whole = useStore(changes.whole);
   const hasUnattributed = useStore(changes.hasUnattributed);
+  const hasBegun = useSelected(conversation.shown, ({ messages }) => messages.length > 0);
   const { navigation } = useWorkspace();
   const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
   const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} />;
@@ -59,9 +60,11 @@ export function ChangesPanel({ changes, thread }: { changes: Changes; thread: Th
         <StateLine
           mark="todo"
           action={
-            <button type="button" className="plain" onClick={() => changes.whole.set(true)}>
-              The whole thread
-            </button>
+            hasBegun && (
+              <button type="button" className="plain" onClick={() => changes.whole.set(true)}>
+                The whole thread
+              </button>
+            )
           }
         >
           {hasUnattributed

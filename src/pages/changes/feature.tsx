@@ -13,7 +13,7 @@ export const changes: Feature = {
       id: 'changes',
       name: 'Changes',
       // Most windows show it in their first picture.
-      Panel: ({ thread, open }) => <ChangesPanel key={thread.id} changes={open.changes} thread={thread} />,
+      Panel: (props) => <ChangesPanel key={props.thread.id} {...props} />,
       Fact: ChangedCount,
       command: 'wide-changes',
       grow: ({ navigation }) => navigation.openPage('changes'),
