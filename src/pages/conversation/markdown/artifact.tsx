@@ -3,7 +3,12 @@ import { memo, useEffect, useState } from 'react';
 import { Code } from '../../code/code.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 
-const LOOK = `html { color: var(--ink); background: var(--page); font: var(--t-ui); }
+/** In pixels, as in the window. */
+const SCROLLBAR = 8;
+/** Whoever shows it scrolls down; a scrollbar of its own would narrow a drawing, and with that its height. */
+const LOOK = `html { color: var(--ink); background: var(--page); font: var(--t-ui); overflow: auto hidden; }
+::-webkit-scrollbar { height: ${SCROLLBAR}px; }
+::-webkit-scrollbar-thumb { background: var(--line-strong) padding-box; border: 2px solid transparent; border-radius: 4px; }
 body { display: flow-root; margin: 0; }
 body > svg { display: block; max-width: 100%; height: auto; }`;
 
@@ -15,7 +20,10 @@ export const Artifact = memo(function Artifact({ text, language }: { text: strin
   useEffect(() => {
     if (!inner) return;
     const root = inner.documentElement;
-    const size = new ResizeObserver(() => setHeight(Math.ceil(root.getBoundingClientRect().height)));
+    const size = new ResizeObserver(() => {
+      const isWide = root.scrollWidth > root.clientWidth;
+      setHeight(Math.ceil(root.getBoundingClientRect().height) + (isWide ? SCROLLBAR : 0));
+    });
     const theme = new MutationObserver(() => dress(inner));
     dress(inner);
     size.observe(root);
@@ -30,14 +38,16 @@ export const Artifact = memo(function Artifact({ text, language }: { text: strin
       {showsSource ? (
         <Code text={text} language={language === 'svg' ? 'xml' : language} />
       ) : (
-        <iframe
-          title={language === 'svg' ? 'Drawing' : 'Page'}
-          // Without scripts, the same origin only lets this page measure and colour it.
-          sandbox="allow-same-origin"
-          srcDoc={`<!doctype html><style>${LOOK}</style>${text}`}
-          height={height}
-          onLoad={(event) => setInner(event.currentTarget.contentDocument)}
-        />
+        <div className="artifact-view">
+          <iframe
+            title={language === 'svg' ? 'Drawing' : 'Page'}
+            // Without scripts, the same origin only lets this page measure and colour it.
+            sandbox="allow-same-origin"
+            srcDoc={`<!doctype html><style>${LOOK}</style>${text}`}
+            height={height}
+            onLoad={(event) => setInner(event.currentTarget.contentDocument)}
+          />
+        </div>
       )}
       <IconButton
         label="Show its source"
