@@ -34,8 +34,8 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
       flags: options.browserFlags ?? [],
     });
     try {
-      await server.serve(browser.root);
-      await windows.useBrowser(browser);
+      // Commands are carried out in their order, so no page is seen before its requests are answered.
+      await Promise.all([server.serve(browser.root), windows.useBrowser(browser)]);
       return browser;
     } catch (error) {
       browser.kill();
