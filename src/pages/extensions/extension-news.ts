@@ -59,16 +59,16 @@ class ExtensionNews {
   }
 
   /** Settles when it is installed, or has failed with a notice. Without a jar it runs in the global browser. */
-  async install(
-    source: ExtensionSource,
-    value: string,
-    { projectId, boxId }: BrowserJar = { projectId: GLOBAL_BROWSER_PROJECT_ID, boxId: null },
-  ): Promise<BrowserExtensionView | undefined> {
+  async install(source: ExtensionSource, value: string, jar?: BrowserJar): Promise<BrowserExtensionView | undefined> {
     const { api, notices } = this.#workspace;
+    const { projectId, boxId } = jar ?? { projectId: GLOBAL_BROWSER_PROJECT_ID, boxId: null };
     const installId = crypto.randomUUID();
     const input = { installId, source, value, boxes: [boxId ?? ''] };
     const installed = await notices.attempt(() => api.invoke('browser:installExtension', projectId, input));
     this.installs.update((installs) => installs.filter((each) => each.installId !== installId));
+    // Beside a page nothing else shows it.
+    if (installed && jar)
+      notices.add({ kind: 'info', message: `${installed.name} is installed. Pages have it once they load anew.` });
     return installed;
   }
 
