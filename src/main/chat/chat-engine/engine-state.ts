@@ -95,8 +95,8 @@ export interface EngineState extends EngineServices {
   childSessionCards: Map<string, SubagentPart>;
   childSessionOwners: Map<string, ChildSessionOwner>;
   completionWaiters: Map<string, CompletionWaiter>;
-  /** How long the next wait for a connection is; forgotten once the session produces something. */
-  connectionRetryDelays: Map<string, number>;
+  /** How long the next wait is where nobody says when it ends; forgotten once the session produces something. */
+  retryDelays: Map<string, number>;
   /** Features add theirs. */
   documentTurnKinds: DocumentTurnKind[];
   ghostWorkingCandidates: Set<string>;
@@ -208,7 +208,7 @@ export function createEngineState(services: EngineServices): EngineState {
     childSessionCards: new Map(),
     childSessionOwners: new Map(),
     completionWaiters: new Map(),
-    connectionRetryDelays: new Map(),
+    retryDelays: new Map(),
     documentTurnKinds: [],
     ghostWorkingCandidates: new Set(),
     generationClock: new GenerationClock(),

@@ -164,7 +164,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
     state.pendingMemoryDecisions,
     state.taskReconcileTurns,
     state.todoReconcileAttempts,
-    state.connectionRetryDelays,
+    state.retryDelays,
     state.sessionModelIds,
   ])
     kept.delete(sessionId);

@@ -17,7 +17,9 @@ const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until i
 const CONNECTION_BLAME_MS = 30_000;
 const CONNECTION_RETRY_MS = 3_000;
 const MAX_CONNECTION_RETRY_MS = 5 * 60_000;
+/** For a limit that names no end: a used-up window opens within hours, too many requests are over within a minute. */
 const USAGE_RESET_FALLBACK_MS = 60 * 60_000;
+const RATE_LIMIT_RETRY_MS = 60_000;
 /** Providers open a window a little later than they say. */
 const USAGE_RESET_GRACE_MS = 30_000;
 
@@ -116,13 +118,16 @@ export async function scheduleAutomaticRetry(
   return true;
 
   async function waitEnd(): Promise<number | undefined> {
-    if (kind === 'network') return Date.now() + nextConnectionDelay(host, sessionId);
+    if (kind === 'network')
+      return Date.now() + nextDelay(host, sessionId, CONNECTION_RETRY_MS, MAX_CONNECTION_RETRY_MS);
     if (transient) return Date.now() + TRANSIENT_PROVIDER_RETRY_MS;
     const stated =
       issue.retryAt ??
       parseUsageResetAt(issue.rawError ?? issue.message) ??
       (record && driver && (await units['turns-dispatch'].deriveUsageResetRetryAt(record, driver)));
     if (stated !== undefined && Number.isFinite(stated)) return stated;
+    if (kind === 'rate_limit')
+      return Date.now() + nextDelay(host, sessionId, RATE_LIMIT_RETRY_MS, USAGE_RESET_FALLBACK_MS);
     return resets ? Date.now() + USAGE_RESET_FALLBACK_MS : undefined;
   }
 }
@@ -133,20 +138,20 @@ function servesAnotherThread({ state }: ChatEngine, { sessionId, threadId }: Ses
   return owner !== undefined && owner.threadId !== threadId;
 }
 
-/** A server that never answers must not get the same prompt every three seconds for ever. */
-function nextConnectionDelay({ state }: ChatEngine, sessionId: string): number {
-  const delay = Math.min(state.connectionRetryDelays.get(sessionId) ?? CONNECTION_RETRY_MS, MAX_CONNECTION_RETRY_MS);
-  state.connectionRetryDelays.set(sessionId, delay * 2);
+/** Who refuses again and again must not get the same prompt at the same pace for ever. */
+function nextDelay({ state }: ChatEngine, sessionId: string, first: number, longest: number): number {
+  const delay = Math.min(Math.max(state.retryDelays.get(sessionId) ?? first, first), longest);
+  state.retryDelays.set(sessionId, delay * 2);
   return delay;
 }
 
-/** A session that produces something has its connection back. */
+/** A session that produces something has its provider back. */
 export function noteProgress({ state }: ChatEngine, event: AgentEvent): void {
   const progress =
     event.type === 'message.part.delta' ||
     (event.type === 'message.part.updated' && event.part.type === 'tool') ||
     (event.type === 'message.completed' && !event.error);
-  if (progress) state.connectionRetryDelays.delete(event.sessionId);
+  if (progress) state.retryDelays.delete(event.sessionId);
 }
 
 function showRetryTimes(

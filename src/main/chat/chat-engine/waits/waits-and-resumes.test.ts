@@ -52,7 +52,7 @@ const statusOf = async ({ engine }: TestEngine) =>
 
 test.for<{ error: string; kind: AgentProviderIssueKind; after: number; shown: number }>([
   { error: 'Usage limit reached. It resets in 2 hours.', kind: 'quota', after: 120.5, shown: 120 },
-  { error: 'Too many requests', kind: 'rate_limit', after: 60.5, shown: 60 },
+  { error: 'Too many requests', kind: 'rate_limit', after: 1.5, shown: 1 },
   { error: 'The service is overloaded', kind: 'provider_unavailable', after: 1, shown: 1 },
   { error: 'socket hang up', kind: 'network', after: 0.05, shown: 0.05 },
 ])('a turn that failed by "$error" waits and goes on by itself', async ({ error, kind, after, shown }) => {
