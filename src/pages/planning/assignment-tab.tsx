@@ -4,7 +4,6 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Board, type BoardGroup } from '../ui/patterns/board.tsx';
-import { count } from '../ui/count.ts';
 import { UnderWay } from '../ui/patterns/frame.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
@@ -12,11 +11,12 @@ import { atTime } from '../ui/times.ts';
 import { useKept } from '../ui/use-kept.ts';
 import { useNow } from '../ui/use-now.ts';
 import { AssignmentDocument } from './assignment-document.tsx';
+import { useCrewStopped, useWhoWorks } from './crew.ts';
 import { decisionOn } from './decisions.ts';
 import { DocumentActions, DocumentBar } from './document-tab.tsx';
 import type { Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
-import { isWriting } from './stages.ts';
+import { isUnderWay, isWriting } from './stages.ts';
 import { AssignmentSide, TaskSide } from './task-side.tsx';
 import { faceOfTask, scopeInWords, whoDoes } from './tasks.ts';
 import { useModelName, useVersions } from './use-versions.ts';
@@ -46,13 +46,15 @@ export function AssignmentTab({
   const [view, setView] = useKept('assignment-view', ['graph', 'document'], 'graph');
   const [chosen, choose] = useState<string | null>(null);
   const isBeingWritten = assignment.status === 'draft' && isWriting(thread);
+  const isCrewStopped = useCrewStopped(assignment);
+  const decision = decisionOn('assignment', { thread, planned, work, isCrewStopped });
   const bar =
-    !isOld && ['approved', 'running', 'attention'].includes(assignment.status) && thread.status !== 'interrupted' ? (
+    !isOld && !decision && isUnderWay(assignment) ? (
       <WorkersBar plan={assignment} work={work} />
     ) : (
       <DocumentBar
         thread={thread}
-        decision={decisionOn('assignment', { thread, planned, work })}
+        decision={decision}
         isWriting={isBeingWritten}
         what="The Sr. Engineer works on the Assignment"
         old={isOld ? { version: shown.version, newest: assignment.version, show } : undefined}
@@ -171,28 +173,13 @@ function TaskBoard({
 }
 
 function WorkersBar({ plan, work }: { plan: AssignmentPlan; work: PlanWork }) {
-  const { threads } = useWorkspace();
-  const all = useStore(threads.all);
   const { tasks } = plan.content;
-  const workers = tasks.flatMap(({ threadId, owner, status }) =>
-    threadId && owner === 'worker' && status !== 'completed' ? (all.get(threadId) ?? []) : [],
-  );
-  const waiting = workers.filter(({ status }) => status === 'awaiting_approval').length;
-  const running = tasks.filter(({ status }) => status === 'running' || status === 'rework').length - waiting;
-  const what = [
-    running > 0 && `${count(running, 'worker')} at work`,
-    waiting > 0 && `${waiting} ${waiting === 1 ? 'needs' : 'need'} you`,
-  ]
-    .filter(Boolean)
-    .join(', ');
-  const isReported = tasks.some(({ status }) => status === 'reported');
-  const began = plan.approvedAt ?? plan.createdAt;
   return (
     <UnderWay
-      what={what || `The Sr. Engineer ${isReported ? 'looks through what was reported' : 'hands out the tasks'}`}
+      what={useWhoWorks(plan)}
       steps={{ done: tasks.filter(({ status }) => status === 'completed').length, of: tasks.length }}
     >
-      <span className="fact">since {atTime(began)}</span>
+      <span className="fact">since {atTime(plan.approvedAt ?? plan.createdAt)}</span>
       <button type="button" className="quiet" onClick={() => work.stopAssignment(plan)}>
         Stop all
       </button>

@@ -37,7 +37,13 @@ export interface Decision {
   answers: readonly PlanAnswer[];
 }
 
-type Input = { thread: Thread; planned: Planned; work: PlanWork };
+interface Input {
+  thread: Thread;
+  planned: Planned;
+  work: PlanWork;
+  /** Whether the workers of the Assignment were stopped, and nobody is left to go on by himself. */
+  isCrewStopped?: boolean;
+}
 
 const openNotes = (notes: readonly DocumentAnnotation[]): number =>
   notes.filter(({ status }) => status === 'open').length;
@@ -196,7 +202,7 @@ function onwards(from: 'brainstorm' | 'prd' | 'spec', input: Input): Decision | 
 }
 
 function assignmentDecision(input: Input): Decision | undefined {
-  const { thread, planned, work } = input;
+  const { thread, planned, work, isCrewStopped = false } = input;
   const { assignment } = planned;
   if (!assignment) return failure('assignment', input);
   const { status, version, content, annotations } = assignment;
@@ -214,11 +220,12 @@ function assignmentDecision(input: Input): Decision | undefined {
   const goOn = { label: 'Resume', run: () => work.resumeAssignment(status) };
   if (status === 'stopped') return { ...base, mark: 'todo', question: 'The Assignment is stopped.', answers: [goOn] };
   const isStuck = thread.status === 'interrupted' || thread.status === 'failed';
-  if ((status === 'attention' || status === 'failed' || status === 'running') && isStuck)
+  const isLeft = isCrewStopped && !isWriting(thread) && thread.status !== 'awaiting_approval';
+  if ((status === 'attention' || status === 'failed' || status === 'running') && (isStuck || isLeft))
     return {
       ...base,
       mark: 'fail',
-      question: 'The Sr. Engineer stopped before the tasks were done.',
+      question: `The ${isStuck ? 'Sr. Engineer' : 'workers were'} stopped before the tasks were done.`,
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
     };
   return undefined;

@@ -3,6 +3,9 @@ import type { PlanTab } from './stages.ts';
 
 export const PLAN_PAGE = 'plan';
 
-export function openPlan({ navigation }: Workspace, threadId: string, tab?: PlanTab): void {
-  navigation.openPage(PLAN_PAGE, [threadId, tab].filter(Boolean).join(' '));
+/** A worker of an Assignment has no plan but that of its lead. */
+export function openPlan({ navigation, threads }: Workspace, threadId: string, tab?: PlanTab): void {
+  const { assignmentRole, coordinatorThreadId } = threads.get(threadId) ?? {};
+  const lead = assignmentRole === 'worker' ? coordinatorThreadId : undefined;
+  navigation.openPage(PLAN_PAGE, [lead ?? threadId, tab].filter(Boolean).join(' '));
 }

@@ -52,6 +52,8 @@ export const plannedThreadsOf = perWorkspace((workspace) => new PlannedThreads(w
 class PlannedThreads {
   readonly #workspace: Workspace;
   readonly #entries = new Map<string, Entry>();
+  /** Workers that were looked for; one that is not there is deleted or archived. */
+  readonly #asked = new Set<string>();
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -105,11 +107,22 @@ class PlannedThreads {
         api.invoke('assignment:getActive', ...ids),
         api.invoke('audit:getActive', ...ids),
       ]);
+      await this.#loadWorkers(assignment);
       entry.answer.set({ value: { lifecycle, brainstorm, prd, spec, assignment, audit } });
     } catch (error) {
       // What was read before is still right as far as anybody knows.
       if (!entry.answer.get()?.value) entry.answer.set({ failure: sentenceOf(error) });
     }
+  }
+
+  /** The page begins with the latest threads of a project, and workers are not among them. */
+  async #loadWorkers(assignment: AssignmentPlan | null): Promise<void> {
+    const { api, threads } = this.#workspace;
+    const ids = (assignment?.content.tasks ?? []).flatMap(({ threadId }) => threadId ?? []);
+    const unknown = ids.filter((id) => !threads.get(id) && !this.#asked.has(id));
+    unknown.forEach((id) => this.#asked.add(id));
+    const workers = await Promise.all(unknown.map((id) => api.invoke('thread:get', assignment?.projectId ?? '', id)));
+    threads.put(workers.filter((worker) => worker !== null && worker !== undefined));
   }
 
   #readSoon(threadId: string): void {

@@ -1,15 +1,18 @@
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Answers } from './answers.tsx';
 import { useAuditor } from './auditor.ts';
+import { useCrewStopped, useWhoWorks } from './crew.ts';
 import { decisionNow } from './decisions.ts';
 import { hasPlanning, usePlanned, type Planned } from './planned.ts';
 import { openPlan } from './open-plan.ts';
 import { PlanWork } from './plan-work.ts';
-import { tabName } from './stages.ts';
+import { isUnderWay, tabName } from './stages.ts';
 import './planning.css';
 
 /** The thread itself rests meanwhile. */
@@ -31,6 +34,27 @@ function Auditing({ thread }: { thread: Thread }) {
           Stop
         </button>
       )}
+    </div>
+  );
+}
+
+/** The thread rests between the reports of its workers, and the work goes on. */
+function WorkersAtIt({ plan, work, open }: { plan: AssignmentPlan; work: PlanWork; open: () => void }) {
+  const { tasks } = plan.content;
+  const done = tasks.filter(({ status }) => status === 'completed').length;
+  return (
+    <div className="offer" role="status">
+      <Mark name="run" />
+      <span className="verb">Assignment</span>
+      <span className="cut">
+        {useWhoWorks(plan)}. {done} of {count(tasks.length, 'task')} done
+      </span>
+      <button type="button" className="quiet" onClick={open}>
+        Open
+      </button>
+      <button type="button" className="quiet" onClick={() => work.stopAssignment(plan)}>
+        Stop all
+      </button>
     </div>
   );
 }
@@ -58,9 +82,14 @@ function Passed({ thread, planned: { audit } }: { thread: Thread; planned: Plann
 export function ReviewCard({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const planned = usePlanned(thread)?.value;
+  const isCrewStopped = useCrewStopped(planned?.assignment);
   if (!planned || !hasPlanning(thread)) return null;
   if (thread.auditState === 'running') return <Auditing thread={thread} />;
-  const decision = decisionNow({ thread, planned, work: new PlanWork(workspace, thread) });
+  const work = new PlanWork(workspace, thread);
+  const decision = decisionNow({ thread, planned, work, isCrewStopped });
+  const { assignment } = planned;
+  if (!decision && assignment && isUnderWay(assignment))
+    return <WorkersAtIt plan={assignment} work={work} open={() => openPlan(workspace, thread.id, 'assignment')} />;
   if (!decision) return <Passed thread={thread} planned={planned} />;
   const { tab, mark, title, question, note, summary, answers } = decision;
   const more = note === `${title}.` ? '' : note;

@@ -1,3 +1,4 @@
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { EngineeringLifecycleGate, EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import { ENGINEERING_LIFECYCLE_STAGE_VALUES } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -93,6 +94,10 @@ const ASSIGNMENT_STATES = {
   failed: 'failed',
   stopped: 'stopped',
 } as const;
+
+/** Signed off, and neither done nor stopped. */
+export const isUnderWay = ({ status }: AssignmentPlan): boolean =>
+  status === 'approved' || status === 'running' || status === 'attention';
 
 export const isWriting = ({ status }: Thread): boolean => status === 'planning' || status === 'executing';
 

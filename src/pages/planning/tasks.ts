@@ -43,6 +43,7 @@ export function faceOfTask(
   const worker = task.threadId && task.owner === 'worker' ? threads.get(task.threadId) : undefined;
   if (worker?.status === 'awaiting_approval' && task.status !== 'completed')
     return { mark: markOfCard(cards.get(worker.id)?.[0]), word: 'needs you' };
+  if (worker?.status === 'interrupted' && task.status === 'running') return FACES.stopped;
   const face = FACES[task.status];
   const { startedAt, completedAt, dependsOn, status } = task;
   if ((status === 'running' || status === 'rework') && startedAt) {
@@ -78,3 +79,10 @@ export const canChooseModels = ({ status }: AssignmentPlan): boolean =>
 export const canChooseScopes = ({ status }: AssignmentPlan): boolean =>
   ['approved', 'running', 'attention'].includes(status);
 export const hasBegun = ({ threadId, status }: AssignmentTask): boolean => Boolean(threadId) || status === 'completed';
+
+/** A task and all that wait for it, which it cannot wait for itself. */
+export function withFollowers(id: string, tasks: readonly AssignmentTask[]): ReadonlySet<string> {
+  const found = new Set([id]);
+  for (const each of found) for (const task of tasks) if (task.dependsOn.includes(each)) found.add(task.id);
+  return found;
+}

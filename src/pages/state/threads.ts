@@ -375,3 +375,9 @@ export function hasChats(all: ThreadMap): boolean {
 /** A turn of it runs, or stands still for an answer. */
 export const isAtWork = (thread: Thread | undefined): boolean =>
   thread !== undefined && (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval');
+
+/** A lead rests while its workers are at it, and is not done. */
+export const restsForWorkers = ({ id, status, assignmentRole }: Thread, all: ThreadMap): boolean =>
+  assignmentRole === 'coordinator' &&
+  status === 'completed' &&
+  [...all.values()].some((each) => each.coordinatorThreadId === id && isAtWork(each));

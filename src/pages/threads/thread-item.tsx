@@ -8,7 +8,7 @@ import { sliceOf } from '../scopes/scope-slices.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import type { ThreadHit } from '../state/thread-search.ts';
-import { isAtWork, type ThreadListKind } from '../state/threads.ts';
+import { isAtWork, restsForWorkers, type ThreadListKind } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Mark } from '../ui/mark.tsx';
@@ -54,7 +54,9 @@ export const ThreadItem = memo(function ThreadItem({
   const pause = useSelected(workspace.pauses.all, (all) =>
     thread.status === 'working-paused' ? all.get(thread.id) : undefined,
   );
-  const face = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
+  const own = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
+  const isLeading = useSelected(workspace.threads.all, (all) => restsForWorkers(thread, all));
+  const face = isLeading ? { ...own, mark: 'run' as const, tone: '' } : own;
   const failure = thread.status === 'failed' ? thread.lastError : undefined;
   const reason = explained && failure ? (failureInWords(failure) ?? failure) : pause?.reason;
   const noted = useSelected(workspace.notedThreads.ids, (ids) => ids.has(thread.id));

@@ -28,6 +28,8 @@ export class AssignmentControl {
     this.#host.units.messages.touchUserActivity();
     const assignment = this.#require(projectId, coordinatorThreadId);
     await this.#clearStops(assignment, threadsOf(assignment, false));
+    // A worker that the user had stopped can be handed its task again.
+    await this.#host.units['assignment-workers']?.reconcileUnavailableAssignmentWorkers(assignment);
     return this.resumeAttentionInternal(projectId, coordinatorThreadId);
   }
 

@@ -23,6 +23,7 @@ async function atWork(driver: ScriptedDriver, ...tasks: AssignmentTask[]) {
     ...started,
     id,
     unit,
+    control: started.unit.control,
     told,
     task: (name: string) => assignments.getActive(...HERE)?.content.tasks.find((task) => task.id === name),
     threadOf: async (threadId: string) => (await threads.getThread(TEST_PROJECT, threadId))!,
@@ -98,6 +99,20 @@ test('a worker reaches its own task alone, and one that falls silent or fails is
   expect(work.task('c')).toMatchObject({ status: 'running', threadId: c });
   expect(driver.prompts.at(-1)?.text).toMatch(/^Retry the task “Task c”/);
   await expect(work.unit.retryAssignmentWorkerInternal(...HERE, c)).rejects.toThrow('does not have a retryable');
+});
+
+test('a worker that the user stopped waits, and the resume lets its task be handed out again', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  driver.play((turn) => turn.accept());
+  const worker = await work.assign('a');
+  await work.host.abort(TEST_PROJECT, worker);
+  expect([await work.status(worker), work.task('a')?.status]).toEqual(['interrupted', 'running']);
+
+  driver.play((turn) => turn.accept());
+  await work.control.resumeAttention(...HERE);
+  expect(work.task('a')?.status).toBe('attention');
+  expect(driver.prompts.at(-1)?.text).toContain('# Assignment: Totals');
 });
 
 test("a user's words reach the workers of the tasks they tag, once, and only if every tag is good", async () => {

@@ -1,0 +1,39 @@
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
+import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
+import { useSelected } from '../state/store.ts';
+import type { ThreadMap } from '../state/threads.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+
+/** What the workers of the open tasks do. The tasks can't tell: one counts as running also while its worker is stopped. */
+function statusesOf({ content: { tasks } }: AssignmentPlan, threads: ThreadMap): ThreadStatus[] {
+  return tasks.flatMap(({ owner, status, threadId = '' }) =>
+    owner === 'worker' && (status === 'running' || status === 'rework') ? (threads.get(threadId)?.status ?? []) : [],
+  );
+}
+
+/** All that was under way is stopped, and nobody is left to report to the Sr. Engineer. */
+export function useCrewStopped(plan: AssignmentPlan | null | undefined): boolean {
+  return useSelected(useWorkspace().threads.all, (threads) => {
+    const statuses = plan ? statusesOf(plan, threads) : [];
+    return statuses.length > 0 && statuses.every((status) => status === 'interrupted');
+  });
+}
+
+/** Who is at it now, for the bar of its page and the line in its conversation. */
+export function useWhoWorks(plan: AssignmentPlan): string {
+  return useSelected(useWorkspace().threads.all, (threads) => {
+    const statuses = statusesOf(plan, threads);
+    const waiting = statuses.filter((status) => status === 'awaiting_approval').length;
+    const stopped = statuses.filter((status) => status === 'interrupted').length;
+    const working = statuses.length - waiting - stopped;
+    const workers = [
+      working > 0 && `${count(working, 'worker')} at work`,
+      waiting > 0 && `${waiting} ${waiting === 1 ? 'needs' : 'need'} you`,
+      stopped > 0 && `${stopped} stopped`,
+    ].filter(Boolean);
+    if (workers.length > 0) return workers.join(', ');
+    const isReported = plan.content.tasks.some(({ status }) => status === 'reported');
+    return `The Sr. Engineer ${isReported ? 'looks through what was reported' : 'hands out the tasks'}`;
+  });
+}
