@@ -1,15 +1,23 @@
-import { useState } from 'react';
 import type { AssignmentPlan, AssignmentTask } from '../../lib/types/planning/assignment.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Ticks } from '../ui/ticks.tsx';
 import { filledLines } from '../ui/filled-lines.ts';
+import { useUnsaved } from '../ui/use-unsaved.ts';
+import { withFollowers } from './tasks.ts';
+
+/** Its lists are lines until they are saved. */
+interface Written {
+  task: AssignmentTask;
+  files: string;
+  checks: string;
+}
 
 /** A task of a draft, as its author wrote it. */
 export function TaskDialog({
   task: first,
-  plan: { content },
+  plan,
   onSave,
   onClose,
 }: {
@@ -19,10 +27,17 @@ export function TaskDialog({
   onSave: (tasks: AssignmentTask[]) => Promise<boolean>;
   onClose: () => void;
 }) {
-  const [task, setTask] = useState(first);
-  const [files, setFiles] = useState(first.expectedFiles.join('\n'));
-  const [checks, setChecks] = useState(first.auditChecklist.join('\n'));
-  const change = (fields: Partial<AssignmentTask>) => setTask({ ...task, ...fields });
+  // Esc, or a click beside the dialog, is easily made in the middle of a long text.
+  const [kept, keep] = useUnsaved<Written>(`task ${plan.id} ${plan.version} ${first.id}`);
+  const written = kept ?? {
+    task: first,
+    files: first.expectedFiles.join('\n'),
+    checks: first.auditChecklist.join('\n'),
+  };
+  const { task, files, checks } = written;
+  const change = (fields: Partial<AssignmentTask>) => keep({ ...written, task: { ...task, ...fields } });
+  const { tasks } = plan.content;
+  const later = withFollowers(task.id, tasks);
   const area = (label: string, value: string, onChange: (value: string) => void) => (
     <TextBlock label={label} tall rows={4} value={value} onChange={onChange} />
   );
@@ -32,16 +47,19 @@ export function TaskDialog({
       confirm="Save"
       ready={task.title.trim() !== '' && task.prompt.trim() !== ''}
       onClose={onClose}
-      onSubmit={() => {
+      onCancel={() => keep(null)}
+      onSubmit={async () => {
         const changed = { ...task, expectedFiles: filledLines(files), auditChecklist: filledLines(checks) };
-        return onSave(content.tasks.map((each) => (each.id === task.id ? changed : each)));
+        const isSaved = await onSave(tasks.map((each) => (each.id === task.id ? changed : each)));
+        if (isSaved) keep(null);
+        return isSaved;
       }}
     >
       <TextLine label="Title" value={task.title} onChange={(title) => change({ title })} />
       {area('Description', task.description, (description) => change({ description }))}
       {area('What its agent is told', task.prompt, (prompt) => change({ prompt }))}
-      {area('Files, one a line', files, setFiles)}
-      {area('Checked for, one a line', checks, setChecks)}
+      {area('Files, one a line', files, (next) => keep({ ...written, files: next }))}
+      {area('Checked for, one a line', checks, (next) => keep({ ...written, checks: next }))}
       <div className="line">
         Done by
         <Segments
@@ -57,7 +75,7 @@ export function TaskDialog({
       <p className="line">Begins after</p>
       <Ticks
         label="Begins after"
-        all={content.tasks.filter(({ id }) => id !== task.id).map(({ id, title }) => ({ id, name: title }))}
+        all={tasks.filter(({ id }) => !later.has(id)).map(({ id, title }) => ({ id, name: title }))}
         ticked={task.dependsOn}
         onChange={(dependsOn) => change({ dependsOn })}
       />

@@ -11,6 +11,7 @@ export function FormDialog({
   ready = true,
   onSubmit,
   onClose,
+  onCancel,
   children,
 }: {
   title: string;
@@ -20,6 +21,8 @@ export function FormDialog({
   ready?: boolean;
   onSubmit: () => Promise<unknown>;
   onClose: () => void;
+  /** Its button was pressed: what was written is not wanted. Esc closes the dialog, too. */
+  onCancel?: () => void;
   children: ReactNode;
 }) {
   const [busy, setBusy] = useState(false);
@@ -74,7 +77,11 @@ export function FormDialog({
               >
                 {confirm}
               </button>
-              {!harmful && <Dialog.Close className="quiet">Cancel</Dialog.Close>}
+              {!harmful && (
+                <Dialog.Close className="quiet" onClick={onCancel}>
+                  Cancel
+                </Dialog.Close>
+              )}
             </div>
           </form>
         </Dialog.Popup>
