@@ -225,13 +225,13 @@ describe('scopes', () => {
         .locator('.item .name')
         .allInnerTexts()
         .then((titles) => titles.map((title) => title.slice(0, 6)));
-    await soon(order).toEqual(['Drop t', 'Rotate', 'Round ']);
+    await soon(order).toEqual(['Drop t', 'Rotate']);
     await board
-      .getByRole('button', { name: 'Round invoice' })
+      .getByRole('button', { name: 'Rotate the' })
       .dragTo(board.getByRole('button', { name: 'Drop the legacy' }), { targetPosition: { x: 90, y: 4 } });
-    await soon(order).toEqual(['Round ', 'Drop t', 'Rotate']);
-    await board.getByRole('button', { name: 'Rotate the' }).press('Control+Shift+ArrowUp');
-    await soon(order).toEqual(['Round ', 'Rotate', 'Drop t']);
+    await soon(order).toEqual(['Rotate', 'Drop t']);
+    await board.getByRole('button', { name: 'Drop the' }).press('Control+Shift+ArrowUp');
+    await soon(order).toEqual(['Drop t', 'Rotate']);
     await board
       .getByRole('button', { name: 'Round invoice' })
       .dragTo(board.getByRole('heading', { name: 'Fastify 5' }));
