@@ -152,7 +152,7 @@ test('the answer of a side chat is news in its own thread, and opens the panel',
       true,
     ),
   );
-  const news = page.getByText('Chat response available');
+  const news = page.getByText(/^Chat response available in “Upgrade Fastify.*”: It is here/);
   await news.waitFor();
   await page.getByRole('button', { name: 'Open', exact: true }).click();
   await page.getByRole('tab', { name: 'Ask', selected: true }).waitFor();

@@ -15,7 +15,7 @@ const NOTES: Record<NotificationSound, readonly number[]> = {
 
 /** News of agents: heard, and shown unless the reader looks at what it is about. */
 export function followAlerts(workspace: Workspace): void {
-  const { api, notices, navigation, settings } = workspace;
+  const { api, notices, navigation, settings, threads } = workspace;
   let lastAt = -Infinity;
   const sound = (kind: NotificationSound): void => {
     const wanted = kind === 'default' || settings.config.get()?.inAppNotificationSound[kind];
@@ -52,10 +52,13 @@ export function followAlerts(workspace: Workspace): void {
     if (isInRail(news)) return;
     const id = `thread-${threadId}`;
     shown.set(id, news);
+    // The reason of a failure does not tell whose it is.
+    const name = threads.get(threadId)?.title;
+    const place = name && !`${title} ${body}`.includes(name) ? ` in “${name}”` : '';
     notices.add({
       id,
       kind: kind === 'error' ? 'error' : 'info',
-      message: `${title}: ${body}`,
+      message: `${title}${place}: ${body}`,
       action: { label: 'Open', run: () => void workspace.openNews(news) },
     });
   });
