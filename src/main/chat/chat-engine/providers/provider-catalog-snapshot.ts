@@ -12,12 +12,14 @@ export interface ProviderCatalogSnapshot {
   schemaVersion: 4;
   discoveredAt: number;
   catalogs: ProviderCatalog[];
+  /** Who has said what it offers, be it nothing. */
+  harnessIds?: string[];
   /** By driver id, as they were when the models were listed. */
   catalogFingerprints?: Record<string, string>;
 }
 
-export function snapshotOf(catalogs: ProviderCatalog[]): ProviderCatalogSnapshot {
-  return { schemaVersion: SNAPSHOT_VERSION, discoveredAt: Date.now(), catalogs };
+export function snapshotOf(catalogs: ProviderCatalog[], harnessIds: string[] = []): ProviderCatalogSnapshot {
+  return { schemaVersion: SNAPSHOT_VERSION, discoveredAt: Date.now(), catalogs, harnessIds };
 }
 
 export function isFresh({ discoveredAt }: Pick<ProviderCatalogSnapshot, 'discoveredAt'>): boolean {
@@ -41,7 +43,7 @@ export async function loadPersistedProviders(host: ChatEngine): Promise<Provider
       if (current.some(([driverId, fingerprint]) => fingerprints[driverId] !== fingerprint)) return undefined;
     }
     // A harness that was installed since then has models that nobody asked for yet.
-    const listed = new Set(stored.catalogs.map(({ harnessId }) => harnessId));
+    const listed = new Set([...stored.catalogs.map(({ harnessId }) => harnessId), ...(stored.harnessIds ?? [])]);
     if (!(await availableHarnesses(host.harnessIds(), state.acpAgents)).isSubsetOf(listed)) return undefined;
     const catalogs = await filterInstalledProviderCatalogs(stored.catalogs, state.acpAgents);
     state.sharedProviderCatalog = { ...stored, catalogs };
@@ -93,6 +95,7 @@ function isSnapshot(value: unknown): value is ProviderCatalogSnapshot {
     value.schemaVersion === SNAPSHOT_VERSION &&
     typeof value.discoveredAt === 'number' &&
     isCatalogList(value.catalogs) &&
+    (value.harnessIds === undefined || Array.isArray(value.harnessIds)) &&
     (value.catalogFingerprints === undefined || isRecord(value.catalogFingerprints))
   );
 }

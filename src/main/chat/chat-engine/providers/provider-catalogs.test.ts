@@ -71,8 +71,9 @@ async function start(...harnesses: ReturnType<typeof listing>[]) {
 }
 
 test('installed harnesses list their models once an hour, and the next start has them without asking', async () => {
-  const [codex, missing] = [listing('codex'), listing('cline')];
-  await using first = await start(codex, missing);
+  const [codex, missing, unused] = [listing('codex'), listing('cline'), listing('pi')];
+  unused.driver.listProviders = async () => [];
+  await using first = await start(codex, missing, unused);
   expect(await first.catalogs.listProviderSnapshot(TEST_PROJECT)).toEqual([]);
   expect(shown(await first.catalogs.listProviders(TEST_PROJECT))).toEqual(['codex: one']);
   await first.catalogs.listProviders('other');
@@ -82,7 +83,7 @@ test('installed harnesses list their models once an hour, and the next start has
     expect(await first.engine.storage.read('provider-catalog.json')).toMatchObject({ schemaVersion: 4 }),
   );
   const again = listing('codex');
-  await using second = await start(again);
+  await using second = await start(again, listing('pi'));
   await second.engine.storage.write('provider-catalog.json', await first.engine.storage.read('provider-catalog.json'));
   expect(shown(await second.catalogs.listProviderSnapshot(TEST_PROJECT))).toEqual(['codex: one']);
   expect(again.listings).toBe(0);

@@ -39,7 +39,7 @@ export async function discoverProviders(host: ChatEngine, projectId: string): Pr
       'catalogs' in listing ? listing.catalogs : previous.filter(({ harnessId }) => harnessId === listing.driver.id),
     ),
   );
-  publish(host, projectId, catalogs);
+  publish(host, projectId, catalogs, answeredIn(listings));
   if (listings.some((listing) => 'late' in listing)) {
     void enrichProviders(host, projectId, listings).catch((error: unknown) =>
       host.log.error('Late models could not be added:', error),
@@ -109,12 +109,15 @@ async function enrichProviders(host: ChatEngine, projectId: string, listings: re
   const catalogs = mergeProviderCatalogs(
     [...harnessIds].flatMap((id) => answers.get(id) ?? known.filter(({ harnessId }) => harnessId === id)),
   );
-  publish(host, projectId, catalogs);
+  publish(host, projectId, catalogs, [...answeredIn(listings), ...answers.keys()]);
   host.broadcast({ type: 'providerCatalog.updated', projectId, catalogs });
 }
 
-function publish(host: ChatEngine, projectId: string, catalogs: ProviderCatalog[]): void {
-  host.state.sharedProviderCatalog = snapshotOf(catalogs);
+const answeredIn = (listings: readonly Listing[]): string[] =>
+  listings.flatMap((listing) => ('catalogs' in listing ? [listing.driver.id] : []));
+
+function publish(host: ChatEngine, projectId: string, catalogs: ProviderCatalog[], harnessIds: string[]): void {
+  host.state.sharedProviderCatalog = snapshotOf(catalogs, harnessIds);
   host.state.providerCache.set(projectId, catalogs);
   void recordCatalogFingerprints(host).then(() => persistProviders(host, projectId, catalogs));
 }
