@@ -16,7 +16,9 @@ export function FindBar({ tabId }: { tabId: string }) {
 function OpenFindBar({ finding: { tabId, text, wishes } }: { finding: Finding }) {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
-  const { finding } = browserNewsOf(workspace);
+  const { finding, states } = browserNewsOf(workspace);
+  const isLoading = useSelected(states, (all) => all.get(tabId)?.loading === true);
+  const searched = useRef('');
   const field = useRef<HTMLInputElement>(null);
   const [matchCase, setMatchCase] = useState(false);
   const [result, setResult] = useState<BrowserFindResult | null>(null);
@@ -25,8 +27,11 @@ function OpenFindBar({ finding: { tabId, text, wishes } }: { finding: Finding })
   useEffect(() => api.on('browser:findResult', setResult), [api]);
   useEffect(() => field.current?.select(), [wishes]);
   useEffect(() => {
+    // The page that comes is searched once it is there.
+    if (isLoading && searched.current === text) return;
+    searched.current = text;
     void notices.attempt(() => api.invoke('browser:find', tabId, { text, matchCase, forward: true, findNext: false }));
-  }, [api, notices, tabId, text, matchCase]);
+  }, [api, notices, tabId, text, matchCase, isLoading]);
   useEffect(
     () => () => void notices.attempt(() => api.invoke('browser:stopFind', tabId, 'keepSelection')),
     [api, notices, tabId],
@@ -59,7 +64,7 @@ function OpenFindBar({ finding: { tabId, text, wishes } }: { finding: Finding })
         onChange={({ target }) => finding.set({ tabId, wishes, text: target.value })}
       />
       <span className="fact" role="status">
-        {found && (found.matches > 0 ? `${found.activeMatchOrdinal} of ${found.matches}` : 'Not found')}
+        {found && (found.matches > 0 ? `${found.activeMatchOrdinal} of ${found.matches}` : !isLoading && 'Not found')}
       </span>
       <span className="push" />
       <IconButton
