@@ -137,6 +137,17 @@ test('every word counts once, however often a connection or a start of the app i
   expect([...second.stored.values()][0]).toMatchObject({ vantleId: 'attic', harnessId: 'claude-code' });
 });
 
+test('a Vantle out of reach is told of until it is heard again', async () => {
+  const run = new ScriptedRun();
+  run.print(started('m1'));
+  run.failures.push('Connection lost.');
+  const { turn, told } = follow(run);
+  turn.follow();
+  const notes = () => told.flatMap((event) => (event.type === 'session.status' ? [event.status.note] : []));
+  await expect.poll(notes, { timeout: 20_000 }).toEqual(['Attic is out of reach. The agent goes on there.', undefined]);
+  await turn.release();
+});
+
 test('what the permission level allows passes; a card is answered into the run, and is not raised again', async () => {
   const run = new ScriptedRun();
   const ask = (request_id: string, tool_name: string, input: object) => ({

@@ -88,6 +88,7 @@ export class FollowedTurn {
   #isDoomed = false;
   #input: 'open' | 'closing' | 'closed';
   #isOver = false;
+  #isReached = true;
 
   constructor(binding: VantleTurnBinding, parts: FollowedTurnParts) {
     this.binding = binding;
@@ -134,13 +135,28 @@ export class FollowedTurn {
       let pauseMs = POLL_MS;
       try {
         if (await this.#read()) pauseMs = 0;
+        this.#tellReach(true);
       } catch (error) {
+        this.#tellReach(false);
         const { vantleId } = this.binding;
         Logger.dev('Vantle connection interrupted; reconnecting', { vantleId, error: errorText(error) });
         pauseMs = RECONNECT_MS;
       }
       if (pauseMs > 0) await sleep(pauseMs, undefined, { ref: false, signal }).catch(() => undefined);
     }
+  }
+
+  /** The run goes on without the app, which only hears nothing of it. */
+  #tellReach(isReached: boolean): void {
+    if (isReached === this.#isReached || this.#isOver || this.#released.signal.aborted) return;
+    this.#isReached = isReached;
+    const { vantleLabel, createdAt } = this.binding;
+    const note = `${vantleLabel} is out of reach. The agent goes on there.`;
+    this.#parts.publish({
+      type: 'session.status',
+      sessionId: this.#session.id,
+      status: { state: 'working', startedAt: createdAt, ...(!isReached && { note }) },
+    });
   }
 
   /** For a run that is over, or is about to be. Fails when the Vantle cannot be reached. */

@@ -166,9 +166,15 @@ export class VantleChat {
     }
     const binding = await this.#unfinished(thread);
     if (!binding) return;
-    const { vantleId, runId } = binding;
+    const { vantleId, vantleLabel, runId } = binding;
     const { service } = this.#parts;
-    await service.stop(vantleId, runId).catch(unlessMissing);
+    await service
+      .stop(vantleId, runId)
+      .catch(unlessMissing)
+      .catch((error: unknown) => {
+        const sentence = `The agent on ${vantleLabel} could not be told to stop, and goes on. ${errorText(error)}`;
+        throw new Error(sentence, { cause: error });
+      });
     for (let poll = 0; poll < STOP_POLLS && (await this.#runOf(binding))?.status === 'running'; poll += 1)
       await sleep(STOP_POLL_MS);
     await this.#conclude(thread);
