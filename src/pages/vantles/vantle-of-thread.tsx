@@ -6,6 +6,7 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { CopyFolderDialog } from './copy-folder-dialog.tsx';
 import { MoveThreadDialog } from './move-thread-dialog.tsx';
 import { PortDialog } from './port-dialog.tsx';
 import { vantlesOf } from './vantles.ts';
@@ -15,17 +16,27 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const vantles = vantlesOf(workspace);
   const registry = useStore(vantles.registry);
-  const [dialog, setDialog] = useState<{ moveTo: string } | 'port'>();
+  const [dialog, setDialog] = useState<{ moveTo: string } | { bring: { vantleId: string; root: string } } | 'port'>();
   useEffect(() => {
     if (!vantles.registry.get()) void vantles.load();
   }, [vantles]);
-  const { vantleId = LOCAL_VANTLE_ID } = thread.settings ?? {};
+  const { vantleId = LOCAL_VANTLE_ID, vantlePath } = thread.settings ?? {};
   const isRemote = isRemoteVantleId(vantleId);
   if (!thread.settings || !registry || (registry.vantles.length < 2 && !isRemote)) return null;
 
   const isBusy = isThreadBusyStatus(thread.status);
-  const select = (id: string) =>
-    void vantles.attempt(() => vantles.api.invoke('vantle:selectThread', thread.projectId, thread.id, id));
+  const name = registry.vantles.find(({ id }) => id === vantleId)?.name ?? 'A removed Vantle';
+  const comeBack = async () => {
+    const isHere = await workspace.notices.succeeds(() =>
+      vantles.api.invoke('vantle:selectThread', thread.projectId, thread.id, LOCAL_VANTLE_ID),
+    );
+    if (!isHere || !vantlePath) return;
+    workspace.notices.add({
+      kind: 'info',
+      message: `The files that were changed on ${name} stay there, in ${vantlePath}.`,
+      action: { label: 'Copy them here…', run: () => setDialog({ bring: { vantleId, root: vantlePath } }) },
+    });
+  };
   const entries: MenuEntry[] = [
     ...registry.vantles.map(({ id, name }, key) => ({
       key,
@@ -35,13 +46,12 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
       run: () => {
         // The same machine once more is for another folder there.
         if (isRemoteVantleId(id)) setDialog(isBusy ? undefined : { moveTo: id });
-        else if (id !== vantleId) select(id);
+        else if (id !== vantleId) void comeBack();
       },
     })),
     ...(isRemote ? [{ label: 'Preview a port…', apart: true, run: () => setDialog('port') }] : []),
     { label: 'All Vantles', apart: !isRemote, run: () => workspace.navigation.openSettings('vantles') },
   ];
-  const name = registry.vantles.find(({ id }) => id === vantleId)?.name ?? 'A removed Vantle';
   const Icon = isRemote ? Server : Monitor;
   const close = () => setDialog(undefined);
   return (
@@ -57,7 +67,10 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
         }
       />
       {dialog === 'port' && <PortDialog vantleId={vantleId} thread={thread} onClose={close} />}
-      {typeof dialog === 'object' && <MoveThreadDialog thread={thread} vantleId={dialog.moveTo} onClose={close} />}
+      {typeof dialog === 'object' && 'moveTo' in dialog && (
+        <MoveThreadDialog thread={thread} vantleId={dialog.moveTo} onClose={close} />
+      )}
+      {typeof dialog === 'object' && 'bring' in dialog && <CopyFolderDialog source={dialog.bring} onClose={close} />}
     </>
   );
 }
