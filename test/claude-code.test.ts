@@ -145,6 +145,17 @@ test("keeps the user's own plan and credential apart from other providers", asyn
   expect(driver.pids).toHaveLength(length);
 });
 
+test('the process that lists the models also reads the limits for who asks next', async () => {
+  using other = home.startDriver();
+  const { driver, pids } = other;
+  const [catalog] = await driver.listProviders(home.project);
+  expect(catalog?.catalogStatus).toBeUndefined();
+  await driver.readAccountUsage(home.project, 'anthropic');
+  expect(pids).toHaveLength(1);
+  await driver.readAccountUsage(home.project, 'anthropic');
+  expect(pids).toHaveLength(2);
+});
+
 test('runs its commands as turns', async () => {
   await expect(claude.driver.runCommand(home.project, session, { name: 'config' }, ' ', {})).rejects.toThrow(
     '/config requires arguments in Claude Code',

@@ -3,33 +3,32 @@ import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { Log } from '../../base/logger.ts';
-import type { HarnessProcess } from '../harness-process.ts';
 import { OneShotSpawnGate } from '../persistent-cli-process.ts';
-import type { ClaudeSignInGate } from './claude-auth.ts';
-import { askClaudeProcess } from './claude-control.ts';
-import { buildClaudeEnvironment } from './claude-environment.ts';
 import { anthropicCatalog, discoverClaudeModels, fallbackCatalog } from './claude-models.ts';
+import { ClaudeQuestions, type ClaudeQuestionsOptions } from './claude-questions.ts';
 import { discoverClaudeSkills } from './claude-skills.ts';
 import { CLAUDE_USAGE_TIMEOUT_MS, planAnswer } from './claude-usage-probe.ts';
 import { mapAccountUsage } from './claude-usage.ts';
 
 const PROBE_SLOTS = 2;
+/** A page that has the models asks for the limits a few seconds later. */
+const USAGE_KEPT_MS = 15_000;
 
-export interface ClaudeAccountOptions {
-  gate: ClaudeSignInGate;
-  environment: Readonly<Record<string, string>>;
+export interface ClaudeAccountOptions extends ClaudeQuestionsOptions {
   log: Log;
-  /** Told of each process that is started for a question. */
-  onStart(child: HarnessProcess, projectPath: string): void;
 }
 
 /** What the user's own sign-in offers, asked of short-lived processes beside the turns. */
 export class ClaudeAccount {
   readonly #options: ClaudeAccountOptions;
+  readonly #questions: ClaudeQuestions;
   readonly #spawnGate = new OneShotSpawnGate(PROBE_SLOTS);
+  /** Read by the process that listed the models, for the next to ask there. */
+  readonly #usageAhead = new Map<string, Promise<AccountUsageReading | null>>();
 
   constructor(options: ClaudeAccountOptions) {
     this.#options = options;
+    this.#questions = new ClaudeQuestions(options);
   }
 
   async requireSignIn(projectPath: string): Promise<void> {
@@ -57,37 +56,37 @@ export class ClaudeAccount {
         };
   }
 
-  async usage(projectPath: string): Promise<AccountUsageReading | null> {
-    const { gate, environment, log, onStart } = this.#options;
+  usage(projectPath: string): Promise<AccountUsageReading | null> {
+    const reading = this.#usageAhead.get(projectPath) ?? this.#readUsage(projectPath);
+    this.#usageAhead.delete(projectPath);
+    return reading;
+  }
+
+  async #readUsage(projectPath: string): Promise<AccountUsageReading | null> {
     try {
-      const env = await buildClaudeEnvironment(environment);
-      const answer = await gate.runAuthSerialized(() =>
-        askClaudeProcess({
-          projectPath,
-          env,
-          requestId: 'usage',
-          request: { subtype: 'get_usage' },
-          timeoutMs: CLAUDE_USAGE_TIMEOUT_MS,
-          onStart: (child) => onStart(child, projectPath),
-        }),
-      );
+      const answer = await this.#questions.ask(projectPath, {
+        requestId: 'usage',
+        request: { subtype: 'get_usage' },
+        timeoutMs: CLAUDE_USAGE_TIMEOUT_MS,
+      });
       return mapAccountUsage(answer === undefined ? null : { rateLimits: planAnswer(answer), context: null }, null);
     } catch (error) {
-      log.dev('Claude on-demand account usage refresh unavailable:', error);
+      this.#options.log.dev('Claude on-demand account usage refresh unavailable:', error);
       return null;
     }
   }
 
   async models(projectPath: string): Promise<ProviderCatalog> {
-    const { gate, environment, log, onStart } = this.#options;
     try {
-      const models = await gate.runAuthSerialized(() =>
-        discoverClaudeModels(projectPath, environment, (child) => onStart(child, projectPath)),
-      );
+      const models = await discoverClaudeModels((question) => {
+        this.#usageAhead.set(projectPath, this.#readUsage(projectPath));
+        setTimeout(() => this.#usageAhead.delete(projectPath), USAGE_KEPT_MS).unref();
+        return this.#questions.ask(projectPath, question);
+      });
       if (models.length === 0) throw new Error('Claude Code returned no account-selectable models');
       return anthropicCatalog(models);
     } catch (error) {
-      log.info(
+      this.#options.log.info(
         'Claude Code model discovery fell back to the account default',
         error instanceof Error ? error.message : error,
       );
@@ -96,14 +95,10 @@ export class ClaudeAccount {
   }
 
   async skills(projectPath: string, mayLoadProject: Promise<boolean>): Promise<HarnessCommand[]> {
-    const { gate, environment, log, onStart } = this.#options;
     try {
-      const loadsProject = await mayLoadProject;
-      return await gate.runAuthSerialized(() =>
-        discoverClaudeSkills(projectPath, environment, loadsProject, (child) => onStart(child, projectPath)),
-      );
+      return await discoverClaudeSkills(projectPath, await mayLoadProject, this.#questions);
     } catch (error) {
-      log.dev('Claude Code skills could not be listed:', error);
+      this.#options.log.dev('Claude Code skills could not be listed:', error);
       return [];
     }
   }

@@ -1,14 +1,17 @@
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { type HarnessProcess, startHarnessProcess } from '../harness-process.ts';
-import { prepareHarnessInvocation } from '../harness-runtime.ts';
+import type { HarnessProcess } from '../harness-process.ts';
 import { DEFAULT_PROTECTED_PATTERNS } from '../protected-paths.ts';
-import { stopProcessGroup } from '../../base/process-group-stop.ts';
 
 const STREAM_ARGUMENTS = ['--print', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
 /** The program then reads none of the project's settings, hooks, servers or skills. */
 export const WITHOUT_PROJECT_FILES = ['--setting-sources', 'user'];
+/** Of a process that is asked questions, without a turn. */
+export const questionArguments = (loadsProject: boolean): string[] => [
+  ...STREAM_ARGUMENTS,
+  ...(loadsProject ? [] : WITHOUT_PROJECT_FILES),
+];
 /** The program reads inside a project without asking, unless a rule names the file. */
 export const PROTECTED_READS = DEFAULT_PROTECTED_PATTERNS.map((pattern) => `Read(//**/${pattern})`);
 
@@ -33,32 +36,19 @@ export function controlAnswer(record: unknown): { requestId: unknown; answer: Un
 }
 
 export interface ControlQuestion {
-  projectPath: string;
-  env: Record<string, string>;
   requestId: string;
   request: UnknownRecord;
   timeoutMs: number;
-  /** The project's hooks and servers start even without a turn. */
-  loadsProject?: boolean;
-  onStart?(child: HarnessProcess): void;
 }
 
-/** Asks a short-lived process one thing, without a turn; undefined when it ends or the time passes before the answer. */
-export async function askClaudeProcess({
-  projectPath,
-  env,
-  requestId,
-  request,
-  timeoutMs,
-  loadsProject,
-  onStart,
-}: ControlQuestion): Promise<UnknownRecord | null | undefined> {
-  const args = [...STREAM_ARGUMENTS, ...(loadsProject ? [] : WITHOUT_PROJECT_FILES)];
-  const child = await startHarnessProcess(
-    await prepareHarnessInvocation('claude', args, { cwd: projectPath, env }),
-    'Claude Code',
-  );
-  onStart?.(child);
+/** Undefined when the process ended or the time passed before there was one. */
+export type ControlAnswer = UnknownRecord | null | undefined;
+
+/** Asks a process that has no turn. */
+export async function askProcess(
+  child: HarnessProcess,
+  { requestId, request, timeoutMs }: ControlQuestion,
+): Promise<ControlAnswer> {
   let timer: NodeJS.Timeout | undefined;
   try {
     return await new Promise((resolve) => {
@@ -75,6 +65,5 @@ export async function askClaudeProcess({
     });
   } finally {
     clearTimeout(timer);
-    if (child.pid !== undefined) stopProcessGroup(child.pid, 'SIGTERM');
   }
 }

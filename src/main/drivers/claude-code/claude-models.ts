@@ -5,10 +5,8 @@ import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { baseUrlModels } from '../base-url-models.ts';
-import type { HarnessProcess } from '../harness-process.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
-import { askClaudeProcess } from './claude-control.ts';
-import { buildClaudeEnvironment } from './claude-environment.ts';
+import type { ControlAnswer, ControlQuestion } from './claude-control.ts';
 import { CLAUDE_HARNESS_ID, textField } from './claude-messages.ts';
 
 /** Below the time that catalog discovery gives a driver. */
@@ -42,18 +40,13 @@ export function modelForWindow(modelId: string | undefined, contextWindow: numbe
 
 /** The models that the signed-in account can choose, as the program itself lists them. */
 export async function discoverClaudeModels(
-  projectPath: string,
-  accountEnvironment: Readonly<Record<string, string>>,
-  onStart?: (child: HarnessProcess) => void,
+  ask: (question: ControlQuestion) => Promise<ControlAnswer>,
 ): Promise<CatalogModel[]> {
   if (!(await resolveHarnessRuntime('claude'))) throw new Error('Claude Code CLI is unavailable');
-  const answer = await askClaudeProcess({
-    projectPath,
-    env: await buildClaudeEnvironment(accountEnvironment),
+  const answer = await ask({
     requestId: 'models',
     request: { subtype: 'initialize' },
     timeoutMs: CLAUDE_MODEL_DISCOVERY_TIMEOUT_MS,
-    ...(onStart && { onStart }),
   });
   if (answer === undefined) throw new Error('Claude Code model discovery timed out');
   const entries = Array.isArray(answer?.['models']) ? answer['models'].filter(isRecord) : [];

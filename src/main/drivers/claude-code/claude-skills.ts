@@ -1,9 +1,7 @@
 import type { HarnessCommand } from '../../../lib/types/driver.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import type { HarnessProcess } from '../harness-process.ts';
-import { askClaudeProcess } from './claude-control.ts';
-import { buildClaudeEnvironment } from './claude-environment.ts';
 import { textField } from './claude-messages.ts';
+import type { ClaudeQuestions } from './claude-questions.ts';
 
 const TIMEOUT_MS = 10_000;
 /** Where a version names no source, the description ends with it. */
@@ -12,19 +10,14 @@ const OWN_ENDING = / \((?:project|user)\)$/;
 /** The skills and commands that were added to Claude Code, which runs them all as skills. */
 export async function discoverClaudeSkills(
   projectPath: string,
-  accountEnvironment: Readonly<Record<string, string>>,
   loadsProject: boolean,
-  onStart: (child: HarnessProcess) => void,
+  questions: ClaudeQuestions,
 ): Promise<HarnessCommand[]> {
-  const answer = await askClaudeProcess({
+  const answer = await questions.ask(
     projectPath,
-    env: await buildClaudeEnvironment(accountEnvironment),
-    requestId: 'commands',
-    request: { subtype: 'initialize' },
-    timeoutMs: TIMEOUT_MS,
+    { requestId: 'commands', request: { subtype: 'initialize' }, timeoutMs: TIMEOUT_MS },
     loadsProject,
-    onStart,
-  });
+  );
   const entries = Array.isArray(answer?.['commands']) ? answer['commands'].filter(isRecord) : [];
   return entries.flatMap((entry) => {
     const name = textField(entry, 'name');
