@@ -1,5 +1,6 @@
 import { createContext, memo, useContext, useMemo, type FC, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
+import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../changes/changes.ts';
@@ -133,7 +134,8 @@ export function TurnView({
   ));
 }
 
-const wordsOf = (ask: Ask): string => ask.text || ask.files.map((file) => file.filename ?? 'a file').join(', ');
+const wordsOf = (ask: Ask): string =>
+  withoutApiAccess(ask.text) || ask.files.map((file) => file.filename ?? 'a file').join(', ');
 
 /** What was said of elements of pages and of passages, and of which. */
 const remarksOf = ({ text, message: { references = [] } }: Ask): string[] =>

@@ -1,3 +1,4 @@
+import { API_CONTRACT_HEADING, API_RECONNECT_HEADING } from '../../../../lib/assignment/api-access.ts';
 import { API_ROOT } from './assignment-api-access.ts';
 
 /** What agents are told of the interface. Prompts name its routes by their last word. */
@@ -38,7 +39,7 @@ export interface ApiConnection {
 }
 
 export function assignmentApiInstructions(connection: ApiConnection, role: 'coordinator' | 'worker'): string {
-  return `## Assignment API
+  return `${API_CONTRACT_HEADING}
 
 ${connectionLines(connection)}
 
@@ -49,7 +50,7 @@ ${role === 'worker' ? WORKER_CONTRACT : COORDINATOR_CONTRACT}`;
 
 /** For a thread that was told the rest before. */
 export function assignmentApiReconnectInstructions(connection: ApiConnection): string {
-  return `Assignment API reconnect for this app run: the address and access key change when the app restarts, and this pair replaces any earlier one. The endpoints and the rest of the contract are already in your thread.\n${connectionLines(connection)}`;
+  return `${API_RECONNECT_HEADING} for this app run: the address and access key change when the app restarts, and this pair replaces any earlier one. The endpoints and the rest of the contract are already in your thread.\n${connectionLines(connection)}`;
 }
 
 function connectionLines({ baseUrl, token }: ApiConnection): string {
