@@ -1,4 +1,5 @@
-import { DISPLAY_SOURCE_KINDS, type DisplaySource, type DisplaySourceKind } from '../../lib/types/display.ts';
+import type { ReactNode } from 'react';
+import type { DisplaySource, DisplaySourceKind, DisplaySourceListing } from '../../lib/types/display.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -16,39 +17,87 @@ const NOTHING: Readonly<Record<DisplaySourceKind, string>> = {
   'desktop-window': 'No other program has a window open.',
 };
 
-/** All that can be watched now. `version` counts the reader's wishes to look again. */
-export function SourceList({ version, onChoose }: { version: number; onChoose: (source: DisplaySource) => void }) {
+interface SourceListProps {
+  /** Counts the reader's wishes to look again. */
+  version: number;
+  onChoose: (source: DisplaySource) => void;
+}
+
+/** All that can be watched now. */
+export function SourceList(props: SourceListProps) {
   const { platform } = useWorkspace().api.windowInfo;
   return (
     <div className="scroll display-sources">
-      {DISPLAY_SOURCE_KINDS.filter((kind) => kind !== 'ios' || platform === 'darwin').map((kind) => (
-        <section key={kind} aria-label={NAMES[kind]}>
-          <div className="label">
-            <h2>{NAMES[kind]}</h2>
-          </div>
-          <Sources kind={kind} version={version} onChoose={onChoose} />
-        </section>
-      ))}
+      <Devices kind="android" {...props} />
+      {platform === 'darwin' && <Devices kind="ios" {...props} />}
+      <Desktop {...props} />
     </div>
   );
 }
 
+function Devices({ kind, version, onChoose }: SourceListProps & { kind: DisplaySourceKind }) {
+  return (
+    <Group name={NAMES[kind]}>
+      <Sources kind={kind} found={useFound(kind, version)} onChoose={onChoose} />
+    </Group>
+  );
+}
+
+function Desktop({ version, onChoose }: SourceListProps) {
+  const screens = useFound('desktop-screen', version);
+  const windows = useFound('desktop-window', version);
+  // What keeps programs from seeing the one mostly hides the other too.
+  if (screens?.problem && screens.problem === windows?.problem)
+    return (
+      <Group name="Screens and windows">
+        <Sources kind="desktop-screen" found={screens} onChoose={onChoose} />
+      </Group>
+    );
+  return (
+    <>
+      <Group name={NAMES['desktop-screen']}>
+        <Sources kind="desktop-screen" found={screens} onChoose={onChoose} />
+      </Group>
+      <Group name={NAMES['desktop-window']}>
+        <Sources kind="desktop-window" found={windows} onChoose={onChoose} />
+      </Group>
+    </>
+  );
+}
+
+function Group({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    <section aria-label={name}>
+      <div className="label">
+        <h2>{name}</h2>
+      </div>
+      {children}
+    </section>
+  );
+}
+
+type Found = Pick<DisplaySourceListing, 'sources' | 'problem'>;
+
+/** Null while they are looked for. */
+function useFound(kind: DisplaySourceKind, version: number): Found | null {
+  const { api } = useWorkspace();
+  const answer = useAnswer(kind, () => api.invoke('display:listSources', kind), version);
+  return answer && (answer.value ?? { sources: [], problem: answer.failure });
+}
+
 function Sources({
   kind,
-  version,
+  found,
   onChoose,
 }: {
   kind: DisplaySourceKind;
-  version: number;
+  found: Found | null;
   onChoose: (source: DisplaySource) => void;
 }) {
-  const { api } = useWorkspace();
-  const answer = useAnswer(kind, () => api.invoke('display:listSources', kind), version);
-  if (!answer) return <WorkingLine>Looking</WorkingLine>;
-  const { sources = [], problem = answer.failure } = answer.value ?? {};
-  if (problem) return <StateLine mark="fail">{problem}</StateLine>;
-  if (sources.length === 0) return <StateLine mark="todo">{NOTHING[kind]}</StateLine>;
-  return sources.map((source) => (
+  if (!found) return <WorkingLine>Looking</WorkingLine>;
+  if (found.problem) return <StateLine mark="fail">{found.problem}</StateLine>;
+  if (found.sources.length === 0) return <StateLine mark="todo">{NOTHING[kind]}</StateLine>;
+  return found.sources.map((source) => (
     <button key={source.sourceId} type="button" className="item bare" onClick={() => onChoose(source)}>
       {source.iconUrl && <img className="m" src={source.iconUrl} alt="" />}
       <span className="name cut">{source.label}</span>
