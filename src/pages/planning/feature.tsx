@@ -7,7 +7,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
 import { Lead } from './lead.tsx';
-import { openPlan, PLAN_PAGE } from './open-plan.ts';
+import { openPlan, pickStages, PLAN_PAGE } from './open-plan.ts';
 import { hasPlanning, plannedThreadsOf } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { sendingBack } from './sending-back.ts';
@@ -70,11 +70,7 @@ export const planning: Feature = {
       title: 'Choose the stages',
       also: 'brainstorm prd specification assignment achievement engineering',
       when: (workspace) => showsConversation(workspace) && workspace.composer.current?.picker('Stages') !== undefined,
-      run: ({ composer }) => {
-        const pick = composer.current?.picker('Stages');
-        pick?.focus();
-        pick?.click();
-      },
+      run: (workspace) => pickStages(workspace, workspace.currentThread()?.id ?? ''),
     },
   ],
   commandsNow(workspace) {

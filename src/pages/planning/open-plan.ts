@@ -9,3 +9,14 @@ export function openPlan({ navigation, threads }: Workspace, threadId: string, t
   const lead = assignmentRole === 'worker' ? coordinatorThreadId : undefined;
   navigation.openPage(PLAN_PAGE, [lead ?? threadId, tab].filter(Boolean).join(' '));
 }
+
+/** Opens the choice of stages below the thread's message. */
+export function pickStages({ navigation, composer }: Workspace, threadId: string): void {
+  navigation.openThread(threadId);
+  // The message may have to be drawn first.
+  requestAnimationFrame(() => {
+    const pick = composer.current?.picker('Stages');
+    pick?.focus();
+    pick?.click();
+  });
+}

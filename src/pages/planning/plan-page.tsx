@@ -11,10 +11,12 @@ import { AssignmentTab } from './assignment-tab.tsx';
 import { AuditTab } from './audit-tab.tsx';
 import { capital, decisionOn } from './decisions.ts';
 import { AgentAtWork, Asked } from './document-tab.tsx';
+import { pickStages } from './open-plan.ts';
 import { plannedThreadsOf, usePlanned, type Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { BrainstormTab, PrdTab } from './prose-tab.tsx';
 import { SpecTab } from './spec-tab.tsx';
+import { canHaveStages } from './stages-pick.tsx';
 import {
   auditStateOf,
   canBeAudited,
@@ -81,12 +83,14 @@ function Plan({ thread, first }: { thread: Thread; first: string | undefined }) 
             <StateLine
               mark="todo"
               action={
-                <button type="button" className="plain" onClick={() => workspace.navigation.openThread(thread.id)}>
-                  Show the conversation
-                </button>
+                canHaveStages(thread) && (
+                  <button type="button" className="plain" onClick={() => pickStages(workspace, thread.id)}>
+                    Choose stages
+                  </button>
+                )
               }
             >
-              This thread has no stages yet. Choose some below its conversation.
+              This thread goes straight to work.
             </StateLine>
           ) : (
             <WorkingLine>Reading the plan</WorkingLine>

@@ -10,7 +10,7 @@ import { Operation, type OperationStep } from '../ui/patterns/operation.tsx';
 import { FailedLine, StateLine } from '../ui/state-line.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { canHaveStages } from './stages-pick.tsx';
-import { openPlan } from './open-plan.ts';
+import { openPlan, pickStages } from './open-plan.ts';
 import { hasPlanning, plannedThreadsOf, usePlanned, type Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { Reporting } from './reporting.tsx';
@@ -47,7 +47,7 @@ export function PlanPanel({ thread }: { thread: Thread }) {
             <StateLine
               mark="todo"
               action={
-                <button type="button" className="plain" onClick={() => pickStages(workspace)}>
+                <button type="button" className="plain" onClick={() => pickStages(workspace, thread.id)}>
                   Choose
                 </button>
               }
@@ -63,13 +63,6 @@ export function PlanPanel({ thread }: { thread: Thread }) {
       <ThreadPlan thread={thread} />
     </div>
   );
-}
-
-/** Opens the pick below the message. */
-function pickStages({ composer }: ReturnType<typeof useWorkspace>): void {
-  const pick = composer.current?.picker('Stages');
-  pick?.focus();
-  pick?.click();
 }
 
 const SENTENCES: Readonly<Record<StageState, string>> = {
