@@ -160,7 +160,7 @@ function Service({ service, stop }: { service: TaskManagerService; stop: () => v
       <Mark name="run" />
       <div>
         <span className="cut">{service.name}</span>
-        <span className="fact cut">
+        <span className="fact">
           {[service.port && `port ${service.port}`, service.detail].filter(Boolean).join(', ')}
         </span>
       </div>
