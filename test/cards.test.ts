@@ -126,6 +126,23 @@ test('a question can be dismissed, and is asked again by an agent that died with
   await conversationIn(page).getByText('Monthly it is.').waitFor();
 });
 
+test('a question that was open when the app was killed stays in the conversation', async () => {
+  using home = new TestHome();
+  {
+    await using app = await startWithProject(home);
+    model.script(askWhich);
+    await say(app.page, 'Archive the reports');
+    await questionIn(app.page).waitFor();
+    await app.stop('SIGKILL');
+  }
+  model.script({ text: 'I go on without it.' });
+  await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
+  const conversation = conversationIn(app.page);
+  await conversation.getByText('I go on without it.').waitFor();
+  expect(await conversation.innerText()).toMatch(/Which archive\?\s+Yearly\s+Monthly[^]*I go on without it/);
+  await app.screenshot('question-after-kill');
+});
+
 test('a question can be answered from another window', async () => {
   using home = new TestHome();
   await using first = await startWithProject(home);

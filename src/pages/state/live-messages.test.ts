@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AgentMessage, ReasoningPart } from '../../lib/types/agent-message.ts';
+import type { AgentMessage, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
 import { mergeMessages, withDelta, withPart, withStream } from './live-messages.ts';
 
 const thought = (text: string): ReasoningPart => ({ type: 'reasoning', id: 'p', messageID: 'm', text });
@@ -35,4 +35,17 @@ test('a page that comes late shows a turn in the order in which it went on', () 
     'second',
     'third',
   ]);
+});
+
+test('a call that ended with the app does not run again when its turn goes on', () => {
+  const call = (status: 'running' | 'aborted'): ToolPart => ({
+    type: 'tool',
+    id: 'call',
+    messageID: 'm',
+    callID: 'call',
+    tool: 'Bash',
+    state: { status, input: {} },
+  });
+  const stored: AgentMessage = { id: 'm', role: 'assistant', createdAt: 1, parts: [call('aborted')] };
+  expect(mergeMessages([stored], withStream(new Map(), [call('running')], 1))[0]?.parts).toEqual(stored.parts);
 });

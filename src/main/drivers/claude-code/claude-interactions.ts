@@ -60,7 +60,7 @@ export class ClaudeInteractions {
       if (event.type !== 'question.asked') return [event];
       const input = event.metadata?.['input'];
       return [
-        ...(isRecord(input) ? questionCall(event, input, 'completed') : []),
+        ...(isRecord(input) ? questionCall(event, input, 'running') : []),
         this.#recordQuestion(sessionId, event),
       ];
     });
@@ -219,15 +219,17 @@ export class ClaudeInteractions {
 function questionCall(
   { sessionId, tool }: QuestionRequest,
   input: UnknownRecord,
-  status: 'completed' | 'aborted',
+  status: 'running' | 'aborted',
 ): AgentEvent[] {
   if (!tool) return [];
+  const now = Date.now();
   const part: ToolPart = {
     id: `claude-question-${tool.callID}`,
     ...tool,
     type: 'tool',
     tool: QUESTION_TOOL,
-    state: { status, input },
+    // The call is open until somebody answers, but what the user writes instead must not wait for its end.
+    state: { status, input, time: { start: now, end: now } },
   };
   return [{ type: 'message.part.updated', sessionId, part }];
 }
