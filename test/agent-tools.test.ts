@@ -1,11 +1,11 @@
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { dailyLogRelativePath } from '../src/main/base/log-paths.ts';
 import { processExists } from '../src/main/base/process-exists.ts';
 import type { TestHome } from './running-app.ts';
-import { AgentAtWork, AGENTS } from './support/agents-at-work.ts';
+import { AgentAtWork, type AgentName, AGENTS } from './support/agents-at-work.ts';
 import { ProtectedToolServer } from './support/protected-tool-server.ts';
 
 declare const api: PageApi;
@@ -52,8 +52,24 @@ const filesHolding = (folder: string, text: string): string[] =>
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((path) => existsSync(path) && readFileSync(path).includes(text));
 
+const atWork = new Map<AgentName, AgentAtWork>();
+afterAll(async () => {
+  for (const work of atWork.values()) await work[Symbol.asyncDispose]();
+});
+
+/** A new thread in the app that all tests with this agent share. */
+async function newThreadOf(agent: AgentName): Promise<AgentAtWork> {
+  const known = atWork.get(agent);
+  const work = known ?? (await AgentAtWork.start(agent));
+  atWork.set(agent, work);
+  if (!known) return work;
+  await work.page.keyboard.press('Control+n');
+  await expect.poll(() => work.conversation.getByRole('article').count()).toBe(0);
+  return work;
+}
+
 test.for(AGENTS)('%s finds, activates and calls the file server that the user added', LONG, async (agent) => {
-  await using work = await AgentAtWork.start(agent);
+  const work = await newThreadOf(agent);
   const { page, home, conversation } = work;
   const archive = home.makeFolder('archive');
   writeFileSync(join(archive, 'note.txt'), 'The key is under the mat');
@@ -116,7 +132,7 @@ test.for(['Claude Code', 'Codex CLI'] as const)(
   'a secret reaches a command of %s and nothing else',
   LONG,
   async (agent) => {
-    await using work = await AgentAtWork.start(agent);
+    const work = await newThreadOf(agent);
     const secret = 'sesame-4711-open';
     const path = () => /"secret_path":"([^"]+)"/.exec(work.heard)?.[1] ?? '';
     let mode = 0;
@@ -173,10 +189,12 @@ test("two threads of one added agent never call with each other's token", LONG, 
 });
 
 test('a server that an agent starts shows under Tasks, and a destructive command asks first', LONG, async () => {
-  await using work = await AgentAtWork.start('Claude Code');
+  const work = await newThreadOf('Claude Code');
   const { page, folder, home } = work;
   writeFileSync(join(folder, 'serve.js'), 'require("node:http").createServer().listen(0, "127.0.0.1")');
   writeFileSync(join(home.makeFolder('ledger-api/notes'), 'a.txt'), 'Keep me');
+  const turns = () => work.model.requests.filter(({ tools }) => tools.length > 0).length;
+  const before = turns();
   await work.ask(
     'Start the server',
     work.call('tdl_process_list'),
@@ -188,7 +206,7 @@ test('a server that an agent starts shows under Tasks, and a destructive command
   const card = work.card('Permission request');
   const cards: string[] = [];
   for (const asked of [2, 3]) {
-    await expect.poll(() => work.model.requests.filter(({ tools }) => tools.length > 0).length).toBe(asked);
+    await expect.poll(() => turns() - before).toBe(asked);
     await card.getByRole('button', { name: 'Say what to do instead' }).waitFor();
     cards.push((await card.innerText()).replace(/Rejected .*/, ''));
     await work.app.screenshot('agent-tools-process-card');
@@ -273,7 +291,7 @@ test('a utility is installed on a yes or after the tag, and works in the same tu
 
 test('a server that demands a sign-in raises a card, and the call goes on afterwards', LONG, async () => {
   await using server = await ProtectedToolServer.start();
-  await using work = await AgentAtWork.start('Claude Code');
+  const work = await newThreadOf('Claude Code');
   const { page } = work;
   const [tracker] = await page.evaluate((url) => {
     window.open = (address) => ((document.body.dataset['opened'] = String(address)), null);
@@ -297,7 +315,7 @@ test('a server that demands a sign-in raises a card, and the call goes on afterw
 });
 
 test('an agent is held to what was asked, and its work stays in the conversation', LONG, async () => {
-  await using work = await AgentAtWork.start('Claude Code');
+  const work = await newThreadOf('Claude Code');
   const { page, folder, conversation } = work;
   const use = (utility_id: string, operation: string, input: object) =>
     work.call('tdl_util_use', { utility_id, operation, input });
