@@ -106,7 +106,12 @@ export interface WebEvents {
   'Page.frameStartedLoading': { readonly frameId: string };
   'Page.frameStartedNavigating': { readonly frameId: string; readonly url: string; readonly navigationType: string };
   'Page.frameStoppedLoading': { readonly frameId: string };
-  'Page.screencastFrame': { readonly data: string; readonly sessionId: number };
+  'Page.screencastFrame': {
+    readonly data: string;
+    /** In seconds. */
+    readonly metadata: { readonly timestamp?: number };
+    readonly sessionId: number;
+  };
   'Page.windowOpen': {
     readonly url: string;
     readonly windowFeatures: readonly string[];

@@ -18,6 +18,14 @@ const CAPTURE_LIMIT_MS = 10_000;
 /** Between a press and its release the page must not lose the focus. */
 const STAYS_AWAKE_MS = 3_000;
 const DOCKED_SHARE = 0.45;
+/**
+ * The engine leaves pictures out while it still codes this many, and the last one may be among them: then nothing tells that the page
+ * looks different now.
+ */
+const CODED_AT_ONCE = 3;
+const RESTS_MS = 400;
+/** It codes several at a time, so an older picture may come later. One that is much older tells of a clock that was set. */
+const OVERTAKES_S = 5;
 const UNPLACED = { x: 0, y: 0, width: 1280, height: 800 };
 
 /** What the page has been told. */
@@ -53,6 +61,10 @@ export class Surface implements ViewSurface {
   #wakers = 0;
   #captures = 0;
   #told: Told = {};
+  #newestAt = 0;
+  /** How many pictures have come without a rest. */
+  #inARow = 0;
+  #rest: NodeJS.Timeout | undefined;
   /** Takes the lower part of this one's place. */
   #docked: Surface | undefined;
 
@@ -61,9 +73,13 @@ export class Surface implements ViewSurface {
     this.#link = link;
     this.#jar = jar;
     link.attached.subscribe(({ session }) => {
-      session.on('Page.screencastFrame', ({ data, sessionId }) => {
+      session.on('Page.screencastFrame', ({ data, metadata: { timestamp = 0 }, sessionId }) => {
         session.tell('Page.screencastFrameAck', { sessionId });
-        if (this.layers?.screen?.visible) this.layers.draw({ layer: id, bytes: Buffer.from(data, 'base64') });
+        const isOvertaken = timestamp < this.#newestAt && timestamp > this.#newestAt - OVERTAKES_S;
+        if (!this.layers?.screen?.visible || isOvertaken) return;
+        this.#newestAt = timestamp;
+        this.layers.draw({ layer: id, bytes: Buffer.from(data, 'base64') });
+        this.#followStream();
       });
     });
     link.sessionOpened.subscribe(({ isPage }) => {
@@ -164,6 +180,21 @@ export class Surface implements ViewSurface {
     const captured = withTimeout(capture, CAPTURE_LIMIT_MS, 'The page gives no picture');
     const { data } = await Promise.race([captured, this.#documentGone.promise]);
     this.layers?.draw({ layer: this.#id, bytes: Buffer.from(data, 'base64') }, true);
+  }
+
+  /** A stream that begins anew sends the page as it is. */
+  #followStream(): void {
+    this.#inARow += 1;
+    this.#rest ??= setTimeout(() => {
+      this.#rest = undefined;
+      const mayLackOne = this.#inARow >= CODED_AT_ONCE;
+      this.#inARow = 0;
+      if (!mayLackOne || !this.#told.stream) return;
+      this.#link.page?.session.tell('Page.stopScreencast', {});
+      this.#told.stream = undefined;
+      this.#tellPage();
+    }, RESTS_MS).unref();
+    this.#rest.refresh();
   }
 
   #ownBounds(): Rectangle {
