@@ -1,5 +1,5 @@
-// On a busy machine the window shows before the page's code listens. The last shortcut that nobody took is pressed again
-// once somebody does; only that one, as whoever sees nothing happen presses it twice.
+// On a busy machine the window shows before the page's code listens and has anything to act on. The last shortcut that
+// nobody took is pressed again once it does; only that one, as whoever sees nothing happen presses it twice.
 let pressed;
 const keep = (event) => {
   if ((event.ctrlKey || event.metaKey) && event.key.length === 1) pressed = event;

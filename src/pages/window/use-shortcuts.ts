@@ -20,11 +20,16 @@ export function useShortcuts(workspace: Workspace): void {
       event.preventDefault();
       bound.find(({ when }) => when?.(workspace) ?? true)?.run(workspace);
     };
-    addEventListener('keydown', onKeyDown);
-    // `early-keys.js` presses again what came too early.
-    void once(workspace.loading, ({ state }) => state === 'ready').then(() =>
-      dispatchEvent(new Event('shortcuts-ready')),
-    );
-    return () => removeEventListener('keydown', onKeyDown);
+    let here = true;
+    // What is pressed earlier would find nothing to act on: `early-keys.js` presses it again.
+    void once(workspace.loading, ({ state }) => state !== 'loading').then(() => {
+      if (!here) return;
+      addEventListener('keydown', onKeyDown);
+      dispatchEvent(new Event('shortcuts-ready'));
+    });
+    return () => {
+      here = false;
+      removeEventListener('keydown', onKeyDown);
+    };
   }, [workspace]);
 }

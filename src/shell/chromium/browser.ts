@@ -123,6 +123,8 @@ function windowFlags({ surface, windowClass, flags }: BrowserOptions): string[] 
     // A covered window must go on painting and keeping time.
     '--disable-backgrounding-occluded-windows',
     '--disable-background-timer-throttling',
+    // Or else keys are dropped until the page has drawn something, long after its window stands on a busy machine.
+    '--allow-pre-commit-input',
     ...(surface === 'offscreen' ? ['--headless=new', '--screen-info={1920x1080}'] : [`--ozone-platform=${surface}`]),
     ...flags,
   ];
