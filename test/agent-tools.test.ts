@@ -166,7 +166,7 @@ test.for(['Claude Code', 'Codex CLI'] as const)(
 );
 
 test("two threads of one added agent never call with each other's token", LONG, async () => {
-  await using work = await AgentAtWork.start('Added agent');
+  const work = await newThreadOf('Added agent');
   const { page } = work;
   const search = async (query: string) => {
     await work.ask(`Look for ${query}`, work.call('tdl_util_find', { query }), { text: `I looked for ${query}.` });
@@ -178,13 +178,13 @@ test("two threads of one added agent never call with each other's token", LONG, 
   await search('pears');
   await page
     .getByRole('navigation')
-    .getByText(/^(?:Look for apples|Side answer)$/)
-    .last()
+    .getByText(/^(?:Where is the key\?|Look for apples|Look for pears|Side answer)$/)
+    .nth(1)
     .click();
   await page.getByText('I looked for apples.').waitFor();
   await search('plums');
   const log = readFileSync(join(work.home.configRoot, dailyLogRelativePath('utility-events.jsonl')), 'utf8');
-  const threads = [...log.matchAll(/"threadId":"([^"]+)","query"/g)].map(([, id]) => id);
+  const threads = [...log.matchAll(/"threadId":"([^"]+)","query"/g)].map(([, id]) => id).slice(-3);
   expect(threads.map((id) => id === threads[0])).toEqual([true, false, true]);
 });
 
@@ -233,11 +233,12 @@ test('a server that an agent starts shows under Tasks, and a destructive command
 });
 
 test('a utility is installed on a yes or after the tag, and works in the same turn', LONG, async () => {
-  await using work = await AgentAtWork.start('Codex CLI');
+  const work = await newThreadOf('Codex CLI');
   const { page } = work;
+  // The first test added Archive.
   const installed = async () =>
     (await page.evaluate(() => api.invoke('utilities:list')))
-      .filter(({ appOwned }) => !appOwned)
+      .filter(({ appOwned, name }) => !appOwned && name !== 'Archive')
       .map(({ name }) => name);
   const bundle = { name: 'Greeter', utilities: [{ definition: GREETER }] };
   const suggest = work.call('tdl_util_suggest', { reason: 'It knows how to greet @tdl-utility users.', bundle });
