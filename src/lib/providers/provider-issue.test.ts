@@ -4,6 +4,7 @@ import {
   harnessFailureIssue,
   isContinuableFinishReasonError,
   isOversizedRequestError,
+  isRefusedKey,
   isUsageLimitNoticeText,
   parseUsageResetAt,
   presentProviderError,
@@ -71,6 +72,22 @@ test('a bare failure becomes an issue a person can read', () => {
     retryable: true,
   });
   expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });
+});
+
+test('a key that was refused is told from a sign-in', () => {
+  const refused = [
+    'API Error: 401 {"type":"error","error":{"type":"authentication_error","message":"invalid x-api-key"}}',
+    '401 Incorrect API key provided: sk-1234.',
+    'API key not valid. Please pass a valid API key.',
+    'Authentication Fails, Your api key: ****cdef is invalid',
+  ];
+  expect(refused.filter((text) => !isRefusedKey(text) || classifyProviderIssue(text) !== 'authentication')).toEqual([]);
+  const signedOut = [
+    'Invalid API key · Please run /login',
+    'No API key found for anthropic',
+    'OAuth token has expired',
+  ];
+  expect(signedOut.filter(isRefusedKey)).toEqual([]);
 });
 
 test('failures that can be cured are known', () => {

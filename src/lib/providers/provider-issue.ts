@@ -136,6 +136,17 @@ export function isUsageLimitNoticeText(text: string): boolean {
   return lead.length <= USAGE_LIMIT_NOTICE_LEAD_LENGTH && LIMIT_WORDS.some((words) => lead.includes(words));
 }
 
+/** Signing in again does not help with a key that the user typed. */
+export const REFUSED_KEY_MESSAGE =
+  'The provider refused the API key. Change it in Settings, under Providers or Harnesses, then retry this message.';
+const REFUSED_KEY =
+  /(?:invalid|incorrect|wrong|expired|revoked)\W+(?:\w+\W+)?api[ _-]?key|api[ _-]?key\b.{0,40}\b(?:invalid|incorrect|not valid|expired|revoked)/i;
+
+/** Claude Code calls a missing sign-in an invalid key, too, and then names its command for that. */
+export function isRefusedKey(error: string): boolean {
+  return REFUSED_KEY.test(error) && !error.includes('/login');
+}
+
 const MAX_PRESENTED_LENGTH = 300;
 
 /** A failure in one readable line, with the raw text when that says more. */

@@ -3,6 +3,7 @@ import {
   classifyProviderIssue,
   isUsageResetWaitIssue,
   type ProviderIssue,
+  REFUSED_KEY_MESSAGE,
 } from '../../lib/providers/provider-issue.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
@@ -117,7 +118,7 @@ function Standstill({
   conversation: Conversation;
   turn: Turn | undefined;
 }) {
-  const { api, notices, harnesses, terminals } = useWorkspace();
+  const { api, notices, harnesses, terminals, navigation } = useWorkspace();
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const paused = thread.status === 'working-paused';
@@ -133,6 +134,7 @@ function Standstill({
   const again = issue?.autoResumeAt ?? issue?.retryAt;
   const { harnessId, accountId, vantleId } = thread.settings ?? {};
   const isSignedOut = (issue?.kind ?? classifyProviderIssue(told ?? reason)) === 'authentication';
+  const isKeyRefused = [told, reason].includes(REFUSED_KEY_MESSAGE);
   const dismiss = () =>
     void notices.attempt(async () => {
       await api.invoke('agent:dismissSessionError', thread.projectId, thread.id);
@@ -154,7 +156,12 @@ function Standstill({
           Dismiss
         </button>
       )}
-      {isSignedOut && harnessId && !isRemoteVantleId(vantleId) && (
+      {isKeyRefused && (
+        <button type="button" className="plain" onClick={() => navigation.openSettings('providers')}>
+          Change the key
+        </button>
+      )}
+      {isSignedOut && !isKeyRefused && harnessId && !isRemoteVantleId(vantleId) && (
         <button
           type="button"
           className="plain"

@@ -89,6 +89,19 @@ test('a result tells its failure in plain words and shows the pictures that no f
   ]);
 });
 
+test('a provider that refuses its key is told from a sign-in that ended', () => {
+  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  const told = (isForeign: boolean) =>
+    mapClaudeCodeRecord(
+      { type: 'result', is_error: true, result: 'Failed to authenticate. API Error: 401' },
+      { session, sessionId: 's', projectPath: '', turn: new ClaudeTurn(isForeign) },
+    )?.events?.map((event) => ('issue' in event ? event.issue?.message : event.type));
+  expect([told(true), told(false)]).toEqual([
+    [expect.stringContaining('refused the API key')],
+    [expect.stringContaining('sign-in expired')],
+  ]);
+});
+
 test('attachments travel in the form the program takes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'claude-input-'));
   const path = join(folder, 'notes.txt');

@@ -1,7 +1,9 @@
 import {
   classifyProviderIssue,
+  isRefusedKey,
   parseUsageResetAt,
   presentProviderError,
+  REFUSED_KEY_MESSAGE,
 } from '../../../lib/providers/provider-issue.ts';
 import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
@@ -68,9 +70,10 @@ export function claudeApiRetryKind(error: string | undefined, statusCode: number
 const SIGN_IN_MESSAGE = 'Claude Code sign-in expired. Sign in again, then retry this message.';
 
 export function issueOf(kind: AgentProviderIssueKind, error: string, retryAt?: number): ProviderIssue {
+  const refusal = isRefusedKey(error) ? REFUSED_KEY_MESSAGE : SIGN_IN_MESSAGE;
   return {
     kind,
-    message: kind === 'authentication' ? SIGN_IN_MESSAGE : presentProviderError(error).message,
+    message: kind === 'authentication' ? refusal : presentProviderError(error).message,
     rawError: error,
     harnessId: CLAUDE_HARNESS_ID,
     retryable: retryAt !== undefined,

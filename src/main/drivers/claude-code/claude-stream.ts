@@ -1,6 +1,6 @@
 import { STOPPED_BY_USER } from '../../../lib/conversation/tool-call-labels.ts';
 import { normalizeAgentQuestions, permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
-import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
+import { type ProviderIssue, REFUSED_KEY_MESSAGE } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent, MessageCompletedEvent, ToolReference } from '../../../lib/types/agent-event.ts';
 import type {
@@ -463,7 +463,10 @@ function resultRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
   const { tokens, normalizedUsage } = usage;
   const { cost, contextWindow } = turn.isForeign ? {} : usage;
   const error = resultError(record);
-  const issue = error === undefined ? undefined : failureIssue(error, turn);
+  const reported = error === undefined ? undefined : failureIssue(error, turn);
+  // Of a key that the program was given, it says that nobody is logged in.
+  const isKeyRefused = turn.isForeign && reported?.kind === 'authentication';
+  const issue = isKeyRefused ? { ...reported, message: REFUSED_KEY_MESSAGE } : reported;
   const { contextUsed } = turn;
   turn.latestAssistant = undefined;
   turn.apiError = undefined;

@@ -2,8 +2,10 @@ import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import {
   type AgentProviderIssueKind,
   classifyProviderIssue,
+  isRefusedKey,
   presentProviderError,
   type ProviderIssue,
+  REFUSED_KEY_MESSAGE,
 } from '../../../lib/providers/provider-issue.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -119,9 +121,10 @@ export function codexFailureIssue(error: UnknownRecord | undefined, message: str
   const statusCode = codexStatusCode(info);
   const kind = codexRetryIssueKind(info, message, statusCode);
   if (kind === 'unknown') return undefined;
+  const refusal = isRefusedKey(message) ? REFUSED_KEY_MESSAGE : CODEX_SIGN_IN_MESSAGE;
   return {
     kind,
-    message: kind === 'authentication' ? CODEX_SIGN_IN_MESSAGE : presentProviderError(message).message,
+    message: kind === 'authentication' ? refusal : presentProviderError(message).message,
     rawError: message,
     harnessId: CODEX_HARNESS_ID,
     retryable: kind !== 'billing',
