@@ -1,0 +1,48 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { Signal } from '../../signal.ts';
+import type { AppWindow } from '../../windows.ts';
+import type { Jar } from './jar.ts';
+import { Surface } from './surface.ts';
+import type { ViewLink } from './view-link.ts';
+
+test('no older picture covers a newer one, and after many in a row the page is asked for as it is', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let hear = (_frame: object): void => {};
+  const told: string[] = [];
+  const session = {
+    on: (_event: string, listener: typeof hear) => (hear = listener),
+    tell: (command: string) => told.push(command),
+  };
+  const drawn: string[] = [];
+  const layers = {
+    screen: { scale: 1, visible: true, dark: false },
+    place: () => {},
+    draw: ({ bytes }: { bytes: Buffer }) => drawn.push(bytes.toString()),
+  };
+  const link = { attached: new Signal<object>(), sessionOpened: new Signal(), page: { session }, isClosed: false };
+  const jar = { services: { layersOf: () => layers }, setScale: () => {} };
+  const surface = new Surface(1, link as unknown as ViewLink, jar as unknown as Jar);
+  link.attached.emit({ session });
+  surface.show({} as AppWindow, { x: 0, y: 0, width: 100, height: 100 });
+  const send = (text: string, timestamp: number) =>
+    hear({ data: Buffer.from(text).toString('base64'), metadata: { timestamp }, sessionId: 1 });
+  const streams = () => told.splice(0).filter((command) => /s[a-z]+Screencast$/.test(command));
+
+  streams();
+  for (const [text, at] of [
+    ['one', 100.1],
+    ['three', 100.3],
+    ['two', 100.2],
+    ['four', 100.4],
+  ] as const)
+    send(text, at);
+  expect(drawn).toEqual(['one', 'three', 'four']);
+  vi.advanceTimersByTime(1_000);
+  expect(streams()).toEqual(['Page.stopScreencast', 'Page.startScreencast']);
+  send('five', 101);
+  // The clock was set back.
+  send('six', 50);
+  vi.advanceTimersByTime(1_000);
+  expect([drawn.at(-1), streams()]).toEqual(['six', []]);
+});
