@@ -32,6 +32,10 @@ test('the palette does what the menus and the buttons do', async () => {
   await command(page, 'change permissions');
   await page.getByRole('option', { name: 'Auto Review' }).waitFor();
   await page.keyboard.press('Escape');
+  await command(page, 'open the plan');
+  await page.getByRole('button', { name: 'Choose stages' }).press('Enter');
+  await page.getByRole('menuitemcheckbox', { name: 'Brainstorm' }).waitFor();
+  await page.keyboard.press('Escape');
 
   await page.keyboard.press('Control+,');
   await command(page, 'atlas colour');
