@@ -22,10 +22,8 @@ export interface BrowserTab extends BrowserPageOwner, TabMark {
   consoleEntries: BrowserConsoleEntry[];
   /** The size at which it was last shown, and when. */
   displayedViewport?: { readonly viewport: BrowserViewport; readonly at: number };
-  /** The tab whose page opened it. */
+  /** The tab whose page opened it, and with which it closes. */
   openerTabId?: string;
-  /** As a pop-up does; what a link opened is the reader's. */
-  closesWithOpener?: boolean;
   /** Of a Peek: the tab that it looks out from. */
   peekSourceTabId?: string;
 }

@@ -81,23 +81,20 @@ test('the newest show wins, at most six tabs go on off the screen, and a window 
   expect([viewOf('browser:6').surface.state, browser.views.activeTabId]).toEqual(['parked', null]);
 });
 
-test('the windows of a page become at most twelve tabs; its pop-ups close with it, and what a link opened stays', async () => {
+test('the windows of a page become at most twelve tabs, which close with it or by themselves', async () => {
   const { browser, show, invoke, sent } = await startTestBrowser();
   const view = await show(A, url('a'), { boxId: 'box:work' });
-  const link = view.askForWindow('');
-  const children = Array.from({ length: 12 }, () => view.askForWindow('', { disposition: 'new-window' }));
-  expect([children.filter(Boolean).length, view.askForWindow('data:text/html,x')]).toEqual([11, undefined]);
+  const children = Array.from({ length: 13 }, () => view.askForWindow(''));
+  expect([children.filter(Boolean).length, view.askForWindow('data:text/html,x')]).toEqual([12, undefined]);
   children[0]?.close();
   const emptied = vi.fn();
   browser.hooks.jarEmptied.add(emptied);
   await invoke('browser:destroy', A, 'closed');
-  expect(browser.tabs.all().map((tab) => tab.view)).toEqual([link]);
-  link?.close();
   expect(sent('browser:openRequested')[0]).toMatchObject([
     'about:blank',
     { sourceTabId: A, boxId: 'box:work', reveal: true },
   ]);
-  expect([browser.tabs.all(), sent('browser:panelShortcut').length, emptied.mock.calls.length]).toEqual([[], 11, 1]);
+  expect([browser.tabs.all(), sent('browser:panelShortcut').length, emptied.mock.calls.length]).toEqual([[], 12, 1]);
 });
 
 test('a history comes back after closing, hibernation and a restart, and ends with its thread', async () => {

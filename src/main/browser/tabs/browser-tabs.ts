@@ -11,8 +11,6 @@ export interface NewTabOptions {
   reveal?: boolean;
   /** A page that is on its way to the address already. */
   adopt?: View;
-  /** A small window that serves the page that asked for it, such as a sign-in. */
-  isPopup?: boolean;
 }
 
 /** The table of tabs: how one comes to be, and how it ends. */
@@ -83,17 +81,11 @@ export class BrowserTabs {
   }
 
   /** Beside its owner, with a row in the window. The address is not checked here. */
-  openNewTabFor(
-    owner: BrowserPageOwner,
-    url: string,
-    { reveal = true, adopt, isPopup = false }: NewTabOptions = {},
-  ): BrowserTab {
+  openNewTabFor(owner: BrowserPageOwner, url: string, { reveal = true, adopt }: NewTabOptions = {}): BrowserTab {
     const { projectId, threadId, boxId } = owner;
     const tab = this.ensureTab({ tabId: newTabId(), projectId, threadId, boxId }, adopt);
-    if (adopt) {
-      tab.openerTabId = owner.tabId;
-      tab.closesWithOpener = isPopup;
-    } else this.#browser.navigation.load(tab.tabId, url);
+    if (adopt) tab.openerTabId = owner.tabId;
+    else this.#browser.navigation.load(tab.tabId, url);
     this.#browser.views.parkTab(tab.tabId, { size: this.get(owner.tabId)?.displayedViewport?.viewport });
     const sourceTabId = this.get(owner.tabId)?.peekSourceTabId ?? owner.tabId;
     if (reveal && this.get(sourceTabId)?.view.surface.isFocused()) this.#browser.views.focusWhenShown(tab.tabId);
@@ -134,8 +126,7 @@ export class BrowserTabs {
     if (tab && this.#closing.has(tab)) return;
     if (tab) this.#closing.add(tab);
     const dependsOnIt = (other: BrowserTab): boolean =>
-      (other.closesWithOpener && other.openerTabId === tabId) ||
-      (reason === 'closed' && other.peekSourceTabId === tabId);
+      other.openerTabId === tabId || (reason === 'closed' && other.peekSourceTabId === tabId);
     this.requestRelease(this.all().filter(dependsOnIt));
     if (reason === 'closed') history.close(tabId, tab);
     else if (tab) history.capture(tab);

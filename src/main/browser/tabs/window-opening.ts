@@ -28,12 +28,6 @@ export class WindowOpening {
     const children = tabs.all().filter(({ openerTabId }) => openerTabId === owner.tabId);
     const isAllowed = isAllowedPopupWindowUrl(url) || this.#browser.navigation.isAllowedTabNavigation(owner, url);
     if (!isAllowed || children.length >= MAX_CHILD_TABS) return null;
-    const { disposition } = request;
-    return (adopt) =>
-      tabs.openNewTabFor(owner, url, {
-        adopt,
-        reveal: disposition !== 'background-tab',
-        isPopup: disposition === 'new-window',
-      });
+    return (adopt) => tabs.openNewTabFor(owner, url, { adopt, reveal: request.disposition !== 'background-tab' });
   }
 }
