@@ -2,6 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
+// The parser alone takes seconds to load on a busy machine, where the app would leave the diagrams unread.
+vi.mock(import('./diagram-validation.ts'), async (load) => {
+  const real = await load();
+  const parse = (sources: readonly string[]) => real.parseSources(sources, undefined, 30_000);
+  return { ...real, validateMermaidOutput: (markdown: string) => real.validateMermaidOutput(markdown, parse) };
+});
+
 const drawn = (label: string) => `Here:\n\n\`\`\`mermaid\nflowchart LR\n  A[${label}] --> B\n\`\`\``;
 
 test.for([

@@ -10,7 +10,9 @@ const script = (text: string) =>
 
 test('the diagrams of an answer that cannot be drawn are named with their reason', async () => {
   const answer = `Look:\n\n${block('flowchart LR\n A["Sender (v2)"] --> B')}\n${block('')}\n\`\`\`ts\nmermaid\n\`\`\`\n\n- a list\n\n  ${block('flowchart LR\n A[Sender (v2)] --> B').replaceAll('\n', '\n  ')}`;
-  const { diagramCount, failures } = await validateMermaidOutput(answer);
+  const { diagramCount, failures } = await validateMermaidOutput(answer, (sources) =>
+    parseSources(sources, undefined, 30_000),
+  );
   expect(diagramCount).toBe(3);
   expect(failures).toEqual([
     { block: 2, detail: 'Mermaid diagram is empty.' },

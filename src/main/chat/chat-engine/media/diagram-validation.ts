@@ -16,9 +16,7 @@ export interface DiagramValidation {
 }
 
 export const MAX_MERMAID_BLOCKS = 12;
-/** Of the processor's time: that the machine is busy is no reason to leave a diagram unread. */
-const WORK_LIMIT_MS = 5_000;
-const LOOK_MS = 100;
+const DEADLINE_MS = 5_000;
 const HEAP_MB = 256;
 
 /** Which of an answer's diagrams can't be drawn. A check that can't run never costs the user the answer. */
@@ -65,34 +63,26 @@ let queue: Promise<unknown> = Promise.resolve();
 export function parseSources(
   sources: readonly string[],
   script = entryUrl('./chat/chat-engine/media/diagram-validation-worker.ts'),
-  limitMs = WORK_LIMIT_MS,
+  deadlineMs = DEADLINE_MS,
 ): Promise<DiagramFailure[]> {
-  const validation = queue.then(() => runValidator(sources, script, limitMs));
+  const validation = queue.then(() => runValidator(sources, script, deadlineMs));
   queue = validation.catch(() => undefined);
   return validation;
 }
 
-async function runValidator(sources: readonly string[], script: URL, limitMs: number): Promise<DiagramFailure[]> {
+async function runValidator(sources: readonly string[], script: URL, deadlineMs: number): Promise<DiagramFailure[]> {
   const worker = trackQuitWorker(
     new Worker(script, { workerData: sources, resourceLimits: { maxOldGenerationSizeMb: HEAP_MB } }),
   );
   const { promise, resolve, reject } = Promise.withResolvers<DiagramFailure[]>();
-  const watch = setInterval(() => {
-    worker.cpuUsage().then(
-      ({ user, system }) => {
-        if (user + system > limitMs * 1_000) reject(new Error('Diagram validation timed out'));
-      },
-      // It has not begun, or is over.
-      () => undefined,
-    );
-  }, LOOK_MS);
+  const deadline = setTimeout(() => reject(new Error('Diagram validation timed out')), deadlineMs);
   worker.once('message', resolve);
   worker.on('error', reject);
   worker.once('exit', (code) => reject(new Error(`Diagram validator exited (${code})`)));
   try {
     return await promise;
   } finally {
-    clearInterval(watch);
+    clearTimeout(deadline);
     await worker.terminate();
   }
 }
