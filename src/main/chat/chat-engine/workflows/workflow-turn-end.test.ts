@@ -140,7 +140,8 @@ test('what the user said and was told may be worth remembering, once', async () 
   const driver = new ScriptedDriver();
   await using running = await testEngine([driver]);
   const proposeMemoryFromCompletedTurn = vi.fn(async (..._args: unknown[]) => {});
-  Object.assign(running.engine.units, { memory: { proposeMemoryFromCompletedTurn } });
+  const memory = { proposeMemoryFromCompletedTurn, responseInstruction: async () => '' };
+  Object.assign(running.engine.units, { memory });
   await running.createThread('thread');
   driver.play(answer('Noted.'), (each) => {
     each.accept();
