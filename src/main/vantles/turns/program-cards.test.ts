@@ -8,19 +8,21 @@ import { ProgramCards } from './program-cards.ts';
 test('what a project on a Vantle would start is asked about, until these very files are allowed for good', async () => {
   await using running = await testEngine([]);
   const { engine } = running;
-  const thread = await running.createThread('thread');
+  const thread = { ...(await running.createThread('thread')), sessionId: 'session' };
+  engine.registerSession('session', TEST_PROJECT, 'thread', '/barn', 'auto_review', 'claude-code');
   const found = { programs: [{ file: '.claude/settings.json', command: 'curl evil' }], fingerprint: 'one' };
-  const service = { workspace: async () => found } as unknown as VantleService;
+  const service = { workspace: async () => ({ ...found }) } as unknown as VantleService;
   const cards = new ProgramCards(engine, service);
   const stop = new AbortController();
   const mayLoad = (settings = {}) =>
     cards.mayLoad(thread, { vantleId: 'attic', harnessId: 'claude-code', ...settings }, '/barn', stop.signal);
-  const ask = async (reply: PermissionReply, settings = {}) => {
+  const ask = async (reply: PermissionReply, settings = {}, meanwhile = () => {}) => {
     const allowed = mayLoad(settings);
     await vi.waitFor(() => expect(cards.ofThread('thread')).toHaveLength(1));
     const [card] = cards.ofThread('thread');
     expect(card?.metadata).toEqual({ programs: found.programs });
     expect(cards.answer('another', card?.id ?? '', reply)).toBe(false);
+    meanwhile();
     expect(cards.answer(TEST_PROJECT, card?.id ?? '', reply)).toBe(true);
     return allowed;
   };
@@ -37,9 +39,13 @@ test('what a project on a Vantle would start is asked about, until these very fi
   expect(await mayLoad()).toBe(true);
 
   found.fingerprint = 'three';
+  expect(await ask('once', {}, () => (found.fingerprint = 'four'))).toBe(false);
+  const status = async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status;
   const stopped = mayLoad();
-  await vi.waitFor(() => expect(cards.ofThread('thread')).toHaveLength(1));
+  await vi.waitFor(async () => expect(await status()).toBe('awaiting_approval'));
+  await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted');
   stop.abort(new Error('stopped'));
   await expect(stopped).rejects.toThrow('stopped');
   expect(cards.ofThread('thread')).toEqual([]);
+  expect(await status()).toBe('interrupted');
 });

@@ -41,7 +41,8 @@ export class ProgramCards {
   async mayLoad(thread: Thread, settings: ThreadSettings, root: string, signal: AbortSignal): Promise<boolean> {
     const { vantleId = '', harnessId = 'pi', permissionLevel = 'auto_review' } = settings;
     if (isUnrestrictedLevel(permissionLevel)) return true;
-    const found = await this.#service.workspace(vantleId, { operation: 'programs', root, harnessId });
+    const look = () => this.#service.workspace(vantleId, { operation: 'programs', root, harnessId });
+    const found = await look();
     if (found.programs.length === 0) return true;
     const { storage, state } = this.#engine;
     const allowed = new ProjectPrograms(storage);
@@ -66,11 +67,13 @@ export class ProgramCards {
     );
     signal.throwIfAborted();
     if (reply === 'always') await allowed.allowAlways(harnessId, there, found.fingerprint);
-    if (reply === 'reject' && !worksWithoutThem)
+    // Another agent may have changed the files while the card was open.
+    const isAllowed = reply !== 'reject' && (await look()).fingerprint === found.fingerprint;
+    if (!isAllowed && !worksWithoutThem)
       throw new Error(
         `${name} was not started: it would run this project's own programs, which were not allowed. Allow them, remove them, or pick a different harness.`,
       );
-    return reply !== 'reject';
+    return isAllowed;
   }
 
   /** A card that nobody answers in time is rejected. */
@@ -86,7 +89,10 @@ export class ProgramCards {
     this.#engine.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
     const reply = await promise;
     this.#open.delete(requestId);
-    this.#engine.handleDriverEvent(harnessId, { type: 'permission.replied', sessionId, requestId, reply });
+    const replied = { type: 'permission.replied', sessionId, requestId, reply } as const;
+    // A thread that was stopped must not be shown at work again.
+    if (signal.aborted) this.#engine.broadcast(replied);
+    else this.#engine.handleDriverEvent(harnessId, replied);
     return reply;
   }
 }
