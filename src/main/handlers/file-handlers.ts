@@ -33,7 +33,7 @@ export interface FileHandlerContext {
   projectFilesService: ProjectFilesService;
   backgroundIo: BackgroundIo;
   attachmentStorageDirectory(scope: AttachmentScope): Promise<string>;
-  /** Shows a file selected in the file manager; without it nothing is revealed. */
+  /** Shows a file selected in the file manager. */
   revealInFileManager: (path: string) => void | Promise<void>;
   localDownloads: LocalDownloadNames;
 }
