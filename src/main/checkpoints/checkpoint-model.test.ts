@@ -95,7 +95,7 @@ test.each([
     const selected = movable.filter(() => next(2) === 0);
     if (selected.length === 0) return;
     const [from, to] = isUndo ? [turn.after, turn.before] : [turn.before, turn.after];
-    const isAllowed = selected.every((path) => files.get(path) === from.get(path));
+    const isAllowed = selected.every((path) => [from.get(path), to.get(path)].includes(files.get(path)));
     const result: Promise<TurnCheckpoint> = isUndo
       ? manager.rollbackPaths('p', 't', turn.id, selected)
       : manager.redoPaths('p', 't', turn.id, selected);
