@@ -21,11 +21,11 @@ export function useShortcuts(workspace: Workspace): void {
       bound.find(({ when }) => when?.(workspace) ?? true)?.run(workspace);
     };
     let here = true;
-    // What is pressed earlier would find nothing to act on: `early-keys.js` presses it again.
+    // What is pressed earlier would find nothing to act on: `early-keys.js` keeps it until now.
     void once(workspace.loading, ({ state }) => state !== 'loading').then(() => {
       if (!here) return;
       addEventListener('keydown', onKeyDown);
-      dispatchEvent(new Event('shortcuts-ready'));
+      dispatchEvent(new CustomEvent('shortcuts-ready', { detail: onKeyDown }));
     });
     return () => {
       here = false;
