@@ -92,8 +92,8 @@ export class ExtensionUpdates {
     if (source !== 'webstore') throw new Error('The extension package is missing its settings or popup page');
     // Some packages never had the page that they declare.
     if (this.#repaired.has(extensionId)) return;
-    this.#repaired.add(extensionId);
     await this.updateFromWebStore(extensionId, { repair: true });
+    this.#repaired.add(extensionId);
   }
 
   #install(

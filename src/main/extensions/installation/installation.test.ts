@@ -72,7 +72,11 @@ test('extensions that people use are installed from the store, two at a time', a
 
   await extensions.settings.update(recorder, { blockedHosts: ['bank.example'] });
   rmSync(source(recorder, 'options.html'));
-  await extensions.updates.ensureExtensionPagesAvailable(recorder, 'options');
+  const openOptions = () => extensions.updates.ensureExtensionPagesAvailable(recorder, 'options');
+  store.release(recorder).declared = { size: 1 };
+  await expect(openOptions()).rejects.toThrow();
+  store.release(recorder).declared = {};
+  await openOptions();
   expect(existsSync(source(recorder, 'options.html'))).toBe(true);
   expect(extensions.registry.get(recorder)?.blockedHosts).toEqual(['bank.example']);
 });
