@@ -21,7 +21,8 @@ import { atTime } from '../ui/times.ts';
 import type { PlanWork } from './plan-work.ts';
 import { Reporting } from './reporting.tsx';
 import { TaskDialog } from './task-dialog.tsx';
-import { canChooseModels, canChooseScopes, hasBegun, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
+import { isUnderWay } from './stages.ts';
+import { canChooseModels, hasBegun, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
 import { useModelName } from './use-versions.ts';
 
 interface SideProps {
@@ -97,7 +98,7 @@ export function AssignmentSide(props: SideProps) {
             label="Workers run in"
             none="The Sr. Engineer’s scope"
             value={workerScope}
-            isFixed={isOld || !(plan.status === 'draft' || canChooseScopes(plan))}
+            isFixed={isOld || !(plan.status === 'draft' || isUnderWay(plan))}
             onChange={choices.scope}
           />
         </div>
@@ -201,7 +202,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           </dd>
           <dt>Works in</dt>
           <dd className="side-choice">
-            {canChoose && (plan.status === 'draft' || canChooseScopes(plan)) ? (
+            {canChoose && (plan.status === 'draft' || isUnderWay(plan)) ? (
               <ScopeChoice
                 projectId={plan.projectId}
                 label="This task runs in"

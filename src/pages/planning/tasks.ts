@@ -76,8 +76,6 @@ export function modelOfTask(task: AssignmentTask, phase: AssignmentPhase | undef
 /** A model can be chosen while no worker has begun. */
 export const canChooseModels = ({ status }: AssignmentPlan): boolean =>
   ['approved', 'running', 'attention', 'stopped', 'failed'].includes(status);
-export const canChooseScopes = ({ status }: AssignmentPlan): boolean =>
-  ['approved', 'running', 'attention'].includes(status);
 export const hasBegun = ({ threadId, status }: AssignmentTask): boolean => Boolean(threadId) || status === 'completed';
 
 /** A task and all that wait for it, which it cannot wait for itself. */
