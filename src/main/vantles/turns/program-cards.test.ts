@@ -16,9 +16,10 @@ test('what a project on a Vantle would start is asked about, until these very fi
   const stop = new AbortController();
   const mayLoad = (settings = {}) =>
     cards.mayLoad(thread, { vantleId: 'attic', harnessId: 'claude-code', ...settings }, '/barn', stop.signal);
+  const status = () => engine.threadManager.findThread('thread')?.status;
   const ask = async (reply: PermissionReply, settings = {}, meanwhile = () => {}) => {
     const allowed = mayLoad(settings);
-    await vi.waitFor(() => expect(cards.ofThread('thread')).toHaveLength(1));
+    await vi.waitFor(() => expect(status()).toBe('awaiting_approval'));
     const [card] = cards.ofThread('thread');
     expect(card?.metadata).toEqual({ programs: found.programs });
     expect(cards.answer('another', card?.id ?? '', reply)).toBe(false);
@@ -29,7 +30,8 @@ test('what a project on a Vantle would start is asked about, until these very fi
   expect(await mayLoad({ permissionLevel: 'full_access' })).toBe(true);
   expect(await ask('once')).toBe(true);
   expect(await ask('reject')).toBe(false);
-  await expect(ask('reject', { harnessId: 'opencode' })).rejects.toThrow('OpenCode was not started');
+  const refused = ask('reject', { harnessId: 'opencode' }).catch((error: unknown) => [String(error), status()]);
+  expect(await refused).toEqual([expect.stringContaining('OpenCode was not started'), 'executing']);
   expect(await ask('always')).toBe(true);
   expect(await mayLoad()).toBe(true);
 
@@ -40,12 +42,11 @@ test('what a project on a Vantle would start is asked about, until these very fi
 
   found.fingerprint = 'three';
   expect(await ask('once', {}, () => (found.fingerprint = 'four'))).toBe(false);
-  const status = async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status;
   const stopped = mayLoad();
-  await vi.waitFor(async () => expect(await status()).toBe('awaiting_approval'));
+  await vi.waitFor(() => expect(status()).toBe('awaiting_approval'));
   await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted');
   stop.abort(new Error('stopped'));
   await expect(stopped).rejects.toThrow('stopped');
   expect(cards.ofThread('thread')).toEqual([]);
-  expect(await status()).toBe('interrupted');
+  expect(status()).toBe('interrupted');
 });

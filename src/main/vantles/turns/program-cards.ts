@@ -89,10 +89,9 @@ export class ProgramCards {
     this.#engine.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
     const reply = await promise;
     this.#open.delete(requestId);
-    const replied = { type: 'permission.replied', sessionId, requestId, reply } as const;
-    // A thread that was stopped must not be shown at work again.
-    if (signal.aborted) this.#engine.broadcast(replied);
-    else this.#engine.handleDriverEvent(harnessId, replied);
+    this.#engine.broadcast({ type: 'permission.replied', sessionId, requestId, reply });
+    // Only a thread at work is shown as failed when its turn can't start, and one that was stopped is not at work again.
+    if (!signal.aborted) await this.#engine.threadManager.setStatus(thread.projectId, thread.id, 'executing');
     return reply;
   }
 }
