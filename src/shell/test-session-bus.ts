@@ -63,17 +63,27 @@ export class TestPanel {
 
   static async start(desktop: TestSessionBus): Promise<TestPanel> {
     const icons: string[] = [];
+    const arriving: string[] = [];
     const { bus } = await desktop.serve(WATCHER, '/StatusNotifierWatcher', {
       name: WATCHER,
       methods: {
         RegisterStatusNotifierItem: {
           in: { name: 's' },
           handler: ({ name }: { name: string }) => {
-            icons.push(name);
+            arriving.push(name);
           },
         },
       },
-      properties: { IsStatusNotifierHostRegistered: { type: 'b', get: () => true } },
+      properties: {
+        // Only this tells a program that its icon is seen.
+        IsStatusNotifierHostRegistered: {
+          type: 'b',
+          get: () => {
+            icons.push(...arriving.splice(0));
+            return true;
+          },
+        },
+      },
     });
     return new TestPanel(icons, bus);
   }
