@@ -243,16 +243,21 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       return this.#dispatch(request);
     }
     const message = await storeMessage(host, request);
-    const projectPath = host.sessionRegistry.get(sessionId)?.projectPath ?? '';
-    await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, text, async (delivered) => {
-      await driver.steerPrompt?.(projectPath, {
-        sessionId,
-        settings: request.settings,
-        text: delivered,
-        attachments: [...attachments],
-        userMessageId: message.id,
+    const record = host.sessionRegistry.get(sessionId);
+    try {
+      await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, text, async (delivered) => {
+        await driver.steerPrompt?.(record?.projectPath ?? '', {
+          sessionId,
+          settings: request.settings,
+          text: delivered,
+          attachments: [...attachments],
+          userMessageId: message.id,
+        });
       });
-    });
+    } catch (error) {
+      if (!record || !(await host.units['turns-steer'].settleMissedTurn(record, driver, error))) throw error;
+      return this.#dispatch({ ...request, userMessageId: message.id });
+    }
     return message;
   }
 

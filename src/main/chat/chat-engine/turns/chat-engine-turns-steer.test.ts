@@ -138,6 +138,12 @@ test('words that meet the end of a turn become the next one, and a harness that 
   expect(thread.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Just missed it.']);
   await thread.settled();
 
+  await using asked = await working();
+  asked.turn.release();
+  await asked.engine.sendInternalPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Your teammate asks.');
+  expect(asked.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Your teammate asks.']);
+  await asked.settled();
+
   await using other = await working();
   other.driver.steerPrompt = async () => {
     throw new SteerDeliveryFailedError('The agent stopped. Retry the turn to reconnect.');

@@ -226,17 +226,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         });
       });
     } catch (error) {
-      if (error instanceof SteerDeliveryFailedError || this.#holdsTurn(driver, sessionId)) throw error;
-      const reason = errorText(error);
-      host.log.info('A steer landed on a settled turn and is delivered as a regular send', {
-        projectId,
-        threadId,
-        sessionId,
-        error: reason,
-      });
-      host.sessionStatuses.set(sessionId, { state: 'idle' });
-      host.units['turns-sessions'].handleSessionIdleSignal(sessionId);
-      await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+      if (!(await this.settleMissedTurn(steer.record, driver, error))) throw error;
       await steer.sendAsTurn();
       return;
     }
@@ -245,6 +235,26 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     await host.checkpointManager
       .rebindActiveSource(projectId, threadId, message.id)
       .catch((error: unknown) => host.log.error('The changes of a turn could not follow the steer:', error));
+  }
+
+  /** Whether a steer failed only because its turn was over. That turn has settled then, and the words can open one. */
+  async settleMissedTurn(
+    { sessionId, projectId, threadId }: SessionRecord,
+    driver: AgentDriver,
+    error: unknown,
+  ): Promise<boolean> {
+    const { host } = this;
+    if (error instanceof SteerDeliveryFailedError || this.#holdsTurn(driver, sessionId)) return false;
+    host.log.info('A steer landed on a settled turn and is delivered as a regular send', {
+      projectId,
+      threadId,
+      sessionId,
+      error: errorText(error),
+    });
+    host.sessionStatuses.set(sessionId, { state: 'idle' });
+    host.units['turns-sessions'].handleSessionIdleSignal(sessionId);
+    await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+    return true;
   }
 
   /** What the user adds on the way may be worth remembering too. */
