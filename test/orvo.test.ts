@@ -43,7 +43,19 @@ test('Orvo hires an assistant, hands it the work, answers its question and repor
     },
     { text: 'Counted. <assistant_result>Seven letters.</assistant_result>' },
   ];
-  model.decide = ({ text }) => (isTeammate(text) ? teammate.shift() : undefined);
+  // The question may still reach the turn that handed out the work.
+  const answers = [
+    work.call('tdl_answer_teammate', () => ({
+      threadId: told(work, 'threadId'),
+      requestId: told(work, 'requestId'),
+      answers: [['Yes']],
+      note: 'Capitals count.',
+    })),
+  ];
+  model.decide = ({ text }) => {
+    if (isTeammate(text)) return teammate.shift();
+    return text.includes('Do capitals count?') ? answers.shift() : undefined;
+  };
   const orvo = await page.evaluate(async (seniorEngineer) => {
     const { agentDefaults } = await api.invoke('config:get');
     await api.invoke('config:update', { agentDefaults: { ...agentDefaults, seniorEngineer } });
@@ -60,12 +72,6 @@ test('Orvo hires an assistant, hands it the work, answers its question and repor
       return { projectId: 'assistant', assistantId, prompt: 'Count the letters of Reroruv', title: 'Letters' };
     }),
     { text: 'Kim has the work.' },
-    work.call('tdl_answer_teammate', () => ({
-      threadId: told(work, 'threadId'),
-      requestId: told(work, 'requestId'),
-      answers: [['Yes']],
-      note: 'Capitals count.',
-    })),
     { text: 'Settled.' },
   );
   await page.evaluate(
