@@ -71,6 +71,9 @@ export interface StartOptions {
   program?: string;
 }
 
+/** What the apps that ended since a test began showed and logged last. */
+export const lastSeen: string[] = [];
+
 /** The app in a process of its own, with a hand on its window. */
 export class RunningApp {
   readonly process: ChildProcess;
@@ -124,6 +127,8 @@ export class RunningApp {
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
+    const text = await this.page.innerText('body', { timeout: 1000 }).catch(String);
+    lastSeen.push(`${text.slice(0, 3000)}\n--- log ---\n${this.output.slice(-5000)}`);
     await this.stop('SIGKILL');
   }
 }

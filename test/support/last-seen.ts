@@ -1,0 +1,7 @@
+import { afterEach } from 'vitest';
+import { lastSeen } from '../running-app.ts';
+
+afterEach(({ task }) => {
+  const seen = lastSeen.splice(0);
+  if (task.result?.state === 'fail') task.meta.lastSeen = [...(task.meta.lastSeen ?? []), ...seen];
+});
