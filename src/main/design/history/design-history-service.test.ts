@@ -137,4 +137,14 @@ test('history follows a moved folder, also onto the name of one that vanished, a
   expect((await history.state(other, 'user')).revisions).toHaveLength(2);
   await history.reconcile(Date.now() + 31 * DAY);
   expect((await history.state(other, 'user')).revisions).toHaveLength(0);
+
+  mkdirSync(other.absolute);
+  writeFileSync(join(other.absolute, 'index.html'), 'three');
+  await history.state(other, 'user');
+  rmSync(other.absolute, { recursive: true });
+  await history.reconcile();
+  const away = () => studio.database.metaFlag('design-histories-away');
+  expect(away()).toContain(other.projectId);
+  history.forgetProject(other.projectId);
+  expect(away()).toBe('{}');
 });

@@ -68,6 +68,8 @@ export class DesignHistoryService {
   readonly #configRoot: string;
   readonly #trackers = new Map<string, ChangeTrackingService>();
   readonly #queue = new KeyedQueue();
+  /** Since when folders were not found, as far as this is being looked at. */
+  readonly #away = new Map<string, number>();
 
   constructor(database: Database, configRoot: string) {
     this.#repo = new DesignRevisionRepo(database);
@@ -161,13 +163,14 @@ export class DesignHistoryService {
 
   /** Drops the history of folders that have been away for long, and of those whose project or conversation is gone. */
   async reconcile(now = Date.now()): Promise<void> {
-    const known = await this.#repo.awaySince();
-    const away: Record<string, number> = {};
+    const known = this.#repo.awaySince();
+    const away = this.#away;
+    away.clear();
     const isOver = async (folder: HistoryFolder): Promise<boolean> => {
       const whereabouts = await this.#whereabouts(folder);
       if (whereabouts !== 'away') return whereabouts === 'gone';
       const since = known[keyOf(folder)] ?? now;
-      away[keyOf(folder)] = since;
+      away.set(keyOf(folder), since);
       return now - since > KEPT_WHILE_AWAY_MS;
     };
     let last: HistoryFolder = { projectId: '', folder: '' };
@@ -179,14 +182,14 @@ export class DesignHistoryService {
           await this.#exclusive(folder, async () => {
             if (!(await isOver(folder))) return;
             await this.#drop(folder);
-            delete away[keyOf(folder)];
+            away.delete(keyOf(folder));
           });
       }
       const next = folders.at(-1);
       if (!next) break;
       last = next;
     }
-    await this.#repo.noteAway(away);
+    this.#repo.noteAway(away);
   }
 
   /** The user has removed the folder. */
@@ -196,7 +199,8 @@ export class DesignHistoryService {
 
   forgetProject(projectId: string): void {
     this.#repo.deleteProject(projectId);
-    for (const key of this.#trackers.keys()) if (key.startsWith(`${projectId}\0`)) this.#trackers.delete(key);
+    for (const noted of [this.#trackers, this.#away])
+      for (const key of noted.keys()) if (key.startsWith(`${projectId}\0`)) noted.delete(key);
     rm(DesignHistoryBlobStore.projectDirectory(projectId), { recursive: true, force: true }).catch((error: unknown) =>
       Logger.dev('Design history project blob collection was skipped:', error),
     );

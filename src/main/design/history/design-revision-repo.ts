@@ -217,13 +217,8 @@ export class DesignRevisionRepo {
   }
 
   /** Since when folders with a history were not found, by the names that `noteAway` was given. */
-  async awaySince(): Promise<Record<string, number>> {
-    const { rows } = await this.#database.queryViaWorker<{ value: string }>(
-      'SELECT value FROM db_meta WHERE key = ?',
-      [AWAY_KEY],
-      1,
-    );
-    const noted = storedJson(rows[0]?.value);
+  awaySince(): Record<string, number> {
+    const noted = storedJson(this.#database.metaFlag(AWAY_KEY));
     return Object.fromEntries(
       Object.entries(isRecord(noted) ? noted : {}).filter((entry): entry is [string, number] =>
         Number.isFinite(entry[1]),
@@ -231,13 +226,8 @@ export class DesignRevisionRepo {
     );
   }
 
-  noteAway(since: Readonly<Record<string, number>>): Promise<void> {
-    return this.#write('Missing designs could not be noted', [
-      {
-        sql: 'INSERT INTO db_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value',
-        params: [AWAY_KEY, JSON.stringify(since)],
-      },
-    ]);
+  noteAway(since: ReadonlyMap<string, number>): void {
+    this.#database.setMetaFlag(AWAY_KEY, JSON.stringify(Object.fromEntries(since)));
   }
 
   async deleteFolder({ projectId, folder }: HistoryFolder): Promise<void> {
@@ -260,6 +250,8 @@ export class DesignRevisionRepo {
 
   deleteProject(projectId: string): void {
     for (const table of TABLES) this.#database.run(`DELETE FROM ${table} WHERE project_id = ?`, projectId);
+    const others = Object.entries(this.awaySince()).filter(([name]) => !name.startsWith(`${projectId}\0`));
+    this.noteAway(new Map(others));
   }
 
   #insert(revision: DesignRevision): void {
