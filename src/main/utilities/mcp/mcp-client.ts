@@ -8,11 +8,8 @@ import { appServiceRegistry } from '../../system/app-service-registry.ts';
 /** What one request may take. */
 export const MCP_TIMEOUT_MS = 60_000;
 
-const INITIALIZE_PARAMS = {
-  protocolVersion: '2025-03-26',
-  capabilities: {},
-  clientInfo: { name: `${APP_SLUG}-utility-gateway`, version: '1' },
-};
+const PROTOCOL_VERSION = '2025-03-26';
+const GATEWAY_NAME = `${APP_SLUG}-utility-gateway`;
 
 /** Who a server works for; the task view shows it. */
 export interface McpClientOwner {
@@ -20,6 +17,8 @@ export interface McpClientOwner {
   scope?: 'app' | 'project' | 'thread';
   projectId?: string | null;
   threadId?: string | null;
+  /** What the server is told of who speaks to it; the app's gateway when absent. */
+  clientName?: string;
 }
 
 export interface McpServerInfo {
@@ -64,9 +63,11 @@ export abstract class BaseMcpClient implements McpClient {
   }
 
   /** Nobody else holds a connection whose handshake fails, so it is closed here. */
-  protected async handshake(budgetMs: number): Promise<void> {
+  protected async handshake(budgetMs: number, { clientName = GATEWAY_NAME }: McpClientOwner): Promise<void> {
+    const clientInfo = { name: clientName, version: '1' };
     try {
-      const result = await this.request('initialize', INITIALIZE_PARAMS, budgetMs);
+      const params = { protocolVersion: PROTOCOL_VERSION, capabilities: {}, clientInfo };
+      const result = await this.request('initialize', params, budgetMs);
       const info = (isRecord(result) && recordOf(result, 'serverInfo')) || {};
       this.serverInfo = { name: textOf(info, 'name'), version: textOf(info, 'version') };
       await this.notify('notifications/initialized', {});

@@ -42,7 +42,7 @@ export class RemoteMcpClient extends BaseMcpClient {
     owner: McpClientOwner = {},
   ): Promise<RemoteMcpClient> {
     const client = new RemoteMcpClient(url, headers);
-    await client.handshake(MCP_TIMEOUT_MS);
+    await client.handshake(MCP_TIMEOUT_MS, owner);
     client.announce(owner, url, { detail: url, url });
     return client;
   }

@@ -62,7 +62,9 @@ export class StdioMcpClient extends BaseMcpClient {
     const giveUp = (): void => void client.close();
     signal?.addEventListener('abort', giveUp);
     if (signal?.aborted) giveUp();
-    await client.handshake(startupBudgetFor(command, args)).finally(() => signal?.removeEventListener('abort', giveUp));
+    await client
+      .handshake(startupBudgetFor(command, args), owner)
+      .finally(() => signal?.removeEventListener('abort', giveUp));
     client.announce(owner, win32.basename(command) || 'MCP server', {
       detail: [command, ...args].join(' '),
       pid: child.pid,

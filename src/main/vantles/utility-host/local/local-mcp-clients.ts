@@ -1,22 +1,26 @@
+import { APP_SLUG } from '../../../../lib/brand.ts';
 import type { VantleMcpServer } from '../../../../lib/vantles/utility-turn.ts';
 import type { McpClient } from '../../../utilities/mcp/mcp-client.ts';
 import { RemoteMcpClient } from '../../../utilities/mcp/remote-mcp-client.ts';
 import { StdioMcpClient } from '../../../utilities/mcp/stdio-mcp-client.ts';
 
+const CLIENT_NAME = `${APP_SLUG}-vantle-utility-host`;
+
 export type OpenMcpServer = (server: VantleMcpServer, signal: AbortSignal) => Promise<McpClient>;
 
 export const openVantleUtilityMcpServer: OpenMcpServer = async (server, signal) => {
   const { utilityId, name, transport, command, args = [], url, env = {}, headers = {} } = server;
+  const owner = { name, clientName: CLIENT_NAME };
   if (transport === 'stdio') {
     if (!command) throw new Error(`Utility \`${utilityId}\` has no MCP command to start on this Vantle.`);
-    return StdioMcpClient.connect(command, args, env, { name }, signal);
+    return StdioMcpClient.connect(command, args, env, owner, signal);
   }
   if (!url) throw new Error(`Utility \`${utilityId}\` has no MCP url to reach from this Vantle.`);
   const address = URL.parse(url);
   if (!address) throw new Error(`Utility \`${utilityId}\` has an MCP url this Vantle cannot parse.`);
   if (address.protocol !== 'http:' && address.protocol !== 'https:')
     throw new Error(`Utility \`${utilityId}\` has an MCP url this Vantle cannot reach (${address.protocol}).`);
-  return RemoteMcpClient.connect(url, headers, { name });
+  return RemoteMcpClient.connect(url, headers, owner);
 };
 
 /** The servers of one turn, each connected at its first use. */
