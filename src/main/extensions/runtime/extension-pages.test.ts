@@ -48,6 +48,9 @@ test('an extension’s button is pressed for the user alone', async () => {
   const { pages, one, state, hear, show, windows } = await setUp();
   await pages.press(one, ID);
   expect(windows()).toMatchObject([{ tabId: 'browser:one', extension: { id: ID, kind: 'popup' } }]);
+  // It is open already, perhaps behind another window.
+  await hear({ actionPopups: [{ seq: 1, kind: 'action', tabId: -1 }] });
+  expect([state.presses, windows()]).toMatchObject([1, [{ activation: 1 }]]);
 
   // On this tab it has no pop-up, and pressing it would do its work there.
   state.popup = '';

@@ -13,12 +13,13 @@ import type { BrowserExtensionService } from '../extension-service.ts';
 
 /** What pages and pop-ups of extensions lie at. */
 const EXTENSION_SCHEME = 'chrome-extension:';
+/** The first answer comes once the page is there, each further one as soon as its size is not what was told. */
 const NEXT_SIZE = `new Promise((tell) => {
-  const size = () => tell([innerWidth, innerHeight]);
-  if (globalThis.toldSize) addEventListener('resize', size, { once: true });
-  else if (innerWidth > 1 && document.readyState === 'complete') size();
-  else addEventListener('load', size, { once: true });
-  globalThis.toldSize = true;
+  const told = globalThis.toldSize;
+  const size = () => tell((globalThis.toldSize = [innerWidth, innerHeight]));
+  const isThere = document.readyState === 'complete';
+  if (told ? String(told) !== String([innerWidth, innerHeight]) : isThere && innerWidth > 1) size();
+  else addEventListener(told || isThere ? 'resize' : 'load', size, { once: true });
 })`;
 
 /** Gives a place beside a tab, or in the strip, to all that an extension opens. */
@@ -140,7 +141,7 @@ export class ExtensionPages {
 
     const [open] = this.#windowsOf(extensionId, tab, 'popup');
     if (open?.tabId === tab.tabId && this.#openedFor.get(open) === tab.navigationGeneration) {
-      windows.change(open, { hidden: false });
+      windows.change(open, { hidden: false, activation: open.activation + 1 });
       return open.id;
     }
     if (open) windows.close(open.id, 'it was opened for another page');
