@@ -161,6 +161,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (this.#runsTurn(current)) return undefined;
+      refuseIfStoppedSince(thread, current);
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
         await this.#showWorking(current, request.settings);
@@ -237,40 +238,36 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { projectId, threadId, text, attachments } = request;
     if (request.origin === 'user') return host.steerPrompt(projectId, threadId, text, request);
     const { sessionId = '' } = await requireActiveThread(host, projectId, threadId);
+    const record = host.sessionRegistry.get(sessionId);
+    // Nobody would tell of the end of a session that was given up.
+    if (!record) return this.#dispatch(request);
     const driver = host.units.turns.sessionDriver(sessionId);
     if (!driver?.steerPrompt) {
       await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
       return this.#dispatch(request);
     }
     const message = await storeMessage(host, request);
-    const record = host.sessionRegistry.get(sessionId);
-    try {
-      await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, text, async (delivered) => {
-        await driver.steerPrompt?.(record?.projectPath ?? '', {
+    const isTaken = await host.units['turns-steer'].reachesTurn(record, driver, () =>
+      host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, text, async (delivered) => {
+        await driver.steerPrompt?.(record.projectPath, {
           sessionId,
           settings: request.settings,
           text: delivered,
           attachments: [...attachments],
           userMessageId: message.id,
         });
-      });
-    } catch (error) {
-      if (!record || !(await host.units['turns-steer'].settleMissedTurn(record, driver, error))) throw error;
-      return this.#dispatch({ ...request, userMessageId: message.id });
-    }
-    return message;
+      }),
+    );
+    return isTaken ? message : this.#dispatch({ ...request, userMessageId: message.id });
   }
 
   async #startTurn(request: DispatchRequest, thread: Thread, timer: TurnDispatchTimer): Promise<AgentMessage> {
     const { host } = this;
     const { projectId, threadId } = request;
-    const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
     await freeCodexSession(host, thread, request.settings);
     const turn = await prepareTurn(host, request, thread, this.#scopeGate, timer);
     try {
-      await requireActiveThread(host, projectId, threadId);
-      if (!stoppedBefore && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
-        throw new Error(STOPPED_EARLY);
+      refuseIfStoppedSince(thread, await requireActiveThread(host, projectId, threadId));
       this.#register(request, turn);
       timer.mark('dispatchStart');
       await this.#deliver(request, turn);
@@ -438,6 +435,12 @@ function sendOptions(
     ...(turn.allowedPrograms && { allowedPrograms: turn.allowedPrograms }),
     userMessageId: turn.message.id,
   };
+}
+
+/** A stop from before the prompt does not count: the app may go on with what the user stopped. */
+function refuseIfStoppedSince(before: Thread, { settings }: Thread): void {
+  const stoppedAt = settings?.stoppedByUserAt;
+  if (stoppedAt !== undefined && stoppedAt !== before.settings?.stoppedByUserAt) throw new Error(STOPPED_EARLY);
 }
 
 /** What lies behind the sentence. */

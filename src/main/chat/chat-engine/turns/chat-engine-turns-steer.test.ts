@@ -144,10 +144,52 @@ test('words that meet the end of a turn become the next one, and a harness that 
   expect(asked.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Your teammate asks.']);
   await asked.settled();
 
+  await using next = await working();
+  const { driver, engine } = next;
+  const [send, steer] = [driver.sendPrompt.bind(driver), driver.steerPrompt.bind(driver)];
+  const late = Promise.withResolvers<void>();
+  driver.sendPrompt = async (...args) => {
+    await late.promise;
+    await send(...args);
+  };
+  driver.steerPrompt = async () => {
+    driver.steerPrompt = steer;
+    driver.play((turn) => turn.accept());
+    next.turn.complete(next.turn.say('Built.'));
+    next.turn.idle();
+    void engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Next.');
+    await vi.waitFor(() => expect([...engine.sessionRegistry.values()][0]?.activeTurnId).toBe('turn-2'));
+    setTimeout(late.resolve, 50);
+    throw new Error('The turn is over.');
+  };
+  await next.steer('For whichever turn runs.', 'm1');
+  expect([driver.prompts.map(({ text }) => text), driver.steers.map(({ text }) => text)]).toEqual([
+    ['Build it.', 'Next.'],
+    ['For whichever turn runs.'],
+  ]);
+  expect(next.checkpoints.closed).toEqual(['turn-1']);
+
   await using other = await working();
   other.driver.steerPrompt = async () => {
     throw new SteerDeliveryFailedError('The agent stopped. Retry the turn to reconnect.');
   };
   await expect(other.steer('Hello?', 'm1')).rejects.toThrow('Retry the turn');
   expect([other.driver.prompts.length, await other.stored()]).toEqual([1, expect.arrayContaining(['m1'])]);
+});
+
+test('a stop that overtakes words on their way opens no turn with them', async () => {
+  await using thread = await working();
+  const { driver, engine } = thread;
+  driver.steerPrompt = async () => {
+    await engine.abort(TEST_PROJECT, 't');
+    throw new Error('The turn is over.');
+  };
+  await expect(thread.steer('And test it.', 'm1')).rejects.toThrow('The turn was stopped before it started.');
+  driver.play((turn) => turn.accept());
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Go on.');
+  await expect(
+    engine.sendInternalPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Your teammate asks.'),
+  ).rejects.toThrow('The turn was stopped before it started.');
+  expect(driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Go on.']);
+  expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('interrupted');
 });

@@ -12,7 +12,7 @@ import type { HeldSteer } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
-import type { PromptOptions } from './turn-preparation.ts';
+import { type PromptOptions, STOPPED_EARLY } from './turn-preparation.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 
@@ -203,17 +203,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   async #deliver(steer: Steer): Promise<void> {
     const { host } = this;
-    const {
-      record: { sessionId, projectId, threadId, projectPath },
-      driver,
-      settings,
-      message,
-      driverText,
-      attachments,
-    } = steer;
+    const { record, driver, settings, message, driverText, attachments } = steer;
+    const { sessionId, projectId, threadId, projectPath } = record;
     const outbound = host.state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
     host.state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
-    try {
+    const isTaken = await this.reachesTurn(record, driver, async () => {
       const thread = await host.threadManager.getThread(projectId, threadId);
       if (thread) await host.units.utilities?.rearmSteerUtilities({ driver, thread, sessionId, projectPath, settings });
       await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, driverText, async (text) => {
@@ -225,8 +219,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
           userMessageId: message.id,
         });
       });
-    } catch (error) {
-      if (!(await this.settleMissedTurn(steer.record, driver, error))) throw error;
+    });
+    if (!isTaken) {
       await steer.sendAsTurn();
       return;
     }
@@ -237,24 +231,35 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       .catch((error: unknown) => host.log.error('The changes of a turn could not follow the steer:', error));
   }
 
-  /** Whether a steer failed only because its turn was over. That turn has settled then, and the words can open one. */
-  async settleMissedTurn(
-    { sessionId, projectId, threadId }: SessionRecord,
+  /** False when the words only came too late. Their turn has settled then, and they can be sent like any others. */
+  async reachesTurn(
+    { sessionId, projectId, threadId, activeTurnId }: SessionRecord,
     driver: AgentDriver,
-    error: unknown,
+    deliver: () => Promise<void>,
   ): Promise<boolean> {
     const { host } = this;
-    if (error instanceof SteerDeliveryFailedError || this.#holdsTurn(driver, sessionId)) return false;
-    host.log.info('A steer landed on a settled turn and is delivered as a regular send', {
-      projectId,
-      threadId,
-      sessionId,
-      error: errorText(error),
-    });
+    try {
+      await deliver();
+      return true;
+    } catch (error) {
+      if (error instanceof SteerDeliveryFailedError) throw error;
+      const turnNow = host.sessionRegistry.get(sessionId)?.activeTurnId;
+      // The next turn may be starting, and must not be taken for the one that is over.
+      if (turnNow !== undefined && turnNow !== activeTurnId) return false;
+      if (this.#holdsTurn(driver, sessionId)) throw error;
+      host.log.info('A steer landed on a settled turn and is delivered as a regular send', {
+        projectId,
+        threadId,
+        sessionId,
+        error: errorText(error),
+      });
+    }
     host.sessionStatuses.set(sessionId, { state: 'idle' });
     host.units['turns-sessions'].handleSessionIdleSignal(sessionId);
     await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
-    return true;
+    // The stop was meant for these words, too.
+    if (host.state.userAbortedSessions.has(sessionId)) throw new Error(STOPPED_EARLY);
+    return false;
   }
 
   /** What the user adds on the way may be worth remembering too. */

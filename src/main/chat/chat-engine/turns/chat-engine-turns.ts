@@ -69,8 +69,9 @@ export class ChatEngineTurns extends EngineUnit {
     this.#signals.streamedDeltas.flushAll();
   }
 
-  /** A new turn starts without the failure and the open calls of the one before it. */
+  /** A new turn starts without the failure, the parked idle and the open calls of the one before it. */
   beginTurn(sessionId: string, driver: AgentDriver): void {
+    this.#signals.parkedIdles.cancel(sessionId);
     this.#signals.failures.delete(sessionId);
     forgetOpenTools(this.host, sessionId);
     this.#signals.emitters.set(sessionId, driver);

@@ -53,8 +53,12 @@ interface EndingTurn {
   answeredBy?: string;
   /** The app has asked for the answer and decides what follows. */
   hasAnswerContract: boolean;
+  /** How the turn ended. The user may also stop what follows it. */
   stopped: boolean;
 }
+
+const isStopped = ({ host, record, stopped }: EndingTurn): boolean =>
+  stopped || host.state.userAbortedSessions.has(record.sessionId);
 
 /**
  * Settles what a turn leaves behind: its transcript, checkpoint, usage and the status of its thread. The thread may belong to
@@ -98,7 +102,8 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   }
   if (!ended) return;
   const { followUp, answer, messages, failure = followUp?.owed } = ended;
-  const isSettled = messages !== undefined && !failure && (await endDocumentTurn(host, record, messages));
+  const isSettled =
+    messages !== undefined && !failure && !isStopped(turn) && (await endDocumentTurn(host, record, messages));
   if (!isSettled && (!followUp || !(await continueTurn(turn, followUp)))) {
     const thread = await restThread(turn, failure);
     if (thread) await driveWorkflow(host, thread);
@@ -236,13 +241,11 @@ function chooseFollowUp(
   return tasks.length > 0 ? { tasks } : undefined;
 }
 
-async function chooseCorrection(
-  { host, record, userMessageId, stopped, hasAnswerContract }: EndingTurn,
-  messages: readonly AgentMessage[],
-): Promise<FollowUp | undefined> {
+async function chooseCorrection(turn: EndingTurn, messages: readonly AgentMessage[]): Promise<FollowUp | undefined> {
+  const { host, record, userMessageId, hasAnswerContract } = turn;
   const { sessionId } = record;
-  const { heldSteers, planningSessions, userAbortedSessions } = host.state;
-  const isOver = () => stopped || hasAnswerContract || heldSteers.has(sessionId) || userAbortedSessions.has(sessionId);
+  const { heldSteers, planningSessions } = host.state;
+  const isOver = () => isStopped(turn) || hasAnswerContract || heldSteers.has(sessionId);
   if (isOver() || planningSessions.has(sessionId)) return undefined;
   const correction =
     (await diagramCorrection(host, record, userMessageId, messages)) ??
@@ -299,7 +302,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   const { sessionId, projectId, threadId } = record;
   const { units, state } = host;
   const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
-  if (!thread?.settings || units['turns-send-prompt'].isStarting(threadId)) return false;
+  if (!thread?.settings || isStopped(turn) || units['turns-send-prompt'].isStarting(threadId)) return false;
   const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
   if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
   if (tasks) state.taskReconcileTurns.add(sessionId);
@@ -318,7 +321,8 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
 }
 
 /** Last of all: whoever hears of the status reads the stored answer. Answers the thread when its turn ended well. */
-async function restThread({ host, record, stopped }: EndingTurn, failure?: string): Promise<Thread | undefined> {
+async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | undefined> {
+  const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
   const thread = await host.units['thread-lifecycle'].idleTurnThread(record, sessionId);
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
@@ -327,7 +331,7 @@ async function restThread({ host, record, stopped }: EndingTurn, failure?: strin
     void host.turnSettled.run(settled);
     return settled;
   };
-  if (stopped) {
+  if (isStopped(turn)) {
     await rest('interrupted', { read: true });
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await rest('failed', { read: false, error: failure });

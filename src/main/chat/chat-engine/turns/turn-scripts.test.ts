@@ -402,6 +402,37 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('a stop while a turn is written down keeps what would follow it from starting', async () => {
+    const driver = new ScriptedDriver();
+    driver.play((turn) => {
+      turn.accept();
+      turn.tool('bash', { command: 'make' })('ok');
+      turn.idle();
+    });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    const { transcripts } = engine.units;
+    const finish = transcripts.finishCheckpoint.bind(transcripts);
+    let next: Promise<unknown> | undefined;
+    vi.spyOn(transcripts, 'finishCheckpoint').mockImplementationOnce(async (...args) => {
+      const waits = vi.spyOn(engine.units['turns-sessions'], 'awaitSessionIdleFinalizationWithin');
+      next = say(engine, 'thread', 'And that').catch(String);
+      while (waits.mock.calls.length === 0) await new Promise(setImmediate);
+      void engine.abort(TEST_PROJECT, 'thread');
+      while (engine.threadManager.findThread('thread')?.status !== 'interrupted') await new Promise(setImmediate);
+      await finish(...args);
+    });
+    await say(engine, 'thread', 'Do it');
+    const thread = await rest(running, 'thread', 'interrupted');
+    expect([await next, thread?.status, driver.prompts.length]).toEqual([
+      'Error: The turn was stopped before it started.',
+      'interrupted',
+      1,
+    ]);
+    expectAtRest(running, 'thread');
+  });
+
   test('the end of a failed turn that comes late does not end the next one', async () => {
     const driver = new ScriptedDriver();
     driver.play(
