@@ -6,6 +6,7 @@ import type { AgentEvent } from '../../lib/types/agent-event.ts';
 import type { CliParseResult, CliTurnCommand, DriverCapabilities, TurnSendOptions } from '../../lib/types/driver.ts';
 import type { PreparedUtilityRuntime } from '../../lib/types/utility.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { processExists } from '../base/process-exists.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import type { CliParseContext } from './cli-line-reader.ts';
 import type { CliSessionRecord } from './cli-session.ts';
@@ -22,7 +23,8 @@ class ScriptDriver extends PersistentCliDriver {
   protected readonly program = 'sh';
 
   constructor(root: string, capabilities: DriverCapabilities = {}) {
-    super({ id: 'script', name: 'Script', capabilities, storage: new StorageEngine({ root, log }), log });
+    const storage = new StorageEngine({ root, log });
+    super({ id: 'script', name: 'Script', capabilities, storage, estimateCost: () => null, log });
     this.onEvent((event) => this.events.push(event));
   }
 
@@ -125,6 +127,19 @@ test('a harness without a memory is steered by starting again', async () => {
   await expect(driver.steerPrompt(project, options(session, 'more'))).rejects.toThrow(
     `No active Script turn is available to steer for session ${session}`,
   );
+});
+
+test('words for a process that has ended are refused once its turn is over, and can open the next', async () => {
+  const driver = new ScriptDriver(root);
+  const session = await driver.createSession(project, 'Missed');
+  const started = Promise.withResolvers<number>();
+  driver.setProcessObserver({ watchProcess: (_session, pid) => started.resolve(pid) });
+  // What it leaves running holds its output open for a while.
+  await driver.sendPrompt(project, options(session, `echo '{"text":"a"}'; sleep 1 &`));
+  const pid = await started.promise;
+  await expect.poll(() => processExists(pid), { interval: 1 }).toBe(false);
+  await expect(driver.steerPrompt(project, options(session, 'more'))).rejects.toThrow('No active Script turn');
+  expect(driver.events.at(-1)?.type).toBe('session.idle');
 });
 
 test('stopping works at every moment of a turn', async () => {

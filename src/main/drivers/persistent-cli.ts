@@ -111,6 +111,8 @@ export abstract class PersistentCliDriver extends SessionDriver {
     const turn = this.#activeProcesses.get(sessionId);
     const isStateless = this.capabilities.nativeResume === false;
     if (!previous || this.#startingTurns.has(sessionId) || (!isStateless && !(turn?.running && !turn.stopRequested))) {
+      // Before its idle the engine takes the turn for a running one, and the words would open no other.
+      if (turn && !turn.running) await turn.settled;
       throw new Error(`No active ${this.name} turn is available to steer for session ${sessionId}`);
     }
     const shown = { text: options.text, attachments: options.attachments };
