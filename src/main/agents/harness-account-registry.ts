@@ -5,7 +5,7 @@ import { isRecord } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
 import { assertUniqueLabel, isGeneratedLabel, nextGeneratedLabel } from './account-labels.ts';
-import { legacyHarnessAccountId, reconciledLegacyAccounts } from './legacy-accounts.ts';
+import { harnessHomeAccount, legacyHarnessAccountId, reconciledLegacyAccounts } from './legacy-accounts.ts';
 import { linkMacosLoginKeychain } from '../drivers/antigravity/login-keychain.ts';
 
 export { legacyHarnessAccountId } from './legacy-accounts.ts';
@@ -354,20 +354,6 @@ export class HarnessAccountRegistry {
 /** Usage of a custom provider is kept under the provider's id, which names no account. */
 function isReservedAccountId(accountId: string): boolean {
   return isReroruvCustomProviderId(accountId);
-}
-
-/** The harness with whatever its own home holds. */
-function harnessHomeAccount(harnessId: string, providerId = ''): HarnessAccount {
-  return {
-    id: legacyHarnessAccountId(harnessId),
-    harnessId,
-    providerId,
-    providerName: providerId || harnessId,
-    label: 'Default',
-    containerKind: 'legacy-default',
-    createdAt: 0,
-    updatedAt: 0,
-  };
 }
 
 function defaultAccountFor(rows: readonly HarnessAccount[]): HarnessAccount | undefined {

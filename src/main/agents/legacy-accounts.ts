@@ -7,6 +7,20 @@ import { harnessSupportsMultipleAccounts } from './harness-catalog.ts';
 /** The account of a harness's own home. */
 export const legacyHarnessAccountId = (harnessId: string): string => `${harnessId}.default`;
 
+/** The harness with whatever its own home holds. */
+export function harnessHomeAccount(harnessId: string, providerId = ''): HarnessAccount {
+  return {
+    id: legacyHarnessAccountId(harnessId),
+    harnessId,
+    providerId,
+    providerName: providerId || harnessId,
+    label: 'Default',
+    containerKind: 'legacy-default',
+    createdAt: 0,
+    updatedAt: 0,
+  };
+}
+
 export interface LegacyReconciliation {
   harnessId: string;
   /** What the harness says is signed in at its own home. */

@@ -1,7 +1,7 @@
 import { resolveDefaultThinkingLevel } from '../../../lib/providers/thinking-levels.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
-import { legacyHarnessAccountId } from '../../agents/harness-account-registry.ts';
+import { harnessHomeAccount } from '../../agents/legacy-accounts.ts';
 
 export function findCatalogModel(
   catalogs: readonly ProviderCatalog[],
@@ -30,21 +30,8 @@ export function resolveAccount(
   // Some harnesses sign in to several providers, and an account is of use with its own alone.
   const fitting = own.filter((account) => account.providerId === providerId);
   const offered = fitting.length > 0 ? fitting : own;
-  return offered.find(({ isDefault }) => isDefault) ?? offered[0] ?? standByAccount(harnessId);
-}
-
-/** For a harness that signs in by itself. */
-function standByAccount(harnessId: string): HarnessAccount {
-  return {
-    id: legacyHarnessAccountId(harnessId),
-    harnessId,
-    providerId: '',
-    providerName: harnessId,
-    label: 'Default',
-    containerKind: 'legacy-default',
-    createdAt: 0,
-    updatedAt: 0,
-  };
+  // A harness may sign in by itself.
+  return offered.find(({ isDefault }) => isDefault) ?? offered[0] ?? harnessHomeAccount(harnessId);
 }
 
 /** Without a named level, the former one when the model has it, or else its lowest. */
