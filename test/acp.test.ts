@@ -316,7 +316,7 @@ test('small jobs leave no trace', async () => {
 
 test('the agent itself signs the user in', async () => {
   using fresh = new AcpHome(model.url);
-  const signIn = new AcpSignIn();
+  const signIn = new AcpSignIn('1.0.0');
   const added = fresh.testAgent({ signIn: true });
   const methods = [{ id: 'key', name: 'Use a key', description: 'Stores a key' }];
   expect(await signIn.acpAgentAuthStatus(added, fresh.project)).toEqual({

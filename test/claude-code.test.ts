@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
 import { providerRecord } from './support/provider-record.ts';
 import { ClaudeHome } from './support/claude-home.ts';
+import { driverServices } from './support/driver-services.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer } from './support/model-server.ts';
 
@@ -134,7 +135,7 @@ test("keeps the user's own plan and credential apart from other providers", asyn
   const provider = providerRecord({ id: 'local', harnessId: 'claude-code', baseURL: `${model.url}/local` });
   using driver = home.startDriver(
     { ANTHROPIC_API_KEY: 'own', ANTHROPIC_AUTH_TOKEN: 'own' },
-    { listEnabled: () => [provider], getProvider: () => provider },
+    driverServices([provider]),
   );
   model.script({ text: 'Hello' });
   await driver.ask(session, 'Hello', { settings: { providerId: 'local', modelId: 'model-x' } });

@@ -10,6 +10,7 @@ import type { CodexDriver } from '../src/main/drivers/codex/codex-driver.ts';
 import { waitFor } from './running-app.ts';
 import { providerRecord } from './support/provider-record.ts';
 import { CodexHome } from './support/codex-home.ts';
+import { driverServices } from './support/driver-services.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer } from './support/model-server.ts';
 
@@ -202,7 +203,7 @@ test('reads only where it may only read, and never asks where it may do all', as
 
 test('a conversation changes its provider, and another instance of the app goes on with it', async () => {
   const provider = providerRecord({ id: 'mine', harnessId: 'codex', baseURL: `${model.url}/mine` });
-  using first = home.startDriver({}, { listEnabled: () => [provider] }, { resolve: async () => null });
+  using first = home.startDriver({}, driverServices([provider]));
   model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
   await first.ask(session, 'My colour is blue');
   expect(

@@ -1,9 +1,11 @@
 import type { AgentDriver } from '../src/lib/types/driver.ts';
 import type { AcpAgent } from '../src/lib/types/harness.ts';
+import type { BaseUrlProvider } from '../src/lib/types/providers/base-url-provider.ts';
 import { AcpHome } from './support/acp-home.ts';
 import { ClaudeHome } from './support/claude-home.ts';
 import { providerRecord } from './support/provider-record.ts';
 import { CodexHome } from './support/codex-home.ts';
+import { driverServices } from './support/driver-services.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { PI_MODEL, PiHome } from './support/pi-home.ts';
 import { type Generation, OpenCodeHome, openCodeProvider } from './support/opencode-home.ts';
@@ -125,7 +127,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       return Object.assign(home, {
         startSignedOut: () => home.startDriver({ ANTHROPIC_AUTH_TOKEN: '' }),
         startWithProvider: (added: AddedProvider) =>
-          home.startDriver({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:9' }, ...addedProvider('claude-code', added)),
+          home.startDriver({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:9' }, addedProvider('claude-code', added)),
       });
     },
     settings: { providerId: 'anthropic', modelId: 'claude-sonnet-4-5' },
@@ -165,7 +167,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       const home = new CodexHome(modelUrl);
       return Object.assign(home, {
         startSignedOut: () => home.startSignedOutDriver(),
-        startWithProvider: (added: AddedProvider) => home.startDriver({}, ...addedProvider('codex', added)),
+        startWithProvider: (added: AddedProvider) => home.startDriver({}, addedProvider('codex', added)),
       });
     },
     settings: { providerId: 'openai', modelId: 'gpt-5.5' },
@@ -199,7 +201,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       const home = new HeadlessHome(modelUrl);
       return Object.assign(home, {
         startDriver: () => home.cline(),
-        startWithProvider: (added: AddedProvider) => home.cline(...addedProvider('cline', added)),
+        startWithProvider: (added: AddedProvider) => home.cline(addedProvider('cline', added)),
       });
     },
     settings: { providerId: 'cline', modelId: 'default' },
@@ -296,10 +298,8 @@ function pi(name: string, place: 'host' | 'process'): HarnessProgram {
     open(modelUrl) {
       const home = new PiHome(modelUrl, place);
       const startWithProvider = (added: AddedProvider) => {
-        const [{ listEnabled }, secretVault] = addedProvider('pi', added);
         const models = [{ id: 'model-x', providerId: added.id, name: 'X', reasoning: false }];
-        const baseUrlProviders = { listEnabled: async () => listEnabled().map((each) => ({ ...each, models })) };
-        return home.startDriver({ baseUrlProviders, secretVault });
+        return home.startDriver(addedProvider('pi', added, { models }));
       };
       return Object.assign(home, { startWithProvider });
     },
@@ -376,13 +376,9 @@ function openCode(generation: Generation): HarnessProgram {
 }
 
 /** The app's list of the user's providers, with one in it, and its vault. */
-function addedProvider(harnessId: string, { id, url, key }: AddedProvider) {
-  const provider = providerRecord({ id, harnessId, baseURL: url, apiKeyRef: 'reference', apiKeyEnvVar: 'MINE_KEY' });
-  const providers = {
-    listEnabled: () => [provider],
-    getProvider: (_harness: string, asked: string) => (asked === id ? provider : undefined),
-  };
-  return [providers, { resolve: async () => key }] as const;
+function addedProvider(harnessId: string, { id, url, key }: AddedProvider, more?: Partial<BaseUrlProvider>) {
+  const reference = { apiKeyRef: 'reference', apiKeyEnvVar: 'MINE_KEY' };
+  return driverServices([providerRecord({ id, harnessId, baseURL: url, ...reference, ...more })], key);
 }
 
 /** What the Agent Client Protocol has no words for is missing from all who speak it. */

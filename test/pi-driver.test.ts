@@ -9,6 +9,7 @@ import { readPiHosts } from '../src/main/drivers/pi/hosts/pi-hosts.ts';
 import type { PiDriver } from '../src/main/drivers/pi/pi-driver.ts';
 import { tdlCoreToolsDirectory } from '../src/main/drivers/pi/pi-runtime-files.ts';
 import { waitFor } from './running-app.ts';
+import { driverServices } from './support/driver-services.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer, type ModelStep } from './support/model-server.ts';
 import { PI_MODEL, PiHome, writePiFolder } from './support/pi-home.ts';
@@ -165,7 +166,7 @@ test('a provider whose key cannot be read leaves the others usable', async () =>
   const locked = { id: 'locked', name: 'Locked', apiKeyRef: 'gone', models: [] } as unknown as BaseUrlProvider;
   agent[Symbol.dispose]();
   agent = home.startDriver({
-    baseUrlProviders: { listEnabled: async () => [locked] },
+    ...driverServices([locked]),
     secretVault: { resolve: () => Promise.reject(new Error('The keychain is locked')) },
   });
   model.script({ text: 'Hello' });

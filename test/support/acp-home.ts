@@ -4,9 +4,9 @@ import { delimiter, join } from 'node:path';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { AcpAgent } from '../../src/lib/types/harness.ts';
 import { AcpDriver } from '../../src/main/drivers/acp/acp-driver.ts';
-import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { OPENCODE_OFFLINE, waitFor } from '../running-app.ts';
+import { estimateCost } from './driver-services.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -93,6 +93,7 @@ export class AcpHome {
       agent: added,
       agents: { findAcpAgent: async (id) => (id === added.id ? added : undefined) },
       storage,
+      clientVersion: '1.0.0',
       estimateCost,
       log,
     });
@@ -125,17 +126,6 @@ class AddedAgentUnderTest extends DriverUnderTest<AcpDriver> {
     ]);
   }
 }
-
-/** A dollar for a thousand tokens. */
-export const estimateCost: EstimateModelCost = (_model, _provider, tokens) =>
-  tokens ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null } : null;
-const NO_RATES = {
-  inputUsdPer1M: 0,
-  outputUsdPer1M: 0,
-  cacheReadUsdPer1M: 0,
-  cacheWriteUsdPer1M: 0,
-  reasoningUsdPer1M: 0,
-};
 
 function agent(name: string, command: string, args: string[], env: Record<string, string>): AcpAgent {
   return {

@@ -1,12 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import {
-  ClaudeCodeDriver,
-  type ClaudeProviders,
-  type ClaudeSecrets,
-} from '../../src/main/drivers/claude-code/claude-code-driver.ts';
+import { ClaudeCodeDriver } from '../../src/main/drivers/claude-code/claude-code-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
+import { driverServices } from './driver-services.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 import { claudeEnvironment } from './model-server.ts';
 
@@ -29,14 +26,12 @@ export class ClaudeHome {
 
   startDriver(
     environment: Record<string, string> = {},
-    providers?: ClaudeProviders,
-    secrets?: ClaudeSecrets,
+    services = driverServices(),
   ): DriverUnderTest<ClaudeCodeDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
     const driver = new ClaudeCodeDriver({
+      ...services,
       storage,
-      baseUrlProviders: providers,
-      secretVault: secrets,
       environment: { ...this.environment, ...environment },
     });
     return new DriverUnderTest(driver, this.project, {

@@ -1,10 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import type { EstimateModelCost } from '../../src/main/drivers/cli-session.ts';
-import { CodexDriver, type CodexProviders, type CodexSecrets } from '../../src/main/drivers/codex/codex-driver.ts';
+import { CodexDriver } from '../../src/main/drivers/codex/codex-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { stopProcessGroup } from '../../src/main/base/process-group-stop.ts';
+import { driverServices } from './driver-services.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
 const programs = join(import.meta.dirname, '../../node_modules/.bin');
@@ -32,18 +32,12 @@ export class CodexHome {
     this.#configure('signed-out', [`openai_base_url = "${modelUrl}/v1"`]);
   }
 
-  startDriver(
-    environment: Record<string, string> = {},
-    providers?: CodexProviders,
-    secrets?: CodexSecrets,
-  ): DriverUnderTest<CodexDriver> {
+  startDriver(environment: Record<string, string> = {}, services = driverServices()): DriverUnderTest<CodexDriver> {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
     const driver = new CodexDriver({
+      ...services,
       storage,
-      baseUrlProviders: providers,
-      secretVault: secrets,
       environment: { ...this.environment, CODEX_HOME: join(this.folder, 'home/.codex'), ...environment },
-      estimateCost,
     });
     const started = new DriverUnderTest(driver, this.project, {
       harnessId: 'codex',
@@ -83,14 +77,3 @@ export class CodexHome {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 }
-
-/** A dollar for a thousand tokens. */
-const estimateCost: EstimateModelCost = (_model, _provider, tokens) =>
-  tokens ? { costUsd: tokens.total / 1000, entryId: 'test', rates: NO_RATES, window: null, priceVersion: null } : null;
-const NO_RATES = {
-  inputUsdPer1M: 0,
-  outputUsdPer1M: 0,
-  cacheReadUsdPer1M: 0,
-  cacheWriteUsdPer1M: 0,
-  reasoningUsdPer1M: 0,
-};

@@ -2,21 +2,15 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { formatHistoryRecap } from '../../src/lib/conversation/history-recap.ts';
-import type { BaseUrlProvider } from '../../src/lib/types/providers/base-url-provider.ts';
 import type { AgentDriver, TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { ThreadSettings } from '../../src/lib/types/thread.ts';
 import { AntigravityDriver } from '../../src/main/drivers/antigravity/antigravity-driver.ts';
 import { ClineDriver } from '../../src/main/drivers/cline/cline-driver.ts';
 import { MuseDriver } from '../../src/main/drivers/zado-code/muse-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
-import { estimateCost } from './acp-home.ts';
+import { driverServices } from './driver-services.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 import { searchPath } from './programs.ts';
-
-interface Providers {
-  listEnabled(): readonly BaseUrlProvider[];
-  getProvider(harnessId: string, providerId: string): BaseUrlProvider | undefined;
-}
 
 export function writeInto(path: string, content: unknown, mode = 0o644): void {
   mkdirSync(dirname(path), { recursive: true });
@@ -68,12 +62,8 @@ export class HeadlessHome {
     this.environment = { ...setUpHeadlessAgents(this.home, modelUrl), HOME: this.home };
   }
 
-  cline(providers?: Providers, secretVault = { resolve: async () => '' }): DriverUnderTest<ClineDriver> {
-    const baseUrlProviders = {
-      listEnabled: async () => providers?.listEnabled() ?? [],
-      getProvider: async (harnessId: string, id: string) => providers?.getProvider(harnessId, id),
-    };
-    return this.#start(new ClineDriver({ ...this.#options(), baseUrlProviders, secretVault }), 'cline', 'default');
+  cline(services = driverServices()): DriverUnderTest<ClineDriver> {
+    return this.#start(new ClineDriver(this.#options(services)), 'cline', 'default');
   }
 
   antigravity(): DriverUnderTest<AntigravityDriver> {
@@ -88,9 +78,9 @@ export class HeadlessHome {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 
-  #options() {
+  #options(services = driverServices()) {
     const storage = new StorageEngine({ root: join(this.folder, 'config') });
-    return { storage, estimateCost, environment: this.environment };
+    return { ...services, storage, environment: this.environment };
   }
 
   #start<Driver extends AgentDriver>(driver: Driver, providerId: string, modelId: string): DriverUnderTest<Driver> {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PiDriver, type PiDriverOptions } from '../../src/main/drivers/pi/pi-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
+import { driverServices } from './driver-services.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
 const QUIET = { dev() {}, info() {}, error: console.error };
@@ -52,7 +53,9 @@ export class PiHome {
   }
 
   startDriver(options: Partial<PiDriverOptions> = {}): DriverUnderTest<PiDriver> {
-    const driver = new PiDriver({ storage: this.storage, log: QUIET, environment: this.#environment, ...options });
+    const { storage } = this;
+    const environment = this.#environment;
+    const driver = new PiDriver({ ...driverServices(), storage, log: QUIET, environment, ...options });
     return new DriverUnderTest(driver, this.project, { harnessId: 'pi', ...PI_MODEL, permissionLevel: 'auto_review' });
   }
 

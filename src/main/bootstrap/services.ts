@@ -211,7 +211,6 @@ export function createServices({
   const harnessStores = createHarnessStores(storage, shell.app.version, usage.engine);
   const chatEngine = createChatEngine({
     windows: shell.windows,
-    clientVersion: shell.app.version,
     storage,
     database,
     backgroundIo,

@@ -7,16 +7,16 @@ import type { EstimateModelCost } from './cli-session.ts';
 /** What every driver is made with; each takes what it needs. */
 export interface DriverOptions {
   storage: StorageEngine;
-  clientVersion: string;
   estimateCost: EstimateModelCost;
   baseUrlProviders: {
+    /** With the folder of a managed account of Pi's, the user's providers of Pi's own folder too. */
     listEnabled(harnessId: string, containerAgentDir?: string): Promise<readonly BaseUrlProvider[]>;
     getProvider(harnessId: string, providerId: string): Promise<BaseUrlProvider | null | undefined>;
-    readNativeApiKey?(harnessId: string, providerId: string): Promise<string | null | undefined>;
+    readNativeApiKey(harnessId: string, providerId: string): Promise<string | null | undefined>;
   };
   secretVault: { resolve(reference: string): Promise<string | undefined> };
   /** Whether the device has room for more work. */
-  readPressure?: () => Promise<AdmissionDecision>;
+  readPressure: () => Promise<Pick<AdmissionDecision, 'action'>>;
   /** Points the harness at a managed account's credentials; empty for the shared driver. */
   environment: Readonly<Record<string, string>>;
 }

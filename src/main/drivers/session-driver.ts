@@ -49,7 +49,7 @@ export interface SessionDriverOptions {
   capabilities: DriverCapabilities;
   storage: DriverStorage;
   /** Prices turns whose harness reports no cost. */
-  estimateCost?: EstimateModelCost;
+  estimateCost: EstimateModelCost;
   log?: Log;
 }
 
@@ -65,7 +65,7 @@ export abstract class SessionDriver implements AgentDriver {
 
   protected readonly log: Log;
   protected readonly storage: DriverStorage;
-  protected readonly estimateCost: EstimateModelCost | undefined;
+  protected readonly estimateCost: EstimateModelCost;
   /** The records of the sessions in use. */
   protected readonly sessionCache: Map<string, CliSessionRecord>;
   readonly #sessions: CliSessionStore;

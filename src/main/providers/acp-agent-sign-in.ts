@@ -19,9 +19,9 @@ const SIGN_IN_WORDS = /\b(?:auth(?:enticat\w*|ori[sz]\w*)?|sign(?:ed)?[ -]?in|lo
 
 /** Signs the user in to agents they added. Only the agent itself knows how, so each question goes to a process of its own. */
 export class AcpSignIn {
-  readonly #clientVersion: string | undefined;
+  readonly #clientVersion: string;
 
-  constructor(clientVersion?: string) {
+  constructor(clientVersion: string) {
     this.#clientVersion = clientVersion;
   }
 
@@ -51,7 +51,7 @@ export class AcpSignIn {
         throw new AcpError(method, ACP_METHOD_NOT_FOUND, `The app does not serve ${method}`);
       },
       exit: () => undefined,
-      ...(this.#clientVersion !== undefined && { clientVersion: this.#clientVersion }),
+      clientVersion: this.#clientVersion,
     });
     try {
       return await question(transport);

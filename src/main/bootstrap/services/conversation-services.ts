@@ -3,6 +3,7 @@ import { APP_NAME } from '../../../lib/brand.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { EngineServices } from '../../chat/chat-engine/engine-services.ts';
+import { driverProviders } from '../../chat/chat-engine/providers/driver-providers.ts';
 import { WorkflowOwnershipService } from '../../chat/chat-engine/workflows/workflow-ownership-service.ts';
 import { GeneratedArtifactService } from '../../chat/generated-artifact-service.ts';
 import { deviceHoldForNewTurn } from '../../chat/chat-engine/turns/new-turn-holds.ts';
@@ -32,7 +33,6 @@ import type { UsageServices } from './usage-services.ts';
 
 interface ConversationOptions {
   windows: Windows;
-  clientVersion: string;
   storage: StorageEngine;
   database: Database;
   backgroundIo: BackgroundIo;
@@ -76,19 +76,12 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     featuresInstalled,
     pipeline,
   } = options;
-  // A driver may be made before the features that keep providers and their keys.
   const services = (): Promise<EngineServices> => featuresInstalled.then(() => engine.state);
   const driverTable = new DriverTable({
     storage,
-    clientVersion: options.clientVersion,
     estimateCost: usage.estimateModelCost,
-    baseUrlProviders: {
-      listEnabled: async (...query) => (await services()).baseUrlProviders?.listEnabled(...query) ?? [],
-      getProvider: async (...query) => (await services()).baseUrlProviders?.getProvider(...query),
-      readNativeApiKey: async (...query) => (await services()).baseUrlProviders?.readNativeApiKey(...query),
-    },
     readPressure: () => resourcePressure.read(),
-    secretVault: { resolve: async (reference) => (await services()).secretVault?.resolve(reference) },
+    ...driverProviders(services),
   });
   const engine: ChatEngine = new ChatEngine({
     storage,

@@ -47,8 +47,8 @@ export interface AcpDriverOptions {
   agent: AcpAgent;
   agents: { findAcpAgent(id: string): Promise<AcpAgent | undefined> };
   storage: DriverStorage;
-  clientVersion?: string;
-  estimateCost?: EstimateModelCost;
+  clientVersion: string;
+  estimateCost: EstimateModelCost;
   log?: Log;
 }
 
@@ -69,8 +69,8 @@ export class AcpDriver extends SessionDriver {
       id: agent.id,
       name: agent.name,
       storage,
-      ...(estimateCost && { estimateCost }),
-      ...(log && { log }),
+      estimateCost,
+      log,
       capabilities: {
         attachments: true,
         audio: true,

@@ -19,7 +19,7 @@ const KEPT_RESTING_PROCESSES = 2;
 /** What the processes ask and tell the driver; its sessions are named by the app's ids. */
 export interface AcpProcessOwner {
   readonly storage: DriverStorage;
-  readonly clientVersion: string | undefined;
+  readonly clientVersion: string;
   readonly log: Log;
   findAgent(): Promise<AcpAgent | undefined>;
   hasTurn(sessionId: string): boolean;
@@ -147,7 +147,7 @@ export class AcpProcesses {
         request: (method, params) => this.#owner.asked(sessionOf(process, params), method, params),
         exit: (info) => this.#exited(process, info),
         started: (child, command) => this.#owner.started(child, command, projectPath),
-        ...(clientVersion !== undefined && { clientVersion }),
+        clientVersion,
       }),
     };
     this.#running.add(process);

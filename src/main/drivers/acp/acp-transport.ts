@@ -22,7 +22,6 @@ import {
 } from './acp-protocol.ts';
 
 const PROTOCOL_VERSION = 1;
-const FALLBACK_CLIENT_VERSION = '0.0.0';
 const SET_MODEL_TIMEOUT_MS = 30_000;
 const LOAD_TIMEOUT_MS = 120_000;
 const CLOSE_TIMEOUT_MS = 30_000;
@@ -40,7 +39,7 @@ export interface AcpTransportHandlers {
   exit(info: AcpExitInfo): void;
   /** Told of every process that was started. */
   started?(process: HarnessProcess, command: string): void;
-  clientVersion?: string;
+  clientVersion: string;
 }
 
 /** The agent's process for one folder, shared by all sessions in it. */
@@ -187,7 +186,7 @@ export class AcpTransport {
         clientInfo: {
           name: APP_NAME,
           title: APP_NAME,
-          version: this.#handlers.clientVersion ?? FALLBACK_CLIENT_VERSION,
+          version: this.#handlers.clientVersion,
         },
       }),
     );

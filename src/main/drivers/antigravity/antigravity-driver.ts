@@ -51,7 +51,7 @@ export class AntigravityDriver extends PersistentCliDriver {
   readonly #conversationErrors = new Map<string, string>();
   #listing: Promise<Listing> | undefined;
 
-  constructor({ storage, estimateCost, environment }: Pick<DriverOptions, 'storage' | 'estimateCost' | 'environment'>) {
+  constructor({ storage, estimateCost, environment }: DriverOptions) {
     const capabilities = { attachments: true, nativeResume: true, compaction: true };
     super({ id: ANTIGRAVITY_HARNESS_ID, name: 'Antigravity', storage, estimateCost, capabilities });
     this.#accountEnvironment = environment;

@@ -10,7 +10,6 @@ import type {
   TurnRights,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
-import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
@@ -18,14 +17,10 @@ import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
-import {
-  type CliSessionRecord,
-  type EstimateModelCost,
-  foldEventIntoMessages,
-  hashProjectPath,
-} from '../cli-session.ts';
+import { requireAddedProvider } from '../added-provider.ts';
+import { type CliSessionRecord, foldEventIntoMessages, hashProjectPath } from '../cli-session.ts';
+import type { DriverOptions } from '../driver-table.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
-import type { DriverStorage } from '../cli-session-store.ts';
 import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
@@ -49,27 +44,6 @@ import { mapAccountUsage } from './claude-usage.ts';
 
 const SNAPSHOT_FLAG = '--system-prompt-snapshot';
 
-/** The user's own providers, as far as the driver asks for them. */
-export interface ClaudeProviders {
-  listEnabled(harnessId: string): readonly BaseUrlProvider[] | Promise<readonly BaseUrlProvider[]>;
-  getProvider(
-    harnessId: string,
-    providerId: string,
-  ): BaseUrlProvider | null | undefined | Promise<BaseUrlProvider | null | undefined>;
-}
-
-export interface ClaudeSecrets {
-  resolve(reference: string): Promise<string | null | undefined>;
-}
-
-export interface ClaudeDriverOptions {
-  storage: DriverStorage;
-  baseUrlProviders?: ClaudeProviders | undefined;
-  secretVault?: ClaudeSecrets | undefined;
-  environment?: Readonly<Record<string, string>>;
-  estimateCost?: EstimateModelCost;
-}
-
 /** What is known of a session's running process. */
 interface LiveTurn {
   turn: ClaudeTurn;
@@ -79,8 +53,8 @@ interface LiveTurn {
 /** Claude Code, one process per turn, whose input stays open for answers and further messages. */
 export class ClaudeCodeDriver extends PersistentCliDriver {
   protected readonly program = 'claude';
-  readonly #providers: ClaudeProviders | undefined;
-  readonly #secrets: ClaudeSecrets | undefined;
+  readonly #providers: DriverOptions['baseUrlProviders'];
+  readonly #secrets: DriverOptions['secretVault'];
   readonly #accountEnvironment: Readonly<Record<string, string>>;
   readonly #gate: ClaudeSignInGate;
   readonly #account: ClaudeAccount;
@@ -92,12 +66,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   readonly #projectPrograms: ProjectPrograms;
   #replacesSystemPrompt: Promise<boolean> | undefined;
 
-  constructor({ storage, baseUrlProviders, secretVault, environment = {}, estimateCost }: ClaudeDriverOptions) {
+  constructor({ storage, baseUrlProviders, secretVault, environment, estimateCost }: DriverOptions) {
     super({
       id: CLAUDE_HARNESS_ID,
       name: 'Claude Code',
       storage,
-      ...(estimateCost && { estimateCost }),
+      estimateCost,
       capabilities: {
         attachments: true,
         nativeResume: true,
@@ -387,7 +361,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   }
 
   async listProviders(projectPath: string): Promise<ProviderCatalog[]> {
-    const custom = (await this.#providers?.listEnabled(this.id)) ?? [];
+    const custom = await this.#providers.listEnabled(this.id);
     return [await this.#account.models(projectPath), ...custom.map(customProviderCatalog)];
   }
 
@@ -415,15 +389,9 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   /** The environment of a turn; the program serves one endpoint per process. */
   async customProviderEnv(providerId: string | undefined): Promise<Record<string, string>> {
     const env = await buildClaudeEnvironment(this.#accountEnvironment);
-    if (!this.#providers || !providerId || providerId === 'anthropic') return env;
-    const provider = await this.#providers.getProvider(this.id, providerId);
-    // Without its endpoint the prompt would go to Anthropic, under the user's own account.
-    if (!provider?.enabled || provider.harnessId !== this.id) {
-      throw new Error(
-        `The provider "${provider?.name ?? providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`,
-      );
-    }
-    const key = provider.apiKeyRef && (await this.#secrets?.resolve(provider.apiKeyRef));
+    if (!providerId || providerId === 'anthropic') return env;
+    const provider = await requireAddedProvider(this, this.#providers, providerId);
+    const key = provider.apiKeyRef && (await this.#secrets.resolve(provider.apiKeyRef));
     return withCustomProvider(env, provider, key);
   }
 

@@ -13,6 +13,7 @@ import { attachmentReference, attachmentTarget } from '../attachment-reference.t
 import type { CliParseContext } from '../cli-line-reader.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { withCommandVariables } from '../command-variables.ts';
+import { requireAddedProvider } from '../added-provider.ts';
 import type { DriverOptions } from '../driver-table.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
 import { mcpServersOf } from '../headless/mcp-servers.ts';
@@ -44,14 +45,14 @@ const UNALLOWED_PROGRAMS =
 export class ClineDriver extends StatelessCliDriver {
   protected readonly program = 'cline';
   protected readonly words = { harness: 'Cline', questionTool: 'ask_question' };
-  readonly #options: Omit<DriverOptions, 'clientVersion'>;
+  readonly #options: DriverOptions;
   readonly #catalog: ClineCatalog;
   readonly #projectPrograms: ProjectPrograms;
   readonly #turns = new Map<string, ClineTurn>();
   readonly #folders = new Set<ClineRunFolder>();
   readonly #turnCounts = new Map<string, number>();
 
-  constructor(options: Omit<DriverOptions, 'clientVersion'>) {
+  constructor(options: DriverOptions) {
     const { storage, estimateCost, environment } = options;
     const capabilities = { attachments: true, nativeResume: false };
     super({ id: CLINE_HARNESS_ID, name: 'Cline', storage, estimateCost, capabilities });
@@ -195,12 +196,7 @@ export class ClineDriver extends StatelessCliDriver {
       const modelId = named && providerId === CLINE_PASS_PROVIDER ? await this.#catalog.usablePassModel(named) : named;
       return { modelId, args: [...option('-m', modelId), ...option('-P', providerId)] };
     }
-    const custom = await this.#options.baseUrlProviders.getProvider(this.id, providerId);
-    if (!custom?.enabled) {
-      throw new Error(
-        `The provider "${custom?.name ?? providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`,
-      );
-    }
+    const custom = await requireAddedProvider(this, this.#options.baseUrlProviders, providerId);
     const modelId = named ?? custom.models[0]?.id;
     return { custom, modelId, args: ['-P', CUSTOM_PROVIDER_KIND, ...option('-m', modelId)] };
   }

@@ -38,7 +38,7 @@ export class CodexDriverCatalog {
 
   async listProviders(projectPath: string): Promise<ProviderCatalog[]> {
     const windows = await this.codexWindowCatalog(projectPath);
-    const custom = (await this.#driver.baseUrlProviders?.listEnabled(this.#base.id)) ?? [];
+    const custom = await this.#driver.baseUrlProviders.listEnabled(this.#base.id);
     return [
       {
         id: 'openai',
@@ -82,7 +82,6 @@ export class CodexDriverCatalog {
   async customProviderOverlay(): Promise<CodexProviderOverlay> {
     const { baseUrlProviders, secretVault } = this.#driver;
     const overlay: CodexProviderOverlay = { env: {}, args: [] };
-    if (!baseUrlProviders || !secretVault) return overlay;
     for (const { id, name, baseURL, headers, apiKeyRef, apiKeyEnvVar } of await baseUrlProviders.listEnabled(
       this.#base.id,
     )) {

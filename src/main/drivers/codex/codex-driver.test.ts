@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test, vi } from 'vitest';
+import { driverServices } from '../../../../test/support/driver-services.ts';
+import { providerRecord } from '../../../../test/support/provider-record.ts';
 import { InactiveQuestionTurnError } from '../../../lib/driver-errors.ts';
 import type { CliTurnCommand, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
@@ -18,6 +20,7 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 class TestDriver extends CodexDriver {
   constructor() {
     super({
+      ...driverServices([providerRecord({ id: 'mine', harnessId: 'codex', baseURL: 'http://127.0.0.1:9' })]),
       storage: new StorageEngine({ root: join(folder, 'config') }),
       environment: { HOME: folder, PATH: folder },
     });
@@ -45,7 +48,17 @@ test('a one-shot run is started as its turn wants it', async () => {
     inferenceMode: 'fast',
     contextWindow: 1000,
   } as const;
-  const tail = ['-c', 'tool_output_token_limit=3000', '--skip-git-repo-check'];
+  const tail = [
+    '-c',
+    'model_providers.mine.name="Mine"',
+    '-c',
+    'model_providers.mine.base_url="http://127.0.0.1:9"',
+    '-c',
+    'model_providers.mine.wire_api="responses"',
+    '-c',
+    'tool_output_token_limit=3000',
+    '--skip-git-repo-check',
+  ];
   expect(await driver.command({ settings, systemPrompt: 'Be kind.', historyRecap: 'Before.' }, 'native')).toMatchObject(
     {
       args: [

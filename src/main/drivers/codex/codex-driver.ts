@@ -13,7 +13,6 @@ import type {
   TitleRequest,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
-import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
@@ -24,7 +23,9 @@ import type {
   UtilityRuntimeRequest,
 } from '../../../lib/types/utility.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
-import { type CliSessionRecord, type EstimateModelCost, hashProjectPath } from '../cli-session.ts';
+import { requireAddedProvider } from '../added-provider.ts';
+import { type CliSessionRecord, hashProjectPath } from '../cli-session.ts';
+import type { DriverOptions } from '../driver-table.ts';
 import { CODEX_HARNESS_ID } from './codex-errors.ts';
 import type { CodexWindowCatalog } from './codex-models.ts';
 import {
@@ -37,7 +38,6 @@ import {
 import { CODEX_COMPACT_LINE_SHARE, customProviderId, nativeModelId, serviceTierFor } from './codex-settings.ts';
 import { CODEX_TOOL_OUTPUT_TOKEN_LIMIT, parseCodexJsonLine } from './codex-stream-fold.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
-import type { DriverStorage } from '../cli-session-store.ts';
 import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { composePrompt, prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
@@ -55,30 +55,8 @@ import { buildCodexDriverUnits, type CodexDriverUnits } from './codex-driver-uni
 import { CodexTurnStarter } from './codex-turn-start.ts';
 
 const VERSION_TIMEOUT_MS = 10_000;
-const DEFAULT_QUESTION_CAP = 4;
 /** Linux takes no longer argument, its end included. */
 const MAX_ARGUMENT_BYTES = 131_071;
-
-export interface CodexStorage extends DriverStorage {
-  /** The app's settings; a driver of its own may go without. */
-  getConfig?(): Promise<{ agentQuestionCap: number }>;
-}
-
-export interface CodexProviders {
-  listEnabled(harnessId: string): readonly BaseUrlProvider[] | Promise<readonly BaseUrlProvider[]>;
-}
-
-export interface CodexSecrets {
-  resolve(reference: string): Promise<string | null | undefined>;
-}
-
-export interface CodexDriverOptions {
-  storage: CodexStorage;
-  baseUrlProviders?: CodexProviders | undefined;
-  secretVault?: CodexSecrets | undefined;
-  environment?: Readonly<Record<string, string>>;
-  estimateCost?: EstimateModelCost;
-}
 
 /**
  * Codex. Conversations run on one app server for each project, which all its sessions share; small jobs run as processes of
@@ -86,8 +64,8 @@ export interface CodexDriverOptions {
  */
 export class CodexDriver extends PersistentCliDriver {
   protected readonly program = 'codex';
-  readonly baseUrlProviders: CodexProviders | undefined;
-  readonly secretVault: CodexSecrets | undefined;
+  readonly baseUrlProviders: DriverOptions['baseUrlProviders'];
+  readonly secretVault: DriverOptions['secretVault'];
   readonly accountEnvironment: Readonly<Record<string, string>>;
 
   // Shared by the units; each table belongs to one of them.
@@ -113,12 +91,12 @@ export class CodexDriver extends PersistentCliDriver {
   readonly units: CodexDriverUnits;
   readonly #turnStarter: CodexTurnStarter;
 
-  constructor({ storage, baseUrlProviders, secretVault, environment = {}, estimateCost }: CodexDriverOptions) {
+  constructor({ storage, baseUrlProviders, secretVault, environment, estimateCost }: DriverOptions) {
     super({
       id: CODEX_HARNESS_ID,
       name: 'Codex',
       storage,
-      ...(estimateCost && { estimateCost }),
+      estimateCost,
       capabilities: {
         attachments: true,
         nativeResume: true,
@@ -130,7 +108,7 @@ export class CodexDriver extends PersistentCliDriver {
     this.baseUrlProviders = baseUrlProviders;
     this.secretVault = secretVault;
     this.accountEnvironment = environment;
-    this.questionCap = async () => (await storage.getConfig?.())?.agentQuestionCap ?? DEFAULT_QUESTION_CAP;
+    this.questionCap = async () => (await storage.getConfig()).agentQuestionCap;
     this.base = this.buildBaseHost();
     this.units = buildCodexDriverUnits(this, this.base);
     this.#turnStarter = new CodexTurnStarter(this, this.base);
@@ -171,17 +149,8 @@ export class CodexDriver extends PersistentCliDriver {
     return CODEX_HOME?.trim() || join(HOME || homedir(), '.codex');
   }
 
-  /** Without its provider the prompt would go to OpenAI, under the user's own account. */
-  async requireCustomProvider(providerId: string): Promise<void> {
-    if (this.baseUrlProviders && !(await this.isCustomProvider(providerId))) {
-      throw new Error(
-        `The provider "${providerId}" is not available for ${this.name}. Enable it in the settings or choose another one.`,
-      );
-    }
-  }
-
   async isCustomProvider(providerId: string | undefined): Promise<boolean> {
-    return ((await this.baseUrlProviders?.listEnabled(this.id)) ?? []).some(({ id }) => id === providerId);
+    return (await this.baseUrlProviders.listEnabled(this.id)).some(({ id }) => id === providerId);
   }
 
   // Turns
@@ -207,7 +176,7 @@ export class CodexDriver extends PersistentCliDriver {
     const tier = serviceTierFor(settings);
     const window = units.prompting.codexContextWindowOverride(settings);
     const custom = customProviderId(settings);
-    if (custom !== undefined) await this.requireCustomProvider(custom);
+    if (custom !== undefined) await requireAddedProvider(this, this.baseUrlProviders, custom);
     const overlay = await units.catalog.customProviderOverlay();
     const auxiliary = minimalContext ? await codexAuxiliaryConfig(projectPath) : {};
     const { images, prompt } = await this.#oneShotPrompt(options);

@@ -5,6 +5,7 @@ import type { PreparedUtilityRuntime } from '../../../lib/types/utility.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { OWNED_SESSION_MARKER } from '../../base/process-ownership.ts';
+import { requireAddedProvider } from '../added-provider.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { codexEffort } from './codex-models.ts';
 import { questionTool } from '../question-tool.ts';
@@ -115,7 +116,7 @@ export class CodexTurnStarter {
     const { runtime, catalog } = this.#driver.units;
     const custom = customProviderId(settings);
     if (custom !== undefined) {
-      await this.#driver.requireCustomProvider(custom);
+      await requireAddedProvider(this.#driver, this.#driver.baseUrlProviders, custom);
       const providers = JSON.stringify(await catalog.customProviderOverlay());
       const host = await runtime.ensureAppServerHost(projectPath);
       const isOutdated = host.providers !== providers && runtime.stopResidentHostForPathIfIdle(projectPath);

@@ -15,7 +15,8 @@ import type { ResumableWorker } from '../../../lib/types/thread-transfer.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
 import type { Log } from '../../base/logger.ts';
-import { type CliSessionRecord, type EstimateModelCost, foldEventIntoMessages } from '../cli-session.ts';
+import { type CliSessionRecord, foldEventIntoMessages } from '../cli-session.ts';
+import type { DriverOptions } from '../driver-table.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
 import { SessionDriver } from '../session-driver.ts';
 import { ProjectPrograms } from '../project-programs.ts';
@@ -40,10 +41,10 @@ import { PiNativeSessions } from './transcripts/pi-native-sessions.ts';
 const BUSY_REFUSAL = /already processing|compaction is in progress/i;
 
 export interface PiDriverOptions
-  extends Pick<PiUnitHost, 'storage'>, Partial<Pick<PiUnitHost, 'baseUrlProviders' | 'secretVault' | 'readPressure'>> {
-  environment?: Readonly<Record<string, string>>;
+  extends
+    Pick<DriverOptions, 'storage' | 'baseUrlProviders' | 'secretVault' | 'estimateCost'>,
+    Partial<Pick<DriverOptions, 'environment' | 'readPressure'>> {
   elsewhere?: PiElsewhere;
-  estimateCost?: EstimateModelCost;
   log?: Log;
 }
 

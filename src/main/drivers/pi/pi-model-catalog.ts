@@ -114,8 +114,8 @@ export class PiModelCatalog {
       let key;
       try {
         key = await (provider.apiKeyRef
-          ? secretVault?.resolve(provider.apiKeyRef)
-          : baseUrlProviders?.readNativeApiKey?.(PI_ID, provider.id).catch(() => undefined));
+          ? secretVault.resolve(provider.apiKeyRef)
+          : baseUrlProviders.readNativeApiKey(PI_ID, provider.id).catch(() => undefined));
       } catch (error) {
         // The account's other providers still work.
         log.dev('Pi provider left out, its key could not be read:', provider.id, error);
@@ -179,9 +179,9 @@ export class PiModelCatalog {
     }
   }
 
-  async #customProviders(): Promise<readonly BaseUrlProvider[]> {
+  #customProviders(): Promise<readonly BaseUrlProvider[]> {
     const container = this.#host.accountEnvironment[AGENT_DIR_VARIABLE]?.trim() || undefined;
-    return (await this.#host.baseUrlProviders?.listEnabled(PI_ID, container)) ?? [];
+    return this.#host.baseUrlProviders.listEnabled(PI_ID, container);
   }
 }
 

@@ -1,9 +1,8 @@
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { Log } from '../../base/logger.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
-import type { DriverStorage } from '../cli-session-store.ts';
+import type { DriverOptions } from '../driver-table.ts';
 import type { ProjectPrograms } from '../project-programs.ts';
 import type { ReadPressure } from './hosts/pi-host-supervisor.ts';
 import type { PiElsewhere } from './pi-elsewhere.ts';
@@ -18,16 +17,6 @@ import type { PiNativeSessions } from './transcripts/pi-native-sessions.ts';
 
 export const PI_ID = 'pi';
 export const PI_NAME = 'TDL Pi';
-
-export interface PiStorage extends DriverStorage {
-  getConfig(): Promise<{ agentQuestionCap: number }>;
-}
-
-export interface PiProviders {
-  /** With the folder of a managed account, the user's providers of Pi's own folder too. */
-  listEnabled(harnessId: string, containerAgentDir?: string): Promise<readonly BaseUrlProvider[]>;
-  readNativeApiKey?(harnessId: string, providerId: string): Promise<string | null | undefined>;
-}
 
 export interface PiUnits {
   rpcSessions: PiRpcSessions;
@@ -44,14 +33,14 @@ export interface PiUnits {
 export interface PiUnitHost {
   readonly units: PiUnits;
   readonly log: Log;
-  readonly storage: PiStorage;
+  readonly storage: DriverOptions['storage'];
   readonly projectPrograms: ProjectPrograms;
   /** Points Pi at a managed account; empty for the user's own. */
   readonly accountEnvironment: Readonly<Record<string, string>>;
   /** Holds the account's credentials, providers and transcripts. */
   readonly agentDirectory: string;
-  readonly baseUrlProviders: PiProviders | undefined;
-  readonly secretVault: { resolve(reference: string): Promise<string | undefined> } | undefined;
+  readonly baseUrlProviders: DriverOptions['baseUrlProviders'];
+  readonly secretVault: DriverOptions['secretVault'];
   readonly readPressure: ReadPressure | undefined;
   /** Absent where Pi runs on this machine. */
   readonly elsewhere: PiElsewhere | undefined;

@@ -48,7 +48,7 @@ export class MuseDriver extends StatelessCliDriver {
   readonly #allowances = new Map<string, MuseAllowance>();
   #probe: Promise<MuseCliCapabilities> | undefined;
 
-  constructor({ storage, estimateCost, environment }: Pick<DriverOptions, 'storage' | 'estimateCost' | 'environment'>) {
+  constructor({ storage, estimateCost, environment }: DriverOptions) {
     const capabilities = { attachments: true, nativeResume: false, compaction: true, interactivePermissions: true };
     super({ id: MUSE_HARNESS_ID, name: 'Zado Code', storage, estimateCost, capabilities });
     this.#base = environment;

@@ -82,7 +82,7 @@ function follow(run: ScriptedRun, settings: ThreadSettings = { harnessId: 'claud
         return { outcome: 'stored' } as never;
       },
     },
-    estimateCost: undefined,
+    estimateCost: () => null,
     patienceMs: async () => 60_000,
     judge: async (request) =>
       new PermissionPolicy({ projectRoot: '/srv/roof', mode: 'auto_review' }).evaluate(policyRequestOf(request)),

@@ -54,7 +54,7 @@ export interface FollowedTurnParts {
   service: Pick<VantleService, 'events' | 'write' | 'stop' | 'remove'>;
   bindings: VantleTurnBindings;
   threads: Pick<ThreadManager, 'upsertMessages'>;
-  estimateCost: EstimateModelCost | undefined;
+  estimateCost: EstimateModelCost;
   patienceMs(): Promise<number>;
   judge: TurnCardsParts['judge'];
   publish(event: AgentEvent): void;

@@ -4,6 +4,7 @@ import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
 import type { VantleRun, VantleRunStart } from '../../../../lib/vantles/service-protocol.ts';
 import type { ChatEngine } from '../../../chat/chat-engine/chat-engine.ts';
 import type { PreparedVantle } from '../../../chat/chat-engine/engine-services.ts';
+import { driverProviders } from '../../../chat/chat-engine/providers/driver-providers.ts';
 import { AGENT_DIR_VARIABLE } from '../../../drivers/pi/pi-agent-files.ts';
 import type { HandOffFolder, PiElsewhere, PiElsewhereLaunch } from '../../../drivers/pi/pi-elsewhere.ts';
 import type { PiRpcTransport } from '../../../drivers/pi/pi-rpc-client.ts';
@@ -158,15 +159,13 @@ export class VantlePiRuntime implements PiElsewhere {
 
   async #makeDriver(): Promise<VantlePiDriver> {
     const { engine } = this.#parts;
-    const { baseUrlProviders, secretVault, estimateModelCost } = engine.state;
     await this.#sessions.load();
     const driver = new VantlePiDriver({
       storage: engine.storage,
       sessions: this.#sessions,
       elsewhere: this,
-      ...(baseUrlProviders && { baseUrlProviders }),
-      ...(secretVault && { secretVault }),
-      estimateCost: estimateModelCost,
+      estimateCost: engine.state.estimateModelCost,
+      ...driverProviders(async () => engine.state),
     });
     engine.attachDriver(driver);
     return driver;
