@@ -25,9 +25,7 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
     threadId: string,
     chosen: string | undefined,
   ): Promise<ContextCapabilities> {
-    await threadCreation.awaitReady(threadId);
-    if (threadCreation.didFinalizationFail(threadId))
-      throw new Error(`Thread not found: ${threadId} (its creation did not complete)`);
+    await threadCreation.requireReady(threadId);
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     const harnessId = chosen ?? thread.settings?.harnessId ?? 'pi';

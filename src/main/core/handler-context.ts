@@ -8,7 +8,7 @@ interface HandlerFunctionServices {
   threadManager: {
     getThread(projectId: string, threadId: string): Thread | null | undefined | Promise<Thread | null | undefined>;
   };
-  threadCreation: { awaitReady(threadId: string): Promise<void>; didFinalizationFail(threadId: string): boolean };
+  threadCreation: { requireReady(threadId: string): Promise<void> };
   /** Verified folders; a scope that left the board answers the default scope's. */
   scopeRoots: {
     resolveCompatibilityRoot(projectId: string, scopeBucketId: string): Promise<string | null | undefined>;
@@ -43,10 +43,7 @@ export function createHandlerFunctions(services: HandlerFunctionServices): Handl
         projectId: validateEntityId(projectId, projectLabel),
         threadId: validateEntityId(threadId, threadLabel),
       };
-      await services.threadCreation.awaitReady(ids.threadId);
-      if (services.threadCreation.didFinalizationFail(ids.threadId)) {
-        throw new Error(`Thread not found: ${ids.threadId} (its creation did not complete)`);
-      }
+      await services.threadCreation.requireReady(ids.threadId);
       return ids;
     },
 

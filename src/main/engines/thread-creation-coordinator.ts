@@ -90,9 +90,10 @@ export class ThreadCreationCoordinator {
     return this.#finalizing.has(threadId);
   }
 
-  /** Whether the thread's row never reached the database. */
-  didFinalizationFail(threadId: string): boolean {
-    return this.#failed.has(threadId);
+  /** The same, but fails for a thread whose row never reached the database. */
+  async requireReady(threadId: string): Promise<void> {
+    await this.awaitReady(threadId);
+    if (this.#failed.has(threadId)) throw new Error(`Thread not found: ${threadId} (its creation did not complete)`);
   }
 
   /** Once every row that was promised to a page is stored. Never rejects. */

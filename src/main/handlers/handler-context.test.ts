@@ -4,6 +4,7 @@ import type { ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Logger } from '../base/logger.ts';
 import { createHandlerFunctions } from '../core/handler-context.ts';
+import { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
 import { createPathScopes, grantOpenedPaths } from './path-scopes.ts';
 
 afterEach(() => vi.restoreAllMocks());
@@ -12,13 +13,17 @@ const project = (id: string, path = `/home/maria/${id}`) => ({ id, path }) as Pr
 
 it('waits for a new thread, finds folders and says what is missing', async () => {
   const created = Promise.withResolvers<void>();
+  const threadCreation = new ThreadCreationCoordinator(Logger);
+  threadCreation.begin('new', () => created.promise);
+  threadCreation.reserve('failed');
+  threadCreation.abandon('failed');
   const { waitForThreadReady, resolveProjectPath, attachmentStorageDirectory } = createHandlerFunctions({
     projectManager: {
       getProject: async (id) =>
         ({ p: project('p'), empty: project('empty', ''), assistant: project('assistant', '') })[id],
     },
     threadManager: { getThread: (_projectId, id) => ({ id, assistantId: 'helper' }) as Thread },
-    threadCreation: { awaitReady: () => created.promise, didFinalizationFail: (id) => id === 'failed' },
+    threadCreation,
     scopeRoots: {
       resolveCompatibilityRoot: async (projectId, id) => (id === 'lost' ? undefined : `/scopes/${projectId}/${id}`),
     },

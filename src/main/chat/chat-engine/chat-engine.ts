@@ -7,6 +7,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import type { DriverTable } from '../../drivers/driver-table.ts';
 import { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
+import type { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
 import type { ThreadManager } from '../../engines/thread-manager.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { Hook } from '../../base/hook.ts';
@@ -49,7 +50,7 @@ export interface ChatEngineOptions {
   services: EngineServices;
   checkpointManager: TurnCheckpoints;
   /** Threads whose creation is still being stored. */
-  threadCreation: { awaitReady(threadId: string): Promise<void>; didFinalizationFail(threadId: string): boolean };
+  threadCreation: Pick<ThreadCreationCoordinator, 'awaitReady' | 'requireReady'>;
   /** The folder a scope works in; nothing for the project's own. */
   scopeRoots: { resolveCompatibilityRoot(projectId: string, scopeBucketId?: string): Promise<string | null> };
   /** Refuses a user's new turn while the machine, or the Vantle it is for, has no room for it. */

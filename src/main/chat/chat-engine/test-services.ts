@@ -1,6 +1,6 @@
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
-import { legacyHarnessAccountId } from '../../agents/legacy-accounts.ts';
+import { harnessHomeAccount } from '../../agents/legacy-accounts.ts';
 import { NO_ADDED_AGENTS } from '../../agents/test-agents.ts';
 import { HarnessIdleLedger } from '../../drivers/harness-idle-ledger.ts';
 import { ALONE } from '../../instances/test-instances.ts';
@@ -11,14 +11,8 @@ import type { AgentProcesses, EngineServices } from './engine-services.ts';
 
 /** Whatever is asked for is the harness's own home. */
 const homeAccount = async (harnessId: string, accountId?: string): Promise<HarnessAccount> => ({
-  id: accountId ?? legacyHarnessAccountId(harnessId),
-  harnessId,
-  providerId: '',
-  providerName: harnessId,
-  label: 'Default',
-  containerKind: 'legacy-default',
-  createdAt: 0,
-  updatedAt: 0,
+  ...harnessHomeAccount(harnessId),
+  ...(accountId && { id: accountId }),
 });
 
 /** Nothing runs. */
@@ -76,7 +70,7 @@ export const plainServices = (): Omit<EngineServices, 'windows' | 'projectManage
 
 /** Threads are created at once, lie in their project's folder and may always begin a turn. */
 export const PLAIN_OPTIONS: Pick<ChatEngineOptions, 'threadCreation' | 'driverTable' | 'scopeRoots' | 'newTurnHold'> = {
-  threadCreation: { awaitReady: async () => {}, didFinalizationFail: () => false },
+  threadCreation: { awaitReady: async () => {}, requireReady: async () => {} },
   driverTable: { ids: [], load: async () => {}, create: () => undefined },
   scopeRoots: { resolveCompatibilityRoot: async () => null },
   newTurnHold: async () => null,

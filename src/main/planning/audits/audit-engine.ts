@@ -66,6 +66,12 @@ export class AuditEngine {
     return report && isOf(report, projectId, threadId) ? report : null;
   }
 
+  requireVersion(...address: Address): AuditReport {
+    const report = this.getVersion(...address);
+    if (!report) throw new Error(`Audit report not found: ${address[2]} v${address[3]}`);
+    return report;
+  }
+
   /** The newest, also once it is accepted. */
   getActive(projectId: string, threadId: string): AuditReport | null {
     const row = this.#database.get<{ data: string }>(
@@ -83,7 +89,7 @@ export class AuditEngine {
   }
 
   addAnnotation(...[project, thread, id, version, input]: [...Address, AuditAnnotationInput]): Promise<AuditReport> {
-    const report = this.#require(project, thread, id, version);
+    const report = this.requireVersion(project, thread, id, version);
     const annotation = openAnnotation(input, generateId(), Date.now());
     return this.#write({ ...report, annotations: [...report.annotations, annotation] });
   }
@@ -91,21 +97,15 @@ export class AuditEngine {
   updateAnnotation(
     ...[project, thread, id, version, annotationId, body]: [...Address, annotationId: string, body: string]
   ): Promise<AuditReport> {
-    const report = this.#require(project, thread, id, version);
+    const report = this.requireVersion(project, thread, id, version);
     return this.#withAnnotations(report, withAnnotationBody(report.annotations, annotationId, body));
   }
 
   resolveAnnotation(
     ...[project, thread, id, version, annotationId]: [...Address, annotationId: string]
   ): Promise<AuditReport> {
-    const report = this.#require(project, thread, id, version);
+    const report = this.requireVersion(project, thread, id, version);
     return this.#withAnnotations(report, withAnnotationResolved(report.annotations, annotationId, Date.now()));
-  }
-
-  #require(...address: Address): AuditReport {
-    const report = this.getVersion(...address);
-    if (!report) throw new Error(`Audit report not found: ${address[2]} v${address[3]}`);
-    return report;
   }
 
   async #withAnnotations(

@@ -84,9 +84,7 @@ function registerReportHandlers({ ipc, audits, openInEditor }: AuditChannels): v
   ipc.handle('audit:listVersions', versions.listVersions);
   ipc.handle('audit:save', (_event, shown, content) => {
     const { projectId, threadId, id, version } = assertRecord(shown, 'Audit report');
-    const address = ref(projectId, threadId, id, version);
-    const report = audits.getVersion(...address);
-    if (!report) throw new Error(`Audit report not found: ${address[2]} v${address[3]}`);
+    const report = audits.requireVersion(...ref(projectId, threadId, id, version));
     // An edit may drop a finding that a check still names.
     return audits.save({
       ...report,

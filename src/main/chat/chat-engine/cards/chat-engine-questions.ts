@@ -10,6 +10,7 @@ import { asksForDocument, isSecretCard } from './chat-engine-questions-ask.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
+import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 
 /** How much time a card has at least once its answer could not be delivered. */
@@ -171,16 +172,11 @@ export class ChatEngineQuestions extends EngineUnit {
     resolution: QuestionResolution,
     answers?: string[][],
   ): Promise<void> {
-    const { projectId, threadId, sessionId, questions } = card.request;
+    const { sessionId, questions } = card.request;
     if (!card.transferred) await this.host.units['turns-sessions'].awaitInactiveResumeIdleFinalization(card);
     await this.resolvePendingQuestion(card, resolution, answers, async () => {});
     // The thread beside a side chat has asked nothing.
     if (sideChatOf(this.host, sessionId)) return;
-    await this.settleUnresumableQuestionTurn(sessionId).catch((error: unknown) =>
-      this.host.log.error('Question turn settlement failed:', error),
-    );
-    const thread = await this.host.threadManager.getThread(projectId, threadId);
-    if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
     const { prompt, presentation } = inactiveQuestionDecision(
       questions,
       resolution === 'timed_out' ? 'answered' : resolution,
@@ -189,7 +185,21 @@ export class ChatEngineQuestions extends EngineUnit {
     const text = card.transferNote ? `${prompt}\n\n${card.transferNote}` : prompt;
     // The user's own answer stands in the conversation already.
     const shown = resolution === 'answered' ? undefined : presentation;
-    await this.host.sendInternalPrompt(projectId, threadId, thread.settings, text, { presentation: shown });
+    await this.sendDecision(card, text, { presentation: shown });
+  }
+
+  /** Begins the turn that carries what the user decided. */
+  async sendDecision(
+    { request: { projectId, threadId, sessionId } }: PendingQuestion,
+    text: string,
+    options?: Pick<PromptOptions, 'presentation'>,
+  ): Promise<void> {
+    await this.settleUnresumableQuestionTurn(sessionId).catch((error: unknown) =>
+      this.host.log.error('Question turn settlement failed:', error),
+    );
+    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
+    await this.host.sendInternalPrompt(projectId, threadId, thread.settings, text, options);
   }
 
   /**

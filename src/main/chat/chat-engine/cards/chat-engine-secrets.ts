@@ -143,14 +143,8 @@ export class ChatEngineSecrets extends EngineUnit {
     card: PendingQuestion,
     { status, secrets, unresolved }: SecretResolution,
   ): Promise<void> {
-    const { projectId, threadId, sessionId } = card.request;
     const { questions, 'turns-sessions': sessions } = this.host.units;
     await sessions.awaitInactiveResumeIdleFinalization(card);
-    await questions
-      .settleUnresumableQuestionTurn(sessionId)
-      .catch((error: unknown) => this.host.log.error('Secret request turn settlement failed:', error));
-    const thread = await this.host.threadManager.getThread(projectId, threadId);
-    if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
     const references = JSON.stringify({
       status,
       secrets: secrets.map(({ environmentVariable, boundUtilityId, reusedFrom }) => ({
@@ -160,12 +154,7 @@ export class ChatEngineSecrets extends EngineUnit {
       })),
       unresolvedEnvironmentVariables: unresolved,
     });
-    await this.host.sendInternalPrompt(
-      projectId,
-      threadId,
-      thread.settings,
-      [OPENING, OUTCOMES[status], references].join('\n\n'),
-    );
+    await questions.sendDecision(card, [OPENING, OUTCOMES[status], references].join('\n\n'));
   }
 }
 

@@ -21,9 +21,7 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     validateEntityId(threadId, 'Thread ID');
     const chosen = harnessId === undefined ? undefined : validateBoundedString(harnessId, 'Harness ID', 1, 64);
     const { threadCreation, threadManager, log } = this.host;
-    await threadCreation.awaitReady(threadId);
-    if (threadCreation.didFinalizationFail(threadId))
-      throw new Error(`Thread not found: ${threadId} (its creation did not complete)`);
+    await threadCreation.requireReady(threadId);
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     const driverId = chosen ?? thread.settings?.harnessId ?? 'pi';

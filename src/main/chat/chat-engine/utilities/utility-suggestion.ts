@@ -41,17 +41,11 @@ async function resumeAfterInactiveUtilitySuggestion(
   { name }: UtilitySuggestionEntry,
   { decision, answer }: UtilitySuggestionResolution,
 ): Promise<void> {
-  const { projectId, threadId, sessionId } = card.request;
   await host.units['turns-sessions'].awaitInactiveResumeIdleFinalization(card);
-  await host.units.questions
-    .settleUnresumableQuestionTurn(sessionId)
-    .catch((error: unknown) => host.log.error('Utility suggestion turn settlement failed:', error));
-  const thread = await host.threadManager.getThread(projectId, threadId);
-  if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
   const outcome = {
     accepted: `The user accepted "${name}". The app is installing it now; search for it before relying on it, then continue the original request.`,
     alternative: `The user did not accept or decline "${name}"; they answered in their own words, and nothing was installed. Their answer is below. Follow it, and only re-propose the capability if it is still the right answer.\n\nUser answer: ${answer}`,
     declined: `The user declined "${name}". Do not install it and do not claim it is available. Continue without it, or say plainly what is missing.`,
   }[decision];
-  await host.sendInternalPrompt(projectId, threadId, thread.settings, `${OPENING}\n\n${outcome}`);
+  await host.units.questions.sendDecision(card, `${OPENING}\n\n${outcome}`);
 }
