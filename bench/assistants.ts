@@ -9,6 +9,7 @@ import { BackgroundRunLedger } from '../src/main/assistants/scheduler/background
 import { MissedRunStore } from '../src/main/assistants/scheduler/missed-run-store.ts';
 import { Database } from '../src/main/database/database.ts';
 import { ThreadRepo } from '../src/main/database/repositories/thread-repo.ts';
+import { UNFOLLOWED } from '../src/main/engines/test-threads.ts';
 import { ThreadManager } from '../src/main/engines/thread-manager.ts';
 import { StorageEngine } from '../src/main/storage/storage-engine.ts';
 import { RunningApp, TestHome } from '../test/running-app.ts';
@@ -76,7 +77,7 @@ async function measurePasses(home: TestHome): Promise<void> {
   let now = Date.now() - 2 * DAY;
   const manager = new AssistantManager({
     database,
-    threadManager: new ThreadManager(database, { configRoot: home.configRoot }),
+    threadManager: new ThreadManager(database, { ...UNFOLLOWED, configRoot: home.configRoot }),
     configRoot: home.configRoot,
     now: () => now,
   });
@@ -90,7 +91,7 @@ async function measurePasses(home: TestHome): Promise<void> {
     tasks: manager.tasks,
     missedRuns: new MissedRunStore(storage),
     skippedRuns: new AssistantSkipStore(storage),
-    ledger: new BackgroundRunLedger({ storage }),
+    ledger: new BackgroundRunLedger({ storage, onChange: () => undefined }),
     createRunThread: () => Promise.reject(new Error('Nothing runs here')),
     dispatch: () => Promise.resolve(),
     isOwner: () => true,

@@ -32,7 +32,7 @@ async function repeated(times: number, measure: (round: number) => Promise<numbe
 
 async function measureGateway(): Promise<void> {
   using place = new TestRegistry();
-  const { storage, registry, vault, root } = place;
+  const { storage, registry, root } = place;
   const instructions = 'Read https://docs.vendor.example/guide and set VENDOR_API_KEY first. '.repeat(60);
   const [server] = await registry.createMany(
     Array.from({ length: UTILITIES }, (_, index) => ({
@@ -43,7 +43,7 @@ async function measureGateway(): Promise<void> {
         : { kind: 'mcp', config: { transport: 'stdio', ...SERVER } }),
     })),
   );
-  const gateway = new UtilityOrchestrationService({ storage, registry, vault });
+  const gateway = new UtilityOrchestrationService(place.services);
   const runtimes = new UtilityRuntimeService(storage);
   const prepare = async () => {
     const turn = await gateway.startTurn({

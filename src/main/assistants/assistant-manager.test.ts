@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testDatabase } from '../database/test-database.ts';
+import { UNFOLLOWED } from '../engines/test-threads.ts';
 import { ThreadManager } from '../engines/thread-manager.ts';
 import { validateCreateInput, validateUpdateInput } from './assistant-input.ts';
 import { AssistantManager } from './assistant-manager.ts';
@@ -16,7 +17,7 @@ async function assistants() {
     "INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('assistant', '', '', 500, 0, 0)",
   );
   const clock = { now: 1_000 };
-  const threads = new ThreadManager(database, { configRoot, log });
+  const threads = new ThreadManager(database, { ...UNFOLLOWED, configRoot, log });
   const manager = new AssistantManager({
     database,
     threadManager: threads,

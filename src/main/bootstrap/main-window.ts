@@ -43,7 +43,7 @@ interface MainWindowCollaborators {
   isTrustedNavigation(url: string): boolean;
   openExternal(url: string): Promise<void>;
   /** Called for each new window, before its page runs. */
-  onCreated?(window: AppWindow): void;
+  onCreated(window: AppWindow): void;
   /** The page stopped for good; the error says why. */
   onPageLost(error: Error, page: LostPage): void;
 }
@@ -140,7 +140,7 @@ export class MainWindow {
     this.#guardNavigation(window);
     this.#takeKeys(window);
     this.#watchPage(window);
-    this.#with.onCreated?.(window);
+    this.#with.onCreated(window);
     const opened = this.#spans.begin('window:open');
     this.#painted = new Promise((resolve) => {
       window.onFirstFrame(() => {

@@ -5,6 +5,7 @@ import type { BackgroundLifecycleService } from './background-lifecycle-service.
 import { createBootstrapState } from './boot-state.ts';
 import { QuitController, type QuitCollaborators } from './quit.ts';
 import { ShutdownPipeline } from './shutdown.ts';
+import { NOTHING_TO_LOSE } from './test-quit.ts';
 
 const PROJECT = { projectId: 'p', projectName: 'ledger', threadCount: 1, threads: [] };
 
@@ -25,6 +26,7 @@ async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; wi
     residencyReason: () => null,
   } as unknown as BackgroundLifecycleService;
   const quit = new QuitController({
+    ...NOTHING_TO_LOSE,
     state,
     pipeline,
     app: shell.app,

@@ -25,14 +25,14 @@ export interface QuitCollaborators {
   /** Ends every harness session that still works; a forced close asks for it. */
   terminateActiveConnections(): Promise<void>;
   /** Work goes on there, so a quit here stops none. */
-  hasOtherLiveInstance?(): boolean;
+  hasOtherLiveInstance(): boolean;
   /** What a quit would cut off: files that the in-app browser loads, and models that terminals load. */
-  downloads?(): unknown[];
-  localAiDownloads?(): unknown[];
+  downloads(): unknown[];
+  localAiDownloads(): unknown[];
   /** Exports of films and the like; a file that is half written is lost. */
-  filmJobs?(): number;
+  filmJobs(): number;
   /** The updater's side of a quit that installs. */
-  installQuit?: { pause(): void; declined(): void };
+  installQuit: { pause(): void; declined(): void };
 }
 
 /** Every road out of the app: asks the pages first, then runs the shutdown pipeline, then makes sure that the process ends. */
@@ -80,7 +80,7 @@ export class QuitController {
   }
 
   closeDeclined(): void {
-    this.#with.installQuit?.declined();
+    this.#with.installQuit.declined();
   }
 
   #beforeQuit(event: VetoableEvent): void {
@@ -99,7 +99,7 @@ export class QuitController {
     } else if (!install && !explicit && this.#shouldPark()) {
       if (this.#hasLivePage()) this.#requestCloseConfirmation({ park: true });
     } else {
-      installQuit?.pause();
+      installQuit.pause();
       this.#requestCloseConfirmation({ install });
     }
   }
@@ -113,12 +113,12 @@ export class QuitController {
     }
     const asksNothing = install || park;
     const request = {
-      projects: asksNothing || hasOtherLiveInstance?.() ? [] : activeProjects(),
+      projects: asksNothing || hasOtherLiveInstance() ? [] : activeProjects(),
       // Only the page knows its unsaved files.
       files: [],
-      downloads: asksNothing ? [] : (downloads?.() ?? []),
-      localAiDownloads: asksNothing ? [] : (localAiDownloads?.() ?? []),
-      films: asksNothing ? 0 : (filmJobs?.() ?? 0),
+      downloads: asksNothing ? [] : downloads(),
+      localAiDownloads: asksNothing ? [] : localAiDownloads(),
+      films: asksNothing ? 0 : filmJobs(),
       ...(park && { park }),
     };
     // A page that is loading or gone can't answer, and holds nothing that could be lost.

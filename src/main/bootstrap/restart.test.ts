@@ -5,6 +5,7 @@ import { createBootstrapState } from './boot-state.ts';
 import { MainWindow } from './main-window.ts';
 import { Restarts } from './restart.ts';
 import { ShutdownPipeline } from './shutdown.ts';
+import { NOTHING_TO_LOSE } from './test-quit.ts';
 import { WindowStateService } from './window-state-service.ts';
 
 vi.mock('./kill-watchdog.ts', () => ({ startKillWatchdog: () => {} }));
@@ -37,8 +38,7 @@ async function setUp() {
     pipeline: new ShutdownPipeline(),
     app: shell.app,
     windows: shell.windows,
-    activeProjects: () => [],
-    terminateActiveConnections: async () => {},
+    ...NOTHING_TO_LOSE,
   });
   const mainWindow = new MainWindow({
     state,
@@ -52,6 +52,7 @@ async function setUp() {
     windowInfo: { trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'dev' },
     isTrustedNavigation: () => true,
     openExternal: async () => {},
+    onCreated() {},
     onPageLost: ({ message }) => seen.lost.push(message),
   });
   const window = await mainWindow.create();

@@ -53,8 +53,8 @@ export interface ProbeControlHost {
   answerQuestion(projectId: string, threadId: string, requestId: string, answers: unknown[][]): Promise<void>;
   moveSessionToNewHost(projectId: string, threadId: string): Promise<unknown>;
   /** The processes that hold sessions of the Pi agent. */
-  readHosts?(): { pids: number[]; sessions: { sessionId: string; hostPid: number }[] } | Promise<unknown>;
-  transferToThisInstance?(projectId: string, threadId: string): Promise<unknown>;
+  readHosts(): { pids: number[]; sessions: { sessionId: string; hostPid: number }[] } | Promise<unknown>;
+  transferToThisInstance(projectId: string, threadId: string): Promise<unknown>;
 }
 
 interface ProbeControl {
@@ -191,12 +191,10 @@ async function perform(
         })),
       ];
     case 'hosts':
-      if (!host.readHosts) throw new Error('This launch runs no hosts of the Pi agent');
       return host.readHosts();
     case 'move':
       return host.moveSessionToNewHost(projectId, threadId);
     case 'transfer':
-      if (!host.transferToThisInstance) throw new Error('Threads cannot be moved between instances yet');
       return host.transferToThisInstance(projectId, threadId);
   }
 }

@@ -8,10 +8,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { OwnedProcessJournal } from '../base/owned-process-journal.ts';
 import { processExists } from '../base/process-exists.ts';
 import { INSTANCE_OWNER_ID, OWNED_PROCESS_MARKER, OWNED_SESSION_MARKER } from '../base/process-ownership.ts';
-import { AgentProcessService } from './agent-process-service.ts';
+import type { AgentProcessService } from './agent-process-service.ts';
 import { HarnessIdleLedger } from './harness-idle-ledger.ts';
 import { parseLsofPorts, parseNetstat, type ProcessOwnership } from './process-probes.ts';
 import { type ProcessJournal, reapOrphans } from './process-reaper.ts';
+import { testProcesses } from './test-processes.ts';
 import {
   parseUnixProcesses,
   parseWindowsProcesses,
@@ -61,7 +62,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
 
   it('finds what a harness started, stops it for its thread alone and journals the root', async () => {
     const changed = vi.fn();
-    const service = new AgentProcessService({ journal, onThreadProcessesChanged: changed });
+    const service = testProcesses({ journal, onThreadProcessesChanged: changed });
     const root = startTree();
     service.claimSession('s1', 'p', 't');
     service.watchProcess('s1', root, 'sh', folder);
@@ -95,7 +96,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
   it("touches and forgets nothing while the process table can't be read", async () => {
     const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
     let table = (): Promise<ProcessTable> => Promise.reject(new Error('no ps'));
-    const service = new AgentProcessService({ journal, log, readTable: () => table() });
+    const service = testProcesses({ journal, log, readTable: () => table() });
     const root = startTree();
     service.claimSession('s1', 'p', 't');
     service.watchProcess('s1', root, 'sh', folder);
@@ -109,7 +110,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
 
   it('never takes a newer process with the same number for its own', async () => {
     const root = startTree();
-    const service = new AgentProcessService({
+    const service = testProcesses({
       readTable: async () => new ProcessTable([process_(root, process.pid, 'sh', Date.now() + 60_000)]),
     });
     service.watchProcess('s1', root, 'sh', folder);
@@ -118,7 +119,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
   });
 
   it('ends what a crashed harness left in a folder that goes, and nothing elsewhere', async () => {
-    const service = new AgentProcessService({ journal });
+    const service = testProcesses({ journal });
     service.claimSession('s1', 'p', 't');
     const env = { ...process.env, [OWNED_PROCESS_MARKER]: INSTANCE_OWNER_ID, [OWNED_SESSION_MARKER]: 's1' };
     const leaveServer = async (cwd: string): Promise<number> => {
@@ -137,7 +138,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
   });
 
   it('is itself in the journal from its first look until it ends well', async () => {
-    const service = new AgentProcessService({ journal });
+    const service = testProcesses({ journal });
     await service.reapOrphans();
     await service.reapOrphans({ requireOwnershipProof: true });
     await journal.flush();
@@ -151,7 +152,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     await once(server, 'listening');
     const address = server.address();
     const port = typeof address === 'object' ? address?.port : undefined;
-    const ports = await new AgentProcessService().detectPorts([process.pid]);
+    const ports = await testProcesses().detectPorts([process.pid]);
     server.close();
     expect(ports.get(process.pid)).toContain(port);
   });

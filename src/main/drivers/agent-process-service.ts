@@ -59,10 +59,10 @@ interface Family {
 
 export interface AgentProcessServiceOptions {
   /** Every root is written there, so that a later launch can end what a crash leaves behind. */
-  journal?: ProcessJournal;
-  /** All journals that earlier launches may have left; the own one by default. */
-  findJournals?: () => Promise<readonly ProcessJournal[]>;
-  onThreadProcessesChanged?: (projectId: string, threadId: string) => void;
+  journal: ProcessJournal;
+  /** All journals that earlier launches may have left, and the own one. */
+  findJournals: () => Promise<readonly ProcessJournal[]>;
+  onThreadProcessesChanged: (projectId: string, threadId: string) => void;
   platform?: NodeJS.Platform;
   readTable?: () => Promise<ProcessTable>;
   log?: Log;
@@ -85,7 +85,7 @@ export class AgentProcessService {
   /** Orphans that proved to be somebody else's, by their pid. */
   private readonly strangers = new Map<number, string>();
 
-  constructor(options: AgentProcessServiceOptions = {}) {
+  constructor(options: AgentProcessServiceOptions) {
     this.options = options;
     this.platform = options.platform ?? process.platform;
     this.log = options.log ?? Logger;
@@ -110,8 +110,8 @@ export class AgentProcessService {
       isListed,
     });
     const owner = isListed ? this.owners.get(sessionId ?? APP_SCOPE) : undefined;
-    if (owner) this.options.onThreadProcessesChanged?.(owner.projectId, owner.threadId);
-    this.options.journal?.register(pid, command, cwd);
+    if (owner) this.options.onThreadProcessesChanged(owner.projectId, owner.threadId);
+    this.options.journal.register(pid, command, cwd);
   }
 
   claimSession(sessionId: string, projectId: string, threadId: string): void {
@@ -211,7 +211,7 @@ export class AgentProcessService {
     await this.findLeftBehind(sessions);
     // What could not be identified still runs, and a later attempt must find it.
     if (await this.stopRecorded(sessions)) this.forget(sessions);
-    this.options.onThreadProcessesChanged?.(projectId, threadId);
+    this.options.onThreadProcessesChanged(projectId, threadId);
   }
 
   /** The thread's work is over: nothing of it stays. */
@@ -254,11 +254,10 @@ export class AgentProcessService {
     this.families.clear();
     this.owners.clear();
     if (stopped) {
-      this.options.journal?.clear();
-      await this.options.journal?.flush();
+      this.options.journal.clear();
+      await this.options.journal.flush();
     }
-    for (const { projectId, threadId } of threads.values())
-      this.options.onThreadProcessesChanged?.(projectId, threadId);
+    for (const { projectId, threadId } of threads.values()) this.options.onThreadProcessesChanged(projectId, threadId);
   }
 
   /** False when nothing could be told apart, and so nothing was touched. */
@@ -294,9 +293,8 @@ export class AgentProcessService {
 
   async reapOrphans(options: ReapOptions = {}): Promise<ReapResult> {
     const { journal, findJournals } = this.options;
-    const journals = (await findJournals?.()) ?? (journal === undefined ? [] : [journal]);
     const result = await reapOrphans(
-      journals,
+      await findJournals(),
       {
         readTable: this.readTable,
         readOwnership: (pids) => this.readOwnership(pids),
@@ -306,7 +304,7 @@ export class AgentProcessService {
       options,
     );
     // After a crash the next launch then also looks for what carries this instance's mark and is in no journal.
-    journal?.register(process.pid, 'reroruv', '');
+    journal.register(process.pid, 'reroruv', '');
     return result;
   }
 
@@ -335,8 +333,7 @@ export class AgentProcessService {
         changed.set(`${owner.projectId}\0${owner.threadId}`, owner);
       if (family.roots.size + family.tracked.size === 0) this.families.delete(scope);
     }
-    for (const { projectId, threadId } of changed.values())
-      this.options.onThreadProcessesChanged?.(projectId, threadId);
+    for (const { projectId, threadId } of changed.values()) this.options.onThreadProcessesChanged(projectId, threadId);
   }
 
   /** Answers whether the processes below the roots are others than before. */
@@ -347,7 +344,7 @@ export class AgentProcessService {
       if (root.startedAt >= lookedAt && table.get(root.pid) === undefined) continue;
       if (!isSameProcess(root, table.get(root.pid))) {
         roots.delete(root.pid);
-        this.options.journal?.unregister(root.pid);
+        this.options.journal.unregister(root.pid);
         isChanged ||= root.isListed === true;
         continue;
       }
@@ -423,7 +420,7 @@ export class AgentProcessService {
 
   private forget(sessionIds: readonly string[]): void {
     for (const sessionId of sessionIds) {
-      for (const pid of this.families.get(sessionId)?.roots.keys() ?? []) this.options.journal?.unregister(pid);
+      for (const pid of this.families.get(sessionId)?.roots.keys() ?? []) this.options.journal.unregister(pid);
       this.families.delete(sessionId);
     }
   }

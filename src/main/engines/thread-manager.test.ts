@@ -9,6 +9,7 @@ import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
 import { Database } from '../database/database.ts';
 import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
 import { ScopeManager } from './scope-manager.ts';
+import { UNFOLLOWED } from './test-threads.ts';
 import { ThreadManager } from './thread-manager.ts';
 import type { ThreadManagerOptions } from './thread-manager.ts';
 
@@ -40,6 +41,7 @@ async function start(options: Partial<ThreadManagerOptions> = {}, databasePath =
   }
   const announced: Thread[] = [];
   const manager = new ThreadManager(database, {
+    ...UNFOLLOWED,
     configRoot,
     log: silent,
     onChange: (thread) => announced.push(thread),

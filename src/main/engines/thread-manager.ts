@@ -71,22 +71,19 @@ export interface ThreadManagerOptions {
   configRoot: string;
   log?: Log;
   /** Hears of every changed row, to push it to the windows. */
-  onChange?: ThreadChangeListener;
+  onChange: ThreadChangeListener;
   /** Commits of a draft arrive while the user types, so windows hear only this much. */
-  onDraftChange?: (projectId: string, threadId: string, drafting: boolean, draftJson: string | null) => void;
+  onDraftChange: (projectId: string, threadId: string, drafting: boolean, draftJson: string | null) => void;
   /** Releases a thread's sessions and processes before its rows go. */
-  onDelete?: (thread: Thread) => Promise<void>;
-  onDeleted?: (threads: readonly RemovedThread[]) => Promise<void>;
-  scopeRoots?: ScopeRootProvider;
+  onDelete: (thread: Thread) => Promise<void>;
+  onDeleted: (threads: readonly RemovedThread[]) => Promise<void>;
+  scopeRoots: ScopeRootProvider;
   lifecycles?: EngineeringLifecycles;
-  /** Reads the app's own logs of browser conversations; without it they are not repaired. */
-  storage?: RecoveryStorage;
+  /** Reads the app's own logs of browser conversations, to repair them. */
+  storage: RecoveryStorage;
 }
 
-/**
- * The one way to create, read, change and delete threads. Every write names a project and is refused for a thread of another.
- * A manager without callbacks works on the same rows and announces nothing.
- */
+/** The one way to create, read, change and delete threads. Every write names a project and is refused for a thread of another. */
 export class ThreadManager {
   readonly ordering: ThreadOrderingService;
   readonly scopeThreads: ThreadScopeThreadsService;
@@ -462,7 +459,7 @@ export class ThreadManager {
     );
     this.#draftWrites.add(write);
     try {
-      if (await write) this.#onDraftChange?.(projectId, threadId, drafting, draftJson);
+      if (await write) this.#onDraftChange(projectId, threadId, drafting, draftJson);
     } finally {
       this.#draftWrites.delete(write);
     }

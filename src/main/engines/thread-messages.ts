@@ -16,8 +16,8 @@ export interface ThreadMessagesDependencies {
   rows: ThreadRows;
   transcripts: ThreadTranscriptStore;
   deleteByIds: (threadId: string, ids: readonly string[]) => void;
-  /** Reads the app's own logs of browser conversations; without it they are not repaired. */
-  storage?: RecoveryStorage;
+  /** Reads the app's own logs of browser conversations, to repair them. */
+  storage: RecoveryStorage;
   log: Log;
 }
 
@@ -73,7 +73,7 @@ export class ThreadMessages {
   /** Repairs an interrupted conversation of the global browser from its log, without starting a provider. Never rejects. */
   async recoverBrowserMessages(thread: Thread): Promise<void> {
     const { storage } = this.#deps;
-    if (!storage || thread.projectId !== GLOBAL_BROWSER_PROJECT_ID || isThreadBusyStatus(thread.status)) return;
+    if (thread.projectId !== GLOBAL_BROWSER_PROJECT_ID || isThreadBusyStatus(thread.status)) return;
     const size = await storage.rawSize(turnStreamPath(thread.projectId, thread.id)).catch(() => null);
     if (!size) return;
     const stamp = stampOf(thread);

@@ -16,10 +16,10 @@ export type ThreadChangeListener = (thread: Thread, options?: AnnounceOptions) =
 export class ThreadRows {
   readonly #repo: ThreadRepo;
   readonly #log: Log;
-  readonly #onChange: ThreadChangeListener | undefined;
+  readonly #onChange: ThreadChangeListener;
   readonly #writes = new KeyedQueue();
 
-  constructor(repo: ThreadRepo, log: Log, onChange?: ThreadChangeListener) {
+  constructor(repo: ThreadRepo, log: Log, onChange: ThreadChangeListener) {
     this.#repo = repo;
     this.#log = log;
     this.#onChange = onChange;
@@ -79,7 +79,6 @@ export class ThreadRows {
    * A worker's activity also moves its coordinator's row, in the database itself; windows sort only rows they are told about.
    */
   announce(thread: Thread, options?: AnnounceOptions): void {
-    if (!this.#onChange) return;
     this.#onChange(thread, options);
     if (thread.coordinatorThreadId) void this.#announceCoordinator(thread.id, thread.coordinatorThreadId);
   }
@@ -87,7 +86,7 @@ export class ThreadRows {
   async #announceCoordinator(threadId: string, coordinatorId: string): Promise<void> {
     try {
       const coordinator = await this.#repo.getViaWorker(coordinatorId);
-      if (coordinator) this.#onChange?.(coordinator);
+      if (coordinator) this.#onChange(coordinator);
     } catch (error) {
       this.#log.dev('Coordinator activity announce failed', {
         threadId,

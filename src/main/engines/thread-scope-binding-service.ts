@@ -26,16 +26,16 @@ export class ScopeSwapRefusal extends Error {
 export class ThreadScopeBindingService {
   readonly #projects: ThreadProjects;
   readonly #scopes: ThreadScopes;
-  readonly #roots: ScopeRootProvider | undefined;
+  readonly #roots: ScopeRootProvider;
 
-  constructor(projects: ThreadProjects, scopes: ThreadScopes, roots?: ScopeRootProvider) {
+  constructor(projects: ThreadProjects, scopes: ThreadScopes, roots: ScopeRootProvider) {
     this.#projects = projects;
     this.#scopes = scopes;
     this.#roots = roots;
   }
 
   async resolveRoot(projectId: string, scopeBucketId: string): Promise<string | undefined> {
-    return (await this.#roots?.resolveCompatibilityRoot(projectId, scopeBucketId)) ?? undefined;
+    return (await this.#roots.resolveCompatibilityRoot(projectId, scopeBucketId)) ?? undefined;
   }
 
   /** A binding is the user's explicit choice of checkout: a scope that is gone is refused, never replaced. */

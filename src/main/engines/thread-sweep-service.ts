@@ -37,9 +37,9 @@ export interface ThreadSweepDependencies {
   configRoot: string;
   log: Log;
   /** Drops what is cached of a thread's messages. */
-  forgetUserMessages?: (projectId: string, threadId: string) => void;
-  onDelete?: (thread: Thread) => Promise<void>;
-  onDeleted?: (threads: readonly RemovedThread[]) => Promise<void>;
+  forgetUserMessages: (projectId: string, threadId: string) => void;
+  onDelete: (thread: Thread) => Promise<void>;
+  onDeleted: (threads: readonly RemovedThread[]) => Promise<void>;
 }
 
 interface ThreadScopedTable {
@@ -110,19 +110,19 @@ export class ThreadSweepService {
     if (thread) return this.deleteThreadOrder(projectId, deletionOrder(threads, thread));
     if (await repo.getViaWorker(threadId)) throw new Error(`Thread not found in project ${projectId}: ${threadId}`);
     // Gone already: a window that still shows it hears of it again.
-    await onDeleted?.([{ projectId, id: threadId }]);
+    await onDeleted([{ projectId, id: threadId }]);
   }
 
   async deleteThreadOrder(projectId: string, order: readonly Thread[], project?: Project): Promise<void> {
     if (order.length === 0) return;
     const { database, onDelete, onDeleted, forgetUserMessages } = this.#deps;
     const assignmentIds = await this.assignmentIdsFor(order);
-    for (const thread of order) await onDelete?.(thread);
+    for (const thread of order) await onDelete(thread);
     const removed = await database.transactionViaWorker(buildThreadDeletionStatements(order, assignmentIds));
     if (!removed.ok) throw new Error(removed.error || 'thread deletion failed');
-    for (const { id } of order) forgetUserMessages?.(projectId, id);
+    for (const { id } of order) forgetUserMessages(projectId, id);
     await this.removeThreadDiskArtifacts(order, project);
-    await onDeleted?.(order);
+    await onDeleted(order);
   }
 
   /** Each tree is a small step of its own, so that windows and agents go on while a large project drains. */

@@ -22,7 +22,7 @@ interface FollowUpServiceOptions {
   /** Begins a turn that the user sees. */
   sendPrompt(projectId: string, threadId: string, settings: ThreadSettings, text: string): Promise<unknown>;
   /** The armed wakes are others than before. */
-  onChange?: () => void;
+  onChange: () => void;
   log?: Log;
 }
 
@@ -125,7 +125,7 @@ export class FollowUpService {
 
   #changed(): void {
     this.#arm();
-    this.#with.onChange?.();
+    this.#with.onChange();
   }
 
   #arm(minimumDelay = 0): void {

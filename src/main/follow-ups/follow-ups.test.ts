@@ -38,6 +38,7 @@ function instance(name: string, isOwner: () => boolean = () => true) {
     isOwner,
     findThread: (id) => threads[id],
     sendPrompt: async (_projectId, threadId, _settings, text) => void sent.push(`${name} ${threadId} ${text}`),
+    onChange: () => undefined,
     log: SILENT,
   });
   running.push(service);

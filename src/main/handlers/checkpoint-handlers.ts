@@ -21,7 +21,7 @@ export interface CheckpointHandlerContext {
   log: Log;
   checkpointManager: CheckpointHistory;
   /** Knows what the running turn has changed so far. */
-  activeTurns?: {
+  activeTurns: {
     activeTurnChangeSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null | undefined>;
   };
 }
@@ -43,7 +43,7 @@ export function registerCheckpointHandlers({
   ipc.handle(
     'checkpoint:activeSummary',
     async (_event, project, thread) =>
-      (await activeTurns?.activeTurnChangeSummary(...threadIds(project, thread))) ?? undefined,
+      (await activeTurns.activeTurnChangeSummary(...threadIds(project, thread))) ?? undefined,
   );
   ipc.handle(
     'checkpoint:latestSummary',

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
 import { FakeShell } from '../../shell/fake.ts';
+import { UNFOLLOWED } from '../engines/test-threads.ts';
 import { ThreadManager } from '../engines/thread-manager.ts';
 import { GIT_TEST_TIMEOUT, worktreeFixture } from '../workspaces/scope-worktree/worktree-fixture.ts';
 import { registerScopeHandlers } from './scope-handlers.ts';
@@ -30,6 +31,7 @@ test('pages make worktrees, follow the steps, and remove all of a project', asyn
     scopeWorktrees: service,
     scopeConfirmations: { answer: (...answer: unknown[]) => void answers.push(answer) },
     threadManager: new ThreadManager(database, {
+      ...UNFOLLOWED,
       configRoot: join(folder, 'config'),
       onChange: (thread) => void announced.push(thread),
     }),

@@ -8,6 +8,7 @@ import { testDatabase } from '../database/test-database.ts';
 import { ThreadBranchSettler } from '../engines/thread-branch-settler.ts';
 import { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
 import { ThreadDeletionCoordinator } from '../engines/thread-deletion-coordinator.ts';
+import { UNFOLLOWED } from '../engines/test-threads.ts';
 import { ThreadManager } from '../engines/thread-manager.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import { createHandlerFunctions } from '../core/handler-context.ts';
@@ -34,10 +35,14 @@ async function app() {
     isCrashed: () => false,
     isLoadingMainFrame: () => false,
   };
-  const threadBroadcast = new ThreadBroadcast({ windows: { all: () => [{ contents: page }] } });
+  const threadBroadcast = new ThreadBroadcast({
+    windows: { all: () => [{ contents: page }] },
+    publishThreadChanged: () => undefined,
+  });
   const onDelete = vi.fn(async () => {});
   const repositoryService = { getCurrentBranch: async () => 'main' };
   const threadManager = new ThreadManager(database, {
+    ...UNFOLLOWED,
     configRoot,
     log,
     onDelete,

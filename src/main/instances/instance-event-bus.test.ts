@@ -39,6 +39,7 @@ async function launch(pid: number, liveInstancePids = vi.fn(() => live)) {
       memberships.add(listener);
       return () => memberships.delete(listener);
     },
+    onLinkLost: () => undefined,
   });
   buses.push(bus);
   const events: RemoteAgentEvent[] = [];

@@ -22,7 +22,7 @@ interface InstanceEventBusOptions {
   liveInstancePids: () => readonly number[] | undefined | Promise<readonly number[] | undefined>;
   subscribeToMembership: (listener: () => void) => () => void;
   /** A link has closed, which may be the end of the instance behind it. */
-  onLinkLost?: () => void;
+  onLinkLost: () => void;
   pid?: number;
   redial?: { baseDelayMs: number; maxDelayMs: number };
 }
@@ -292,7 +292,7 @@ export class InstanceEventBus {
     socket.once('close', () => {
       this.#links.delete(socket);
       if (this.#links.size === 0) this.#highestSeq.clear();
-      if (this.#started) this.#options.onLinkLost?.();
+      if (this.#started) this.#options.onLinkLost();
     });
   }
 

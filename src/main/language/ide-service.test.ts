@@ -26,6 +26,7 @@ const makeService = (): IdeService =>
     packagesFor: () => undefined,
     environment: async () => ({}),
     defaultServers: [],
+    onServerStarted: () => undefined,
   });
 const ask = (action: IdeAction, path = 'a.ts', payload?: unknown): IdeRequest => ({
   owner: 'editor',

@@ -41,7 +41,7 @@ export interface IdeServiceOptions {
   /** The servers that apply while the settings name none. */
   defaultServers: readonly IdeLanguageServer[];
   /** Hears of each server's process, so that a later launch can end what a crash leaves behind. */
-  onServerStarted?(pid: number): void;
+  onServerStarted(pid: number): void;
 }
 
 interface Pending {
@@ -186,7 +186,7 @@ export class IdeService {
     if ('progress' in message) this.publishProgress(message.progress);
     else if ('serverPid' in message) {
       this.#serverPids[message.add ? 'add' : 'delete'](message.serverPid);
-      if (message.add) this.#options.onServerStarted?.(message.serverPid);
+      if (message.add) this.#options.onServerStarted(message.serverPid);
     } else {
       const pending = this.#pending.get(message.id);
       this.#pending.delete(message.id);

@@ -11,7 +11,7 @@ const SOUND_INTERVAL_MS = 2_500;
 export interface NotificationAttentionOptions {
   storage: { read(path: string): Promise<unknown>; write(path: string, value: unknown): Promise<void> };
   windows: { all(): readonly Pick<AppWindow, 'contents'>[] };
-  setBadge?(count: number): unknown;
+  setBadge(count: number): unknown;
   /** The keys of all threads that wait for the user. */
   listWaiting(): Promise<string[]>;
   log?: Log;
@@ -61,7 +61,7 @@ export class NotificationAttention {
 
   /** The icon is cleared, but the next start still knows who waited. */
   stop(): void {
-    this.#with.setBadge?.(0);
+    this.#with.setBadge(0);
   }
 
   /** With a page at hand the app's own sound is heard, and the desktop's notice stays silent. */
@@ -85,7 +85,7 @@ export class NotificationAttention {
   }
 
   #updateBadge(): void {
-    this.#with.setBadge?.(this.#badge.size);
+    this.#with.setBadge(this.#badge.size);
     this.#with.storage
       .write(BADGE_FILE, { threads: [...this.#badge] })
       .catch((error: unknown) => this.#log.dev('The notification badge could not be stored:', error));

@@ -60,7 +60,7 @@ export interface NotificationServiceOptions {
   windows: Pick<Windows, 'all' | 'focused'>;
   native: Notifications;
   /** The number on the app's icon. */
-  setBadge?(count: number): unknown;
+  setBadge(count: number): unknown;
   openLink(url: string): Promise<unknown>;
   /** Somebody clicked a notice. */
   onClick(click: NotificationClick): void;
@@ -120,7 +120,7 @@ export class NotificationService implements ThreadNotifications {
       windows,
       log,
       listWaiting: () => this.#listWaiting(),
-      ...(setBadge && { setBadge }),
+      setBadge,
     });
     this.#permission = new NotificationPermission({
       storage,

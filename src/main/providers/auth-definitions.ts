@@ -85,7 +85,7 @@ export interface LoginDialog {
 }
 
 /** The harnesses whose sign-in the app knows, in the order people see them. */
-export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
+export function authDefinitions(pi: PiAccounts): readonly AuthDefinition[] {
   return [
     {
       id: 'claude-code',
@@ -125,17 +125,12 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
       command: 'pi',
       readStatus: async (projectPath, environment) => withPiNames(await readPiStatus(projectPath, environment), pi),
       loginArgs: () => [],
-      ...(pi && {
-        removeStoredCredential: async (providerId: string, environment: AccountEnvironment) => {
-          await pi.removeCredential(providerId, environment);
-          if ((await readPiStatus(undefined, environment)).accounts.some((entry) => entry.providerId === providerId))
-            throw new Error(
-              `The key for ${providerId} stands in Pi's models.json. Remove it there or under Providers.`,
-            );
-        },
-        setCredential: (providerId: string, apiKey: string, environment: AccountEnvironment) =>
-          pi.setApiKey(providerId, apiKey, environment),
-      }),
+      async removeStoredCredential(providerId, environment) {
+        await pi.removeCredential(providerId, environment);
+        if ((await readPiStatus(undefined, environment)).accounts.some((entry) => entry.providerId === providerId))
+          throw new Error(`The key for ${providerId} stands in Pi's models.json. Remove it there or under Providers.`);
+      },
+      setCredential: (...credential) => pi.setApiKey(...credential),
     },
     {
       id: 'antigravity',
@@ -160,8 +155,8 @@ export function authDefinitions(pi?: PiAccounts): readonly AuthDefinition[] {
   ];
 }
 
-async function withPiNames(status: HarnessAuthStatus, pi: PiAccounts | undefined): Promise<HarnessAuthStatus> {
-  if (!pi || status.accounts.length === 0) return status;
+async function withPiNames(status: HarnessAuthStatus, pi: PiAccounts): Promise<HarnessAuthStatus> {
+  if (status.accounts.length === 0) return status;
   const catalog = await pi.listProviders().catch(() => []);
   const names = new Map(catalog.map(({ id, name }) => [id, name]));
   const accounts = status.accounts.map((entry) => ({ ...entry, label: names.get(entry.providerId) ?? entry.label }));

@@ -55,7 +55,7 @@ export interface ProviderAccountOrchestratorOptions {
   /** Tells every window how a sign-in inside the app goes on. */
   broadcast(event: OAuthLoginEvent): void;
   /** Absent while Pi's credentials cannot be changed here. */
-  pi?: PiAccounts;
+  pi: PiAccounts;
   log?: Log;
 }
 
@@ -100,7 +100,7 @@ export class ProviderAccountOrchestrator {
       accountActivation: multipleAccounts && definition.activateArgs !== undefined,
       pickerLogin: definition.pickerLogin ?? false,
       apiKeyEntry: definition.setCredential !== undefined,
-      inAppLogin: harnessId === 'pi' && this.#options.pi !== undefined,
+      inAppLogin: harnessId === 'pi',
     };
   }
 
@@ -203,7 +203,7 @@ export class ProviderAccountOrchestrator {
       throw new Error('An ACP agent signs in through its own protocol. Use the methods it declares in Harnesses.');
     this.#require(harnessId);
     const { pi } = this.#options;
-    if (harnessId !== 'pi' || !pi) throw new Error(`${harnessId} does not support in-app sign-in.`);
+    if (harnessId !== 'pi') throw new Error(`${harnessId} does not support in-app sign-in.`);
     const loginId = `pi-oauth-${randomUUID()}`;
     const session: LoginSession = { abort: new AbortController() };
     this.#logins.set(loginId, session);
@@ -356,7 +356,7 @@ export class ProviderAccountOrchestrator {
     if (single) return [{ ...single, modelCount: 0, authenticated: false }];
     const { state, accounts } = await this.getStatus(harnessId);
     const { pi } = this.#options;
-    if (harnessId === 'pi' && pi) return this.#piOffered(pi, accounts);
+    if (harnessId === 'pi') return this.#piOffered(pi, accounts);
     if (state === 'error') return [];
     const oneEach = new Map(accounts.map(({ providerId, label }) => [providerId, label]));
     return [...oneEach].map(([providerId, label]) => ({

@@ -44,12 +44,15 @@ afterEach(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
-function orchestrate(pi?: PiAccounts): ProviderAccountOrchestrator {
+const unused = () => Promise.reject(new Error('Pi is not asked here'));
+const NO_PI: PiAccounts = { listProviders: async () => [], setApiKey: unused, removeCredential: unused, login: unused };
+
+function orchestrate(pi = NO_PI): ProviderAccountOrchestrator {
   return new ProviderAccountOrchestrator({
     agents: { isAcpAgentId: (id) => id.startsWith('acp-'), findAcpAgent: async () => undefined },
     acpStatus: () => Promise.reject(new Error('Nobody there')),
     broadcast: (event) => events.push(event),
-    ...(pi && { pi }),
+    pi,
   });
 }
 
@@ -162,7 +165,6 @@ test('Pi signs in inside the app, one question at a time', async () => {
     },
   });
   expect(orchestrator.capabilities('pi')).toMatchObject({ inAppLogin: true, apiKeyEntry: true, logout: true });
-  expect(orchestrate().capabilities('pi')).toMatchObject({ inAppLogin: false, apiKeyEntry: false, logout: false });
   const login = await orchestrator.beginOAuthLogin('pi', 'groq');
   expect(events).toEqual([]);
   await vi.waitFor(() => expect(events).toHaveLength(2));
@@ -189,7 +191,7 @@ test('Pi signs in inside the app, one question at a time', async () => {
 
 test('sign-in options become the arguments each program knows', () => {
   const args = (id: string, options: object) =>
-    authDefinitions()
+    authDefinitions(NO_PI)
       .find((definition) => definition.id === id)
       ?.loginArgs(parseLoginOptions(options));
   expect(args('claude-code', { mode: 'console', accountHint: ' a@b.c ', sso: true })).toEqual([

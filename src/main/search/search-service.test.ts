@@ -44,7 +44,7 @@ async function fixture({ catalog = [] as SearchModelArtifact[] } = {}) {
         runtimeBuild: () => 99_999,
         servers: new LocalAiRuntimeRegistry(
           SpawnedLlamaServer.launch,
-          { registerProcess: () => undefined, unregisterProcess: () => undefined },
+          { registerProcess: () => undefined, unregisterProcess: () => undefined, listServer: () => () => undefined },
           'keep',
         ),
         serverStarted: (pid) => pids.push(pid),

@@ -219,7 +219,6 @@ export class Dictation {
     cleanupMode = LOCAL_CLEANUP,
   ): Promise<SpeechTranscription> {
     const { storage, conversation } = this.#context;
-    if (!conversation) throw new Error('Audio-to-LLM transcription is unavailable.');
     await storage.getAudioPath(attemptId);
     const jobId = `audio-llm-${attemptId}`;
     try {

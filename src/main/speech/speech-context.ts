@@ -39,7 +39,7 @@ export interface SpeechContext {
   readonly queue: SpeechJobQueue;
   readonly eviction: SpeechRuntimeEviction;
   readonly backends: ReadonlyMap<SpeechRuntime, SpeechBackend>;
-  readonly conversation: ConversationSpeech | undefined;
+  readonly conversation: ConversationSpeech;
   emit(event: SpeechEvent): void;
 }
 

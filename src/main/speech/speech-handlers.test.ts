@@ -3,29 +3,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import shippedCatalog from '../../lib/speech/model-catalog.json' with { type: 'json' };
-import { parseSpeechModelCatalog } from '../../lib/speech/speech-model-catalog.ts';
 import type { SpeechAttempt, SpeechCaptureStart, SpeechHistoryPage, SpeechResult } from '../../lib/types/speech.ts';
 import { FakeShell } from '../../shell/fake.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { NativeSpeechCapture } from './capture/native-speech-capture.ts';
 import type { SpeechEngines } from './speech-backend.ts';
 import { registerSpeechIpc } from './speech-handlers.ts';
 import { SpeechService } from './speech-service.ts';
+import { speechOptions } from './test-speech.ts';
 
 async function openPage() {
   const folder = await mkdtemp(join(tmpdir(), 'speech-handlers-'));
   const shell = new FakeShell();
   await shell.app.start();
-  const service = new SpeechService({
-    root: join(folder, 'speech'),
-    catalog: parseSpeechModelCatalog(shippedCatalog),
-    target: { platform: 'linux', architecture: 'x64' },
-    backends: [],
-    native: new NativeSpeechCapture({ platform: 'win32' }),
-    emit: () => undefined,
-    downloads: () => ({ active: [], abortAll: () => undefined, cancel: () => false, download: async () => undefined }),
-  });
+  const service = new SpeechService(speechOptions(folder));
   await service.initialize();
   onTestFinished(async () => {
     await service.dispose();

@@ -3,24 +3,22 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { writeLlamaServer } from '../../../test/support/llama-server.ts';
-import { parseSpeechModelCatalog } from '../../lib/speech/speech-model-catalog.ts';
 import type { SpeechEvent, SpeechModelArtifact } from '../../lib/types/speech.ts';
 import { LocalAiRuntimeRegistry } from '../local-ai/llama/local-ai-runtime-registry.ts';
 import { SpawnedLlamaServer } from '../local-ai/llama/spawned-llama-server.ts';
-import { NativeSpeechCapture } from './capture/native-speech-capture.ts';
-import shippedCatalog from '../../lib/speech/model-catalog.json' with { type: 'json' };
 import { LlamaServerSpeechBackend } from './runtimes/llama-server-speech-backend.ts';
 import type { SpeechBackend } from './speech-backend.ts';
 import type { ConversationSpeech } from './speech-context.ts';
-import { SpeechService } from './speech-service.ts';
+import { SpeechService, type SpeechServiceOptions } from './speech-service.ts';
+import { speechOptions } from './test-speech.ts';
 
 const WHISPER = ['sherpa-onnx', 'whisper-base-int8', 'auto'] as const;
 const scope = { kind: 'project', projectId: 'shop', threadId: 'basket' } as const;
 
-async function fixture({ conversation }: { conversation?: ConversationSpeech } = {}) {
+async function fixture(options: Partial<SpeechServiceOptions> = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'speech-service-'));
   const program = await writeLlamaServer(folder);
-  const hooks = { registerProcess: () => undefined, unregisterProcess: () => undefined };
+  const hooks = { registerProcess() {}, unregisterProcess() {}, listServer: () => () => undefined };
   const runtimes = new LocalAiRuntimeRegistry(SpawnedLlamaServer.launch, hooks, '30m');
   const transcribe = vi.fn<SpeechBackend['transcribe']>().mockResolvedValue(' um, buy milk ');
   const synthesize = vi.fn<SpeechBackend['synthesize']>(({ outputPath, text }) => writeFile(outputPath, text));
@@ -34,20 +32,16 @@ async function fixture({ conversation }: { conversation?: ConversationSpeech } =
     dispose: async () => undefined,
   };
   const events: SpeechEvent[] = [];
-  const catalog = parseSpeechModelCatalog(shippedCatalog);
+  const cleaner = new LlamaServerSpeechBackend({ runtimes, program: async () => program, onSpawn: () => undefined });
   const service = new SpeechService({
-    root: join(folder, 'speech'),
-    catalog,
-    target: { platform: 'linux', architecture: 'x64' },
-    backends: [engine, new LlamaServerSpeechBackend({ runtimes, program: async () => program })],
-    native: new NativeSpeechCapture({ platform: 'win32' }),
-    ...(conversation && { conversation }),
+    ...speechOptions(folder),
+    backends: [engine, cleaner],
     emit: (event) => events.push(event),
-    downloads: () => ({ active: [], abortAll: () => undefined, cancel: () => false, download: async () => undefined }),
+    ...options,
   });
   await service.initialize();
   const install = async (id: string): Promise<SpeechModelArtifact> => {
-    const artifact = catalog.artifacts.find((each) => each.id === id)!;
+    const artifact = service.catalog.artifacts.find((each) => each.id === id)!;
     await mkdir(service.storage.modelDirectory(id), { recursive: true });
     await writeFile(join(service.storage.modelDirectory(id), 'model.gguf'), 'GGUF');
     await service.models.recordInstalled(artifact, 1);

@@ -37,15 +37,15 @@ const UNAVAILABLE: Readonly<Record<SpeechRuntime, string>> = {
   gguf: 'Runtime unavailable.',
 };
 
-interface SpeechServiceOptions {
+export interface SpeechServiceOptions {
   /** Where recordings, models and lessons are. */
   root: string;
   catalog: SpeechModelCatalog;
   target: SpeechPlatformTarget;
   backends: readonly SpeechBackend[];
   native: NativeSpeechCapture;
-  conversation?: ConversationSpeech;
-  historyLimit?: () => number | Promise<number>;
+  conversation: ConversationSpeech;
+  historyLimit: () => number | Promise<number>;
   emit(event: SpeechEvent): void;
   /** Fetches models into the storage. */
   downloads(service: SpeechService): SpeechModelDownloads;
@@ -85,7 +85,7 @@ export class SpeechService {
     this.target = target;
     this.emit = emit;
     this.#backends = backends;
-    this.storage = new SpeechStorage(root, historyLimit && { historyLimit });
+    this.storage = new SpeechStorage(root, { historyLimit });
     this.models = new InstalledSpeechModels({
       path: join(root, 'installed-models.json'),
       catalog,

@@ -31,7 +31,7 @@ interface BackgroundTray {
 interface ThreadBroadcastDependencies {
   windows: { all(): readonly { contents: EventTarget }[] };
   /** Tells the other instances on the same configuration root. */
-  publishThreadChanged?: (projectId: string, threadId: string, kind: ThreadChangeKind) => void;
+  publishThreadChanged: (projectId: string, threadId: string, kind: ThreadChangeKind) => void;
 }
 
 /** The one path by which a changed thread reaches the windows and everything else that shows it. */
@@ -66,23 +66,23 @@ export class ThreadBroadcast {
   broadcastThreadUpdate(thread: Thread, { notify = true }: { notify?: boolean } = {}): void {
     this.#deliver(thread);
     if (notify) this.#notifications?.notify(thread);
-    this.#deps.publishThreadChanged?.(thread.projectId, thread.id, 'row');
+    this.#deps.publishThreadChanged(thread.projectId, thread.id, 'row');
   }
 
   broadcastThreadDeleted({ projectId, id }: ThreadId): void {
     this.broadcastCrossInstanceThreadDeleted({ projectId, id });
-    this.#deps.publishThreadChanged?.(projectId, id, 'deleted');
+    this.#deps.publishThreadChanged(projectId, id, 'deleted');
   }
 
   broadcastThreadMessagesChanged(projectId: string, threadId: string): void {
     this.deliverThreadMessagesChanged(projectId, threadId);
-    this.#deps.publishThreadChanged?.(projectId, threadId, 'messages');
+    this.#deps.publishThreadChanged(projectId, threadId, 'messages');
   }
 
   /** Much lighter than a whole thread: drafts are stored while the user types. */
   sendThreadDraftUpdated(projectId: string, threadId: string, drafting: boolean, draftJson: string | null): void {
     this.deliverThreadDraft(projectId, threadId, drafting, draftJson);
-    this.#deps.publishThreadChanged?.(projectId, threadId, 'draft');
+    this.#deps.publishThreadChanged(projectId, threadId, 'draft');
   }
 
   broadcastOperationError(message: string, { projectId, id }: ThreadId): void {

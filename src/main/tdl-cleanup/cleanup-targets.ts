@@ -35,7 +35,7 @@ export interface CleanupPlaces {
   /** Nothing for a worktree that can't be used. */
   worktreeFolder(projectId: string, scopeBucketId: string, root: WorktreeScopeRoot): Promise<string | undefined>;
   /** Whether agents run something in the scope at the moment. */
-  hasActiveProcesses?(projectId: string, scopeBucketId: string): Promise<boolean>;
+  hasActiveProcesses(projectId: string, scopeBucketId: string): Promise<boolean>;
   threadTitles(ids: readonly string[]): Promise<Map<string, string>>;
   assistantNames(): Promise<Map<string, string>>;
   assistantTaskIds(assistantIds: readonly string[]): Promise<Map<string, string[]>>;
@@ -91,7 +91,7 @@ async function projectTargets(places: CleanupPlaces): Promise<CleanupTarget[]> {
   const idle: CleanupTarget[] = [];
   for (const { target, scopes } of byFolder.values()) {
     const busy = await Promise.all(
-      scopes.map(async ({ projectId, scopeBucketId }) => places.hasActiveProcesses?.(projectId, scopeBucketId)),
+      scopes.map(({ projectId, scopeBucketId }) => places.hasActiveProcesses(projectId, scopeBucketId)),
     );
     if (!busy.includes(true)) idle.push(target);
   }

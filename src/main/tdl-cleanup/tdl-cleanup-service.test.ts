@@ -55,6 +55,7 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
       assistantTaskIds: async () => new Map(),
     },
     onProgress: (each) => progress.push(each),
+    onStateChanged: () => undefined,
     log: { dev: () => {}, info: () => {}, error: () => {} },
     ...change,
   });

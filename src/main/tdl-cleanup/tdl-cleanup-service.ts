@@ -54,9 +54,8 @@ export interface TdlCleanupDependencies {
     /** A project whose places can't be read. */
     isUnreadable(projectId: string): boolean;
   };
-  onProgress?(progress: TdlCleanupProgress): void;
-  onStateChanged?(state: TdlCleanupState): void;
-  onSweepComplete?(): Promise<void>;
+  onProgress(progress: TdlCleanupProgress): void;
+  onStateChanged(state: TdlCleanupState): void;
   log?: Log;
   now?: () => number;
 }
@@ -113,7 +112,7 @@ export class TdlCleanupService {
   }
 
   async refresh(): Promise<void> {
-    this.#deps.onStateChanged?.(await this.state());
+    this.#deps.onStateChanged(await this.state());
   }
 
   async state(): Promise<TdlCleanupState> {
@@ -165,7 +164,7 @@ export class TdlCleanupService {
     else
       this.#exclusions.add({ projectId, scopeBucketId, ...(threadId && { threadId }), path, createdAt: this.#now() });
     const state = await this.state();
-    this.#deps.onStateChanged?.(state);
+    this.#deps.onStateChanged(state);
     this.#log.info('TDL Cleanup exclusion changed', {
       projectId,
       scopeBucketId,
@@ -254,9 +253,6 @@ export class TdlCleanupService {
       .catch((error: unknown) => this.#log.error('TDL Cleanup state could not be written:', error));
     this.#run = undefined;
     await this.refresh().catch(() => {});
-    await this.#deps
-      .onSweepComplete?.()
-      .catch((error: unknown) => this.#log.dev('TDL Cleanup post-run reconciliation was skipped:', error));
     this.#log.info('TDL Cleanup run finished', { runId, origin, phase, targetsSwept, entriesRemoved, bytesRemoved });
   }
 
@@ -370,7 +366,7 @@ export class TdlCleanupService {
       startedAt,
     } = run;
     const phase = run.outcome ?? (run.isCancelled ? 'cancelled' : run.isSweeping ? 'sweeping' : 'preparing');
-    this.#deps.onProgress?.({
+    this.#deps.onProgress({
       runId,
       origin,
       phase,

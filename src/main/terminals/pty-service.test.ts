@@ -45,6 +45,8 @@ async function terminals(options: Partial<PtyServiceOptions> = {}) {
     acpAgents: NO_ADDED_AGENTS,
     trackProcess() {},
     recordUserInput() {},
+    threadLaunch: async () => undefined,
+    projectEnvironment: async () => ({}),
     ...options,
   });
   service.register(new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }));

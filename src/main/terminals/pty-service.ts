@@ -64,12 +64,12 @@ export interface PtyServiceOptions {
   ): void;
   recordUserInput(projectId: string, cwd: string): void;
   /** Nothing for a thread that works on this machine. */
-  threadLaunch?(
+  threadLaunch(
     request: Omit<TerminalPlace, 'cwd' | 'directory'> & { directory?: string; variables?: Record<string, string> },
   ): Promise<TerminalLaunch | undefined>;
   vantleLaunch?(vantleId: string): Promise<TerminalLaunch>;
   /** What the project's and the thread's environment files give a process. */
-  projectEnvironment?(place: TerminalPlace): Promise<Record<string, string>>;
+  projectEnvironment(place: TerminalPlace): Promise<Record<string, string>>;
   stop?(pid: number, graceMs?: number): Promise<void>;
   log?: Log;
 }
@@ -256,7 +256,7 @@ export class PtyService {
     { id, projectId, threadId, scopeBucketId, directory, ...size }: ShellRequest,
     ensureActive: EnsureActive,
   ): Promise<TerminalStart> {
-    const launch = await this.#options.threadLaunch?.({
+    const launch = await this.#options.threadLaunch({
       projectId,
       threadId,
       ...(directory !== undefined && { directory }),
@@ -283,7 +283,7 @@ export class PtyService {
     ensureActive: EnsureActive,
   ): Promise<TerminalStart> {
     const kept = Object.fromEntries(variablesOf(variables));
-    const launch = await this.#options.threadLaunch?.({ projectId, threadId, script, variables: kept });
+    const launch = await this.#options.threadLaunch({ projectId, threadId, script, variables: kept });
     const reused = await this.#reuse(id, launch, ensureActive);
     if (reused) return reused;
     if (script.trim() === '') {
@@ -461,7 +461,7 @@ export class PtyService {
 
   async #projectEnvironment(place: TerminalPlace): Promise<Record<string, string>> {
     try {
-      return (await this.#options.projectEnvironment?.(place)) ?? {};
+      return await this.#options.projectEnvironment(place);
     } catch (error) {
       this.#log.error('Project env could not be applied to this process:', error);
       return {};

@@ -6,7 +6,7 @@ import type { EventTarget } from '../ipc/renderer-delivery.ts';
 export interface ScopeConfirmationOptions {
   windows: { all(): readonly { contents: EventTarget }[] };
   /** Keeps what was declined in the user's place for them to see. */
-  recordAutoAnswer?: (report: AutoAnswerReport) => void | Promise<void>;
+  recordAutoAnswer: (report: AutoAnswerReport) => void | Promise<void>;
 }
 
 /** Asks the user in every window whether an agent may do something to a scope; the first answer counts. */
@@ -48,7 +48,7 @@ export class ScopeConfirmations {
   }
 
   #recordExpiry({ requestId, projectId, threadId, summary }: ScopeConfirmationRequest): void {
-    void this.#options.recordAutoAnswer?.({
+    void this.#options.recordAutoAnswer({
       id: requestId,
       kind: 'scope-confirmation',
       outcome: 'expired',

@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
+import { UNFOLLOWED } from '../engines/test-threads.ts';
 import { ThreadManager } from '../engines/thread-manager.ts';
 import { GIT_TEST_TIMEOUT, PROJECT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
 import { ScopeRootResolver, scopeRootProvider } from './scope-root-resolver.ts';
@@ -33,7 +34,11 @@ async function start() {
     repo,
   );
   const scopeRoots = scopeRootProvider(new ScopeRootResolver(projects, scopes, service));
-  const manager: ThreadManager = new ThreadManager(database, { configRoot: join(folder, 'config'), scopeRoots });
+  const manager: ThreadManager = new ThreadManager(database, {
+    ...UNFOLLOWED,
+    configRoot: join(folder, 'config'),
+    scopeRoots,
+  });
   const followed: Promise<void>[] = [];
   const folders = {
     scopeOwnedThreads: (...scope: [string, string]) => manager.scopeThreads.scopeOwnedThreads(...scope),

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AssistantSchedule } from '../../../lib/types/assistant.ts';
 import type { Database } from '../../database/database.ts';
 import { testDatabase } from '../../database/test-database.ts';
+import { UNFOLLOWED } from '../../engines/test-threads.ts';
 import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { AssistantManager } from '../assistant-manager.ts';
@@ -36,7 +37,7 @@ beforeEach(async () => {
     "INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('assistant', '', '', 500, 0, 0)",
   );
   clock = NINE - 2 * DAY;
-  threads = new ThreadManager(database, { configRoot: root, log });
+  threads = new ThreadManager(database, { ...UNFOLLOWED, configRoot: root, log });
   manager = new AssistantManager({ database, threadManager: threads, configRoot: root, now: () => clock, log });
   runs = [];
   open = [];
@@ -58,7 +59,7 @@ async function addTask(title: string, schedule = daily): Promise<{ assistantId: 
 function instance({ failing = false, catchesUp = false } = {}) {
   const storage = new StorageEngine({ root, log });
   const missedRuns = new MissedRunStore(storage, () => clock);
-  const ledger = new BackgroundRunLedger({ storage, now: () => clock });
+  const ledger = new BackgroundRunLedger({ storage, onChange: () => undefined, now: () => clock });
   const scheduler = new AssistantSchedulerService({
     assistants: manager,
     tasks: manager.tasks,

@@ -13,7 +13,7 @@ interface LedgerDocument {
 interface LedgerOptions {
   storage: JsonStoreStorage;
   /** After each change of this process. */
-  onChange?: () => void;
+  onChange: () => void;
   now?: () => number;
 }
 
@@ -83,7 +83,7 @@ export class BackgroundRunLedger {
       changed = edited !== undefined;
       return edited && { version: 1, runs: newest(edited) };
     });
-    if (changed) this.#options.onChange?.();
+    if (changed) this.#options.onChange();
   }
 }
 

@@ -209,9 +209,9 @@ export interface CustomProviders {
   /** The key in the harness's own configuration. */
   readNativeApiKey(harnessId: string, providerId: string): Promise<string | null | undefined>;
   /** Tells a harness that goes by its own file that a model takes images. */
-  markModelVisionCapable?(harnessId: string, providerId: string, modelId: string): Promise<boolean>;
+  markModelVisionCapable(harnessId: string, providerId: string, modelId: string): Promise<boolean>;
   /** Asks each provider which models it serves now, and stores that. */
-  refreshModels?(): Promise<unknown>;
+  refreshModels(): Promise<unknown>;
 }
 
 export interface CustomProviderUsage {

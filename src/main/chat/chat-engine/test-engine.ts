@@ -8,6 +8,7 @@ import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { testDatabase } from '../../database/test-database.ts';
 import { ProjectManager } from '../../engines/project-manager.ts';
+import { UNFOLLOWED } from '../../engines/test-threads.ts';
 import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import type { Log } from '../../base/logger.ts';
@@ -62,6 +63,7 @@ export async function testEngine(drivers: AgentDriver[], services: Partial<Engin
   });
   const announced: Thread[] = [];
   const threadManager = new ThreadManager(database, {
+    ...UNFOLLOWED,
     configRoot: root,
     log,
     onChange: (thread) => announced.push(thread),

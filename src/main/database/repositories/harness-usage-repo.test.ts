@@ -45,7 +45,7 @@ async function fixture() {
   database.run(
     "INSERT INTO threads (id, project_id, provider_id, title, status, created_at, updated_at, last_activity) VALUES ('t1', 'p1', '', 'Beds', 'created', 1, 1, 1)",
   );
-  return { database, repo: new HarnessUsageRepo(database, { log: silent }) };
+  return { database, repo: new HarnessUsageRepo(database, { reconcileCost: (event) => event, log: silent }) };
 }
 
 const unpriced = { costUsd: null, costStatus: 'unavailable', pricingProvenance: null } as const;

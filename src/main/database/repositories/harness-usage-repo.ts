@@ -49,7 +49,7 @@ export interface UsageDatabase {
 
 export interface HarnessUsageOptions {
   /** Gives an event the price that it came without. */
-  reconcileCost?: (event: UsageEvent) => UsageEvent;
+  reconcileCost: (event: UsageEvent) => UsageEvent;
   log?: Log;
 }
 
@@ -60,7 +60,7 @@ export class HarnessUsageRepo {
   readonly #log: Log;
   readonly #pending = new Set<Promise<void>>();
 
-  constructor(database: UsageDatabase, { reconcileCost = (event) => event, log = Logger }: HarnessUsageOptions = {}) {
+  constructor(database: UsageDatabase, { reconcileCost, log = Logger }: HarnessUsageOptions) {
     this.#database = database;
     this.#reconcileCost = reconcileCost;
     this.#log = log;

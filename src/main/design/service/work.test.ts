@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { INBOX_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { Core } from '../../core/core.ts';
 import { testDatabase } from '../../database/test-database.ts';
+import { UNFOLLOWED } from '../../engines/test-threads.ts';
 import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { DirectoryPreviewService } from '../directory-preview-service.ts';
@@ -39,7 +40,7 @@ async function start() {
       path,
     );
   const log = { dev: () => {}, info: () => {}, error: () => {} };
-  const threadManager = new ThreadManager(database, { configRoot, log });
+  const threadManager = new ThreadManager(database, { ...UNFOLLOWED, configRoot, log });
   for (const [projectId, id] of [
     ['shop', 'thread'],
     [INBOX_PROJECT_ID, 'one'],

@@ -10,7 +10,10 @@ import { TdlDiagnosticsService } from './tdl-diagnostics-service.ts';
 const configRoot = mkdtempSync(join(tmpdir(), 'diagnostics-'));
 const database = new Database(join(configRoot, 'app.db'));
 const ask = (action: string, input: UnknownRecord = {}, queryDeadlineMs?: number) =>
-  new TdlDiagnosticsService({ database, configRoot, queryDeadlineMs }).runDiagnostics({ action, ...input });
+  new TdlDiagnosticsService({ database, configRoot, search: async () => [], queryDeadlineMs }).runDiagnostics({
+    action,
+    ...input,
+  });
 const COUNTING = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n)';
 
 beforeAll(async () => {

@@ -38,7 +38,7 @@ interface DiagnosticsOptions {
   database: Database;
   configRoot: string;
   /** Finds more than titles. */
-  search?: ThreadSearchProvider;
+  search: ThreadSearchProvider;
   queryDeadlineMs?: number;
 }
 
@@ -92,7 +92,7 @@ export class TdlDiagnosticsService {
   }
 
   async #searchThreads(query: string, scope: ThreadSearchOptions) {
-    let hits = (await this.#options.search?.(query, scope).catch(() => [])) ?? [];
+    let hits = await this.#options.search(query, scope).catch(() => []);
     if (hits.length === 0) {
       const titled = (await this.#recent()).filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()));
       hits = titled.map((thread) => ({ kind: 'title', thread }));

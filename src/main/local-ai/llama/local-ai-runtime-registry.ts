@@ -15,7 +15,7 @@ export interface LocalAiServerHooks {
   registerProcess(pid: number, command: string, cwd: string): void;
   unregisterProcess(pid: number): void;
   /** Lets the user see a server and stop it; answers what takes it off the list. */
-  listServer?(server: ListedServer): () => void;
+  listServer(server: ListedServer): () => void;
 }
 
 export interface ListedServer {
@@ -107,10 +107,10 @@ export class LocalAiRuntimeRegistry {
     this.#servers.set(key, running);
     const { label, modelFile } = request;
     const { pid, port } = server;
-    const unlist = this.#hooks.listServer?.({ label, modelFile, pid, port, stop: () => this.#retire(key, running) });
+    const unlist = this.#hooks.listServer({ label, modelFile, pid, port, stop: () => this.#retire(key, running) });
     void server.exited.then(() => {
       this.#forget(key, running);
-      unlist?.();
+      unlist();
     });
     return running;
   }

@@ -48,7 +48,7 @@ export interface AssignmentEngineOptions {
   threads: AssignmentThreads;
   workerScopes: Pick<AssignmentWorkerScopeService, 'provisionWorkerScope'>;
   /** For a thread that is new, or whose Assignment changed. */
-  announceThread?: (thread: Thread) => void;
+  announceThread: (thread: Thread) => void;
   partners: Pick<AssignmentPartners, 'workers'>;
   now?: () => number;
   newId?: () => string;
@@ -87,7 +87,7 @@ export class AssignmentEngine {
   readonly #newId: () => string;
 
   constructor(options: AssignmentEngineOptions) {
-    const { database, storage, files, threads, workerScopes, announceThread = () => {} } = options;
+    const { database, storage, files, threads, workerScopes, announceThread } = options;
     const { now = Date.now, newId = generateId, partners } = options;
     const { randomIndex = (bound) => Math.floor(Math.random() * bound) } = options;
     this.#database = database;

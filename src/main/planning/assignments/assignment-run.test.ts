@@ -49,6 +49,7 @@ function startRun({ engine: host }: TestEngine) {
     files,
     threads,
     partners,
+    announceThread: () => undefined,
     workerScopes: { provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId },
   });
   const run = new ChatEngineAssignmentRun(host, assignments, new SpecEngine(database, files), partners);

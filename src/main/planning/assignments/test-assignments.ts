@@ -10,6 +10,7 @@ import type {
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import { testDatabase } from '../../database/test-database.ts';
+import { UNFOLLOWED } from '../../engines/test-threads.ts';
 import { ThreadManager } from '../../engines/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
@@ -42,7 +43,7 @@ export async function testAssignments(options: Partial<AssignmentEngineOptions> 
     'Project',
     root,
   );
-  const threads = new ThreadManager(database, { configRoot: root });
+  const threads = new ThreadManager(database, { ...UNFOLLOWED, configRoot: root });
   await threads.createThread({
     id: COORDINATOR,
     projectId: PROJECT,
@@ -61,6 +62,7 @@ export async function testAssignments(options: Partial<AssignmentEngineOptions> 
       threads,
       workerScopes: { provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId },
       partners: silentPartners(),
+      announceThread: () => undefined,
       randomIndex: () => 0,
       ...options,
     }),

@@ -6,6 +6,7 @@ import { createHandlerFunctions } from '../../core/handler-context.ts';
 import { testDatabase } from '../../database/test-database.ts';
 import { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
 import { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
+import { UNFOLLOWED } from '../../engines/test-threads.ts';
 import { ThreadManager } from '../../engines/thread-manager.ts';
 import { registerEngineeringLifecycleHandlers } from './lifecycle-handlers.ts';
 
@@ -18,7 +19,7 @@ async function start() {
     "INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('p', 'p', '/p', 9, 0, 0)",
   );
   const log = { dev: () => {}, info: () => {}, error: () => {} };
-  const threadManager = new ThreadManager(database, { configRoot: '/nowhere', log });
+  const threadManager = new ThreadManager(database, { ...UNFOLLOWED, configRoot: '/nowhere', log });
   const threadCreation = new ThreadCreationCoordinator(log);
   const handlers = new Map<string, (event: IpcEvent, ...args: unknown[]) => unknown>();
   const stopTurn = vi.fn<() => Promise<void>>(async () => undefined);

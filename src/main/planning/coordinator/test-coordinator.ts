@@ -25,6 +25,7 @@ export async function testCoordinator(driver: ScriptedDriver) {
     files,
     threads,
     partners: assignmentPartners,
+    announceThread: () => undefined,
     workerScopes: { provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId },
   });
   const assignmentRun = new ChatEngineAssignmentRun(host, assignments, specs, assignmentPartners);

@@ -60,8 +60,7 @@ export class TranscriptCleaner {
   /** What the thread's model makes of it, or else the local one. */
   async learn({ insertedText, sentText, scope }: SpeechCorrection): Promise<ExtractedLesson[]> {
     try {
-      const learned = await this.#context.conversation?.learnSpeechLessons({ insertedText, sentText, scope });
-      if (learned) return learned;
+      return await this.#context.conversation.learnSpeechLessons({ insertedText, sentText, scope });
     } catch (error) {
       Logger.dev('The conversation could not learn from a correction; asking the local model', errorText(error));
     }
@@ -73,7 +72,6 @@ export class TranscriptCleaner {
     { selection, modelId, flags = DEFAULT_REFINEMENT_FLAGS }: Extract<SpeechCleanupMode, { kind: 'remote' }>,
     scope: SpeechScope,
   ): Promise<CleanedTranscript> {
-    if (!this.#context.conversation) throw new Error('Remote cleanup is unavailable.');
     const lessons = this.#lessonsFor(scope);
     const answer = await this.#context.conversation.cleanupSpeechTranscript({
       transcript: collapseRepetitiveArtifacts(raw),

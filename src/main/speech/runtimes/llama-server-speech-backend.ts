@@ -22,7 +22,7 @@ interface ServerRequest {
   /** The llama.cpp server of this machine. */
   program(): Promise<string | undefined>;
   /** Hears of each server that starts. */
-  onSpawn?(pid: number, command: string, cwd: string): void;
+  onSpawn(pid: number, command: string, cwd: string): void;
 }
 
 /** Cleans transcripts and learns from corrections with a language model on this machine. */
@@ -53,7 +53,7 @@ export class LlamaServerSpeechBackend implements SpeechBackend {
       args: serverArguments(modelFile),
       cwd: process.cwd(),
       label: 'speech-cleanup',
-      ...(this.#options.onSpawn && { onSpawn: this.#options.onSpawn }),
+      onSpawn: this.#options.onSpawn,
     });
     this.#modelFile = modelFile;
   }

@@ -13,6 +13,14 @@ export class TestRegistry {
   readonly keychain = new TestSafeStorage();
   readonly vault = new SecretsService(this.storage, { safeStorage: this.keychain });
   readonly registry = new UtilityRegistryService(this.storage);
+  /** For a gateway whose servers ask for no sign-in. */
+  readonly services = {
+    storage: this.storage,
+    registry: this.registry,
+    vault: this.vault,
+    oauth: { accessToken: async () => null, noteChallenge: () => undefined },
+    afterInstall: async () => undefined,
+  };
 
   /** The references of all secrets in the vault. */
   async secretRefs(): Promise<string[]> {

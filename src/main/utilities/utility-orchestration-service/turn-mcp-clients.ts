@@ -19,7 +19,7 @@ export const speaksMcp = (utility: Utility): utility is ServerUtility =>
 export interface McpConnectionServices {
   registry: Pick<UtilityRegistryService, 'get'>;
   vault: Pick<SecretsService, 'resolve' | 'isAvailable'>;
-  oauth?: {
+  oauth: {
     /** Never opens a browser. */
     accessToken(utility: McpUtility): Promise<string | null>;
     noteChallenge(utilityId: string, wwwAuthenticate: string): unknown;
@@ -163,7 +163,7 @@ export class TurnMcpClients {
       config: utility.config,
       environment: await credentialEnvironment(credentials, (ref) => vault.resolve(ref)),
       credentials,
-      authorization: (await oauth?.accessToken(utility)) ?? null,
+      authorization: await oauth.accessToken(utility),
       owner: { name, credentials },
       context: { projectId, threadId },
       signal: this.#closing.signal,
@@ -172,17 +172,16 @@ export class TurnMcpClients {
 
   async #noteMcpOAuthChallenge({ id }: McpUtility, challenge: string): Promise<void> {
     try {
-      await this.#services.oauth?.noteChallenge(id, challenge);
+      await this.#services.oauth.noteChallenge(id, challenge);
     } catch (error) {
       this.#services.log.dev('MCP OAuth challenge could not be recorded:', error);
     }
   }
 
   async #signInAfterChallenge({ id, name, scope, config }: McpUtility) {
-    const { executors, oauth, vault } = this.#services;
+    const { executors, vault } = this.#services;
     const url = config.transport === 'stdio' ? null : URL.parse(config.url ?? '');
-    if (!executors.mcpSignIn || !oauth || !url || !vault.isAvailable() || this.#closing.signal.aborted)
-      return 'unavailable';
+    if (!executors.mcpSignIn || !url || !vault.isAvailable() || this.#closing.signal.aborted) return 'unavailable';
     // Without the query, which may hold a key.
     const endpoint = `${url.origin}${url.pathname}`;
     const target = { utilityId: id, name, endpoint, iconHost: url.hostname, grantScope: scope.level };

@@ -30,7 +30,7 @@ const MESSAGES = {
 export interface ManagementServices {
   registry: Pick<UtilityRegistryService, 'validateMany' | 'installMany'>;
   /** What follows every install: the folders of scoped utilities, the vault and the pages. */
-  afterInstall?: (outcomes: readonly UtilityInstallOutcome[]) => Promise<void>;
+  afterInstall: (outcomes: readonly UtilityInstallOutcome[]) => Promise<void>;
   log: Log;
 }
 
@@ -93,7 +93,7 @@ export class UtilityManagement {
 
   /** Makes what was installed reachable for the rest of the turn. */
   async #adopt(turn: UtilityTurnState, outcomes: readonly UtilityInstallOutcome[], complaint: string) {
-    await this.#services.afterInstall?.(outcomes).catch((error: unknown) => this.#services.log.dev(complaint, error));
+    await this.#services.afterInstall(outcomes).catch((error: unknown) => this.#services.log.dev(complaint, error));
     turn.managedUtilities.push(...outcomes.map(({ utility }) => utility));
     await this.#eligibility.refreshEligible(turn, { force: true });
     // What an earlier activation said of an updated utility no longer holds.

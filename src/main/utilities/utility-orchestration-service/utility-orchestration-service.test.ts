@@ -27,9 +27,9 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
 
 function setUp() {
   const place = new TestRegistry();
-  const { storage, registry, vault, root } = place;
+  const { storage, registry, root } = place;
   const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
-  const gateway = new UtilityOrchestrationService({ storage, registry, vault, log });
+  const gateway = new UtilityOrchestrationService({ ...place.services, log });
   const started = join(root, 'started');
   writeFileSync(started, '');
   onTestFinished(async () => {

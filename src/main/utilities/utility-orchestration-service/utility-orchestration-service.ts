@@ -48,7 +48,7 @@ const UNBUDGETED_TOOLS: ReadonlySet<string> = new Set(['tdl_util_init', 'tdl_uti
 export interface GatewayOptions extends Pick<McpConnectionServices, 'vault' | 'oauth'> {
   storage: Pick<StorageEngine, 'readRaw' | 'writeRaw' | 'removeRaw' | 'appendRaw'>;
   registry: UtilityRegistryService;
-  afterInstall?: ManagementServices['afterInstall'];
+  afterInstall: ManagementServices['afterInstall'];
   log?: Log;
 }
 

@@ -66,7 +66,7 @@ async function mcpServer(utility: McpUtility, { vault, oauth }: Services): Promi
   if (transport === 'stdio' ? !command : !url) return undefined;
   const environment = await credentialEnvironment(credentials, (ref) => vault.resolve(ref));
   if (transport !== 'stdio') {
-    const authorization = (await oauth?.accessToken(utility)) ?? null;
+    const authorization = await oauth.accessToken(utility);
     const headers = resolveMcpHeaders(config, environment, credentials, authorization);
     return { utilityId, name, transport, url, ...(Object.keys(headers).length > 0 && { headers }) };
   }

@@ -32,7 +32,7 @@ export interface VantlePeekServiceParts {
   storage: JsonStoreStorage;
   preflight(vantleId: string): Promise<PreflightReport>;
   /** After every check that reached its Vantle. */
-  reached?: (vantleId: string, probe: VantleProbe, sshProtection: SshProtection) => void;
+  reached: (vantleId: string, probe: VantleProbe, sshProtection: SshProtection) => void;
 }
 
 /** One check answers every page that shows a Vantle: whether it is there, its harnesses and its packages. */
@@ -159,7 +159,7 @@ export class VantlePeekService {
     };
     this.#cache.set(vantleId, answer);
     if (probe) {
-      reached?.(vantleId, probe, sshProtection);
+      reached(vantleId, probe, sshProtection);
       this.#persist(answer);
     }
     Logger.dev('Vantle check finished', {

@@ -212,7 +212,7 @@ async function reportVision(
   if (!model) throw new Error('This report needs the model that was executing the turn');
   await host.storage.addVisionModel(model.modelId);
   await host.state.baseUrlProviders
-    ?.markModelVisionCapable?.(model.harnessId, model.providerId, model.modelId)
+    ?.markModelVisionCapable(model.harnessId, model.providerId, model.modelId)
     .catch((error: unknown) => host.log.error("The model could not be marked in its harness's own file:", error));
   host.log.info('Vision capability recorded from user report', model);
 }

@@ -7,6 +7,7 @@ import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-messag
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { TokenRates, UsageEvent } from '../../../../lib/types/usage.ts';
 import { testDatabase } from '../../../database/test-database.ts';
+import { UNFOLLOWED } from '../../../engines/test-threads.ts';
 import { ThreadManager } from '../../../engines/thread-manager.ts';
 import { StorageEngine } from '../../../storage/storage-engine.ts';
 import { dailyLogRelativePath } from '../../../base/log-paths.ts';
@@ -45,7 +46,7 @@ async function app(driver = harness()) {
   const database = await testDatabase();
   database.run('INSERT INTO projects (id, name, path, created_at, updated_at) VALUES (?, ?, ?, 0, 0)', 'p', 'p', root);
   const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
-  const threadManager = new ThreadManager(database, { configRoot: root, log });
+  const threadManager = new ThreadManager(database, { ...UNFOLLOWED, configRoot: root, log });
   await threadManager.createThread({
     id: 't',
     projectId: 'p',

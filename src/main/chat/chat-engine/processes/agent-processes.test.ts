@@ -2,14 +2,14 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ProjectFingerprint } from '../../../../lib/types/session.ts';
-import { AgentProcessService } from '../../../drivers/agent-process-service.ts';
+import { testProcesses } from '../../../drivers/test-processes.ts';
 import { processExists } from '../../../base/process-exists.ts';
 import type { StartedAgentProcess } from './agent-process-start.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 async function start() {
-  const agentProcesses = new AgentProcessService();
+  const agentProcesses = testProcesses();
   const running = await testEngine([new ScriptedDriver()], { agentProcesses });
   const projectPath = running.engine.storage.root;
   // What the profile of whoever runs the tests starts is nobody's business.

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ProcessResources } from '../../../drivers/agent-process-service.ts';
-import { AgentProcessService } from '../../../drivers/agent-process-service.ts';
+import { testProcesses } from '../../../drivers/test-processes.ts';
 import { AppServiceRegistry } from '../../../system/app-service-registry.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { buildSurfaceMetrics, projectIdForWorkingDirectory } from './task-manager.ts';
@@ -11,7 +11,7 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 test.skipIf(process.platform === 'win32')(
   'everything that runs is named after its project and thread, and can be stopped',
   async () => {
-    const agentProcesses = new AgentProcessService();
+    const agentProcesses = testProcesses();
     const appServices = new AppServiceRegistry();
     await using running = await testEngine([new ScriptedDriver()], {
       agentProcesses,

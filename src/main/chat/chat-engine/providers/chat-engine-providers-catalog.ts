@@ -38,7 +38,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   /** A request to every provider: only for a user who asks for it. */
   async refreshHarnessModelCatalogs(): Promise<void> {
     await this.host.state.baseUrlProviders
-      ?.refreshModels?.()
+      ?.refreshModels()
       .catch((error: unknown) => this.host.log.info('Custom provider model refresh skipped', error));
     try {
       const drivers = await catalogDrivers(this.host);

@@ -17,10 +17,10 @@ async function working({ callsDirectly = true } = {}) {
   const publish = async (_path: string, _session: string, endpoint: UtilityGatewayEndpoint | null) =>
     void published.push(endpoint);
   if (callsDirectly) Object.assign(driver, { publishUtilityGatewayEndpoint: publish });
-  const { storage, registry, vault } = held.use(new TestRegistry());
+  const { storage, services } = held.use(new TestRegistry());
   const fixture = held.use(await testEngine([driver]));
   const { engine } = fixture;
-  const gateway = held.adopt(new UtilityOrchestrationService({ storage, registry, vault }), (it) => it.dispose());
+  const gateway = held.adopt(new UtilityOrchestrationService(services), (it) => it.dispose());
   const secrets = { materializeSecretFiles: async () => {}, purgeSecretFiles: vi.fn(async () => {}) };
   const utilities = new ChatEngineUtilities(engine, { gateway, runtimes: new UtilityRuntimeService(storage), secrets });
   engine.addUnits({ utilities, 'search-nudges': new ChatEngineSearchNudges(engine, gateway) });

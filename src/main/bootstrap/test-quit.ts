@@ -1,0 +1,21 @@
+import type { QuitCollaborators } from './quit.ts';
+
+/** For a quit that cuts nothing off. */
+export const NOTHING_TO_LOSE: Pick<
+  QuitCollaborators,
+  | 'activeProjects'
+  | 'terminateActiveConnections'
+  | 'hasOtherLiveInstance'
+  | 'downloads'
+  | 'localAiDownloads'
+  | 'filmJobs'
+  | 'installQuit'
+> = {
+  activeProjects: () => [],
+  terminateActiveConnections: async () => {},
+  hasOtherLiveInstance: () => false,
+  downloads: () => [],
+  localAiDownloads: () => [],
+  filmJobs: () => 0,
+  installQuit: { pause() {}, declined() {} },
+};
