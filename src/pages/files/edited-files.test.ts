@@ -1,9 +1,21 @@
 import { EditorState } from '@codemirror/state';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { EditedFiles } from './edited-files.ts';
 import { treeDisk } from './file-disk.ts';
 import { Notices } from '../state/notices.ts';
+import { UnsavedTexts } from './unsaved-texts.ts';
+
+beforeEach(() => {
+  const items: Record<string, string> = {};
+  const storage = {
+    getItem: (key: string) => items[key] ?? null,
+    setItem: (key: string, value: string) => void (items[key] = value),
+    removeItem: (key: string) => delete items[key],
+  };
+  vi.stubGlobal('localStorage', new Proxy(items, { get: (_, name) => Reflect.get(storage, name) }));
+});
+afterEach(() => vi.unstubAllGlobals());
 
 /** One file on a slow disk. */
 function openFile() {
@@ -28,10 +40,13 @@ function openFile() {
     return channels[channel]?.(...args);
   };
   const notices = new Notices();
-  const files = new EditedFiles(treeDisk({ invoke } as unknown as PageApi, { projectId: 'p' }), notices);
+  const start = () =>
+    new EditedFiles(treeDisk({ invoke } as unknown as PageApi, { projectId: 'p' }), notices, new UnsavedTexts('p'));
+  const files = start();
   const write = (text: string) => files.keep('a.txt', EditorState.create({ doc: text }), true);
   return {
     files,
+    start,
     notices,
     write,
     state: () => files.all.get().get('a.txt'),
@@ -73,4 +88,22 @@ test('a text outlives its file, and is never written over another one', async ()
   put();
   expect(await files.save('a.txt', 'mine')).toBe(true);
   expect([read(), state()?.dirty]).toEqual(['mine', false]);
+});
+
+test('what the app did not live to save is there again, beside what was written to the file since', async () => {
+  const { files, start, write, put } = openFile();
+  await files.show('a.txt');
+  write('mine');
+  await vi.waitFor(() => expect(localStorage.getItem('unsaved-text/p/a.txt')).toContain('mine'), 5_000);
+
+  const again = start();
+  const found = () => again.all.get().get('a.txt');
+  await vi.waitFor(() => expect(found()).toMatchObject({ recovered: 'mine', dirty: true }));
+  expect(found()?.theirs).toBeUndefined();
+  put('theirs');
+  const later = start();
+  await vi.waitFor(() => expect(later.all.get().get('a.txt')?.theirs?.content).toBe('theirs'));
+
+  expect(await later.save('a.txt', 'both')).toBe(true);
+  expect(new UnsavedTexts('p').paths()).toEqual([]);
 });

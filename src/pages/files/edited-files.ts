@@ -5,12 +5,15 @@ import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { FileDisk } from './file-disk.ts';
+import type { UnsavedTexts } from './unsaved-texts.ts';
 
 export interface EditedFile {
   /** As it was read or saved last; null for what is no text. */
   saved: ProjectTextFile | null;
   /** Text, cursor and history, once an editor has shown it. */
   editor?: EditorState;
+  /** What the app did not live to save. */
+  recovered?: string;
   dirty: boolean;
   /** What stands on the disk now, when that is not what the editor began with. */
   theirs?: ProjectTextFile;
@@ -24,13 +27,16 @@ export class EditedFiles {
   readonly shown = new Store<string | null>(null);
   readonly #disk: FileDisk;
   readonly #notices: Notices;
+  readonly #unsaved: UnsavedTexts;
   readonly #writtenAt = new Map<string, number | undefined>();
   /** What is read while a save is on its way would pass for somebody else's text. */
   readonly #turns = new KeyedQueue();
 
-  constructor(disk: FileDisk, notices: Notices) {
+  constructor(disk: FileDisk, notices: Notices, unsaved: UnsavedTexts) {
     this.#disk = disk;
     this.#notices = notices;
+    this.#unsaved = unsaved;
+    for (const path of unsaved.paths()) void this.refresh(path);
   }
 
   async show(path: string | null): Promise<void> {
@@ -45,8 +51,19 @@ export class EditedFiles {
       const known = this.all.get().get(path);
       if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
       if (known?.dirty && now) return this.#change(path, { ...known, theirs: now });
+      if (!known && now && this.#recover(path, now)) return;
       if (!known?.dirty) this.#change(path, { saved: now, dirty: false });
     });
+  }
+
+  /** Answers whether the app ended with something unsaved in this file. */
+  #recover(path: string, now: ProjectTextFile): boolean {
+    const left = this.#unsaved.find(path);
+    if (!left || left.text === now.content) return false;
+    const { text: recovered, revision } = left;
+    const theirs = revision === now.revision ? undefined : now;
+    this.#change(path, { saved: { ...now, revision }, recovered, dirty: true, theirs });
+    return true;
   }
 
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
@@ -60,14 +77,27 @@ export class EditedFiles {
 
   keep(path: string, editor: EditorState, dirty: boolean): void {
     const known = this.all.get().get(path);
+    const revision = known?.saved?.revision;
+    if (dirty && revision !== undefined) this.#unsaved.keep(path, () => ({ text: editor.sliceDoc(), revision }));
     // Nobody needs to hear of every letter.
     if (known?.dirty === dirty) known.editor = editor;
     else if (known) this.#change(path, { ...known, editor, dirty });
   }
 
+  /** Files with changes that only this window has. */
+  unsaved(): string[] {
+    return [...this.all.get()].filter(([, { dirty }]) => dirty).map(([path]) => path);
+  }
+
+  /** The user lets what is not saved go with the window. */
+  leaveUnsaved(): void {
+    for (const path of this.unsaved()) this.#unsaved.forget(path);
+  }
+
   /** What stood under an old name, or in a folder of that name, goes on under the new one. */
   moved(from: string, to: string): void {
     const now = (path: string) => (isWithinDirectory(from, path) ? to + path.slice(from.length) : path);
+    for (const path of this.unsaved()) this.#unsaved.move(path, now(path));
     this.all.update((all) => new Map([...all].map(([path, file]) => [now(path), file])));
     this.shown.update((shown) => shown && now(shown));
   }
@@ -102,6 +132,7 @@ export class EditedFiles {
 
   /** A file, or all in a folder. */
   forget(gone: string): void {
+    for (const path of this.all.get().keys()) if (isWithinDirectory(gone, path)) this.#unsaved.forget(path);
     this.all.update((all) => new Map([...all].filter(([path]) => !isWithinDirectory(gone, path))));
     this.shown.update((shown) => (shown !== null && isWithinDirectory(gone, shown) ? null : shown));
   }
@@ -125,11 +156,13 @@ export class EditedFiles {
 
   #change(path: string, file: { [Key in keyof EditedFile]: EditedFile[Key] | undefined } | undefined): void {
     const next = new Map(this.all.get());
+    if (!file?.dirty) this.#unsaved.forget(path);
     if (file)
       next.set(path, {
         saved: file.saved ?? null,
         dirty: file.dirty ?? false,
         ...(file.editor && { editor: file.editor }),
+        ...(file.recovered !== undefined && { recovered: file.recovered }),
         ...(file.theirs && { theirs: file.theirs }),
       });
     else next.delete(path);

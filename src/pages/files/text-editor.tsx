@@ -34,7 +34,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   const editor = useRef<EditorView | null>(null);
   const { saved, theirs } = file;
 
-  const start = useEffectEvent(() => file.editor ?? stateOf(saved.content));
+  const start = useEffectEvent(() => file.editor ?? withText(stateOf(saved.content), file.recovered));
   const isDirty = useEffectEvent((state: EditorState) => !state.doc.eq(textOf(saved.content, state)));
   const onChange = useEffectEvent(({ state }: EditorView) => files.keep(path, state, isDirty(state)));
   const onSave = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc()));
@@ -133,6 +133,12 @@ function stateOf(content: string): EditorState {
       languageServers.of([]),
     ],
   });
+}
+
+/** Undoing it leads back to the text of the file. */
+function withText(state: EditorState, text: string | undefined): EditorState {
+  if (text === undefined) return state;
+  return state.update({ changes: new TextSince(state.doc).replacement(textOf(text, state)) }).state;
 }
 
 const textOf = (content: string, state: EditorState): Text => Text.of(content.split(state.lineBreak));

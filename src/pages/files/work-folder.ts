@@ -8,6 +8,7 @@ import { keyOfPlace, placeOfThread, type FilePlace } from '../state/file-place.t
 import { FileTree, type CopiedEntry } from './file-tree.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
+import { forgetTextsOf, UnsavedTexts } from './unsaved-texts.ts';
 
 /** Threads of one scope see the same files, and the same unsaved ones. */
 export interface WorkFolder {
@@ -39,17 +40,19 @@ export class WorkFolders {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    this.opened = new EditedFiles(openedDisk(api), notices);
+    this.opened = new EditedFiles(openedDisk(api), notices, new UnsavedTexts('opened'));
     api.on('projectFiles:changed', ({ directories, ...place }) =>
       this.#known.get(keyOfPlace(place))?.tree.refresh(directories),
     );
+    api.on('thread:deleted', ({ id }) => forgetTextsOf(id));
+    api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && forgetTextsOf(projectId));
   }
 
   of(thread: Thread): WorkFolder {
     const place = placeOfThread(thread);
     const known = this.#known.get(keyOfPlace(place));
     if (known) return known;
-    const files = new EditedFiles(treeDisk(this.#api, place), this.#notices);
+    const files = new EditedFiles(treeDisk(this.#api, place), this.#notices, new UnsavedTexts(keyOfPlace(place)));
     const folder = { place, tree: new FileTree(this.#api, this.#notices, place, files), files };
     this.#known.set(keyOfPlace(place), folder);
     return folder;
@@ -57,7 +60,15 @@ export class WorkFolders {
 
   /** Files whose changes would go with the window. */
   unsaved(): string[] {
-    const everywhere = [this.opened, ...Array.from(this.#known.values(), ({ files }) => files)];
-    return everywhere.flatMap((files) => [...files.all.get()].filter(([, file]) => file.dirty).map(([path]) => path));
+    return this.#everywhere().flatMap((files) => files.unsaved());
+  }
+
+  /** The user lets them go with the window. */
+  leaveUnsaved(): void {
+    for (const files of this.#everywhere()) files.leaveUnsaved();
+  }
+
+  #everywhere(): EditedFiles[] {
+    return [this.opened, ...Array.from(this.#known.values(), ({ files }) => files)];
   }
 }

@@ -47,6 +47,7 @@ export function CloseQuestion() {
   if (!request) return null;
   const answer = (confirmed: boolean) => {
     setRequest(null);
+    if (confirmed) folders.leaveUnsaved();
     void notices.attempt(() => {
       if (!confirmed) return api.invoke('app:declineClose');
       return request.park ? api.invoke('app:parkWindow') : api.invoke('app:confirmClose', true);
