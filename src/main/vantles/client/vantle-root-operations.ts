@@ -25,6 +25,8 @@ const BRANCH_CHANNELS = new Set([
   'git:createTrackingBranch',
   'git:reset',
   'git:deleteCommit',
+  'git:preparePrResolve',
+  'git:finishPrResolve',
 ]);
 
 type RemoteThread = PlacedThread & Pick<Thread, 'title' | 'branch'>;

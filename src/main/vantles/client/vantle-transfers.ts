@@ -150,7 +150,7 @@ export class VantleTransfers {
     budget.bytes += entry.size;
     if (budget.bytes > MAX_BYTES) throw new Error('The copy exceeds 20 GiB.');
     const staged = `${destination}.${randomUUID()}.next`;
-    if (!(await this.#copyBytes(source, entry, target, staged)))
+    if ((await this.#copyBytes(source, entry, target, staged)) !== 'same')
       throw new Error('A source file changed while being copied. Retry the copy.');
     await this.workspace(target.vantleId, { operation: 'publishFile', root: target.root, path: destination, staged });
   }
@@ -163,18 +163,20 @@ export class VantleTransfers {
     else {
       if (!isUnchanged(entry, await this.#stat(source, path)))
         throw new Error(`Source changed since review: ${path}. Destination contains a partial transfer.`);
-      if (!(await this.#copyBytes(source, entry, target, path)))
+      const became = await this.#copyBytes(source, entry, target, path);
+      if (became === 'resized') throw new Error(`Source changed during transfer: ${path}.`);
+      if (became === 'changed')
         throw new Error(`Source changed during transfer: ${path}. Destination contains a partial transfer.`);
     }
   }
 
-  /** Whether the source stayed as it was all the while. */
+  /** Answers what became of the source meanwhile. */
   async #copyBytes(
     source: TransferRoot,
     { path, size, modifiedAt, mode }: WorkspaceFileInfo,
     target: TransferRoot,
     destination: string,
-  ): Promise<boolean> {
+  ): Promise<'same' | 'resized' | 'changed'> {
     const { vantleId, root } = target;
     // A file that nobody may write would take no second piece.
     const whileWriting = mode | 0o200;
@@ -182,7 +184,7 @@ export class VantleTransfers {
     let length: number;
     do {
       const chunk = await this.workspace(source.vantleId, { operation: 'read', root: source.root, path, offset });
-      if (chunk.size !== size) return false;
+      if (chunk.size !== size) return 'resized';
       length = Buffer.byteLength(chunk.data, 'base64');
       if (length > 0 || offset === 0)
         await this.workspace(vantleId, {
@@ -198,7 +200,8 @@ export class VantleTransfers {
     } while (length > 0 && offset < size);
     if (whileWriting !== mode)
       await this.workspace(vantleId, { operation: 'replace', root, path: destination, staged: destination, mode });
-    return offset === size && isUnchanged({ size, modifiedAt }, await this.#stat(source, path));
+    const isWhole = offset === size && isUnchanged({ size, modifiedAt }, await this.#stat(source, path));
+    return isWhole ? 'same' : 'changed';
   }
 
   /** Folders before what they hold. */
