@@ -1,9 +1,14 @@
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import type { JsonSchema } from '../../../lib/gateway/tool-definition.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type { AgentDriver, IsolatedSession, TurnSendOptions } from '../../../lib/types/driver.ts';
+import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import {
+  discardSession,
+  type DisposableSession,
+  openDisposableSession,
+} from '../../chat/chat-engine/sessions/disposable-session.ts';
 import { clearCompletionWaiter, rejectCompletionWaiter } from '../../chat/chat-engine/turns/completion-waiters.ts';
 
 /** Of silence: a model that thinks hard about a large document says nothing for minutes. */
@@ -48,57 +53,28 @@ export class GenerationSession {
   readonly startedAt = Date.now();
   readonly #host: ChatEngine;
   readonly #owner: GenerationOwner;
-  readonly #driver: AgentDriver;
-  readonly #projectPath: string;
-  readonly #isolated: IsolatedSession | undefined;
+  readonly #session: DisposableSession;
   /** Its prompts so far, for a harness that keeps no conversation. */
   #asked = '';
 
-  private constructor(
-    host: ChatEngine,
-    owner: GenerationOwner,
-    runtime: { driverId: string; driver: AgentDriver; projectPath: string },
-    session: IsolatedSession,
-    isIsolated: boolean,
-  ) {
+  private constructor(host: ChatEngine, owner: GenerationOwner, session: DisposableSession) {
     this.#host = host;
     this.#owner = owner;
+    this.#session = session;
     this.sessionId = session.sessionId;
     this.projectId = owner.projectId;
     this.threadId = owner.threadId;
-    this.driverId = runtime.driverId;
-    this.#driver = runtime.driver;
-    this.#projectPath = runtime.projectPath;
-    this.#isolated = isIsolated ? session : undefined;
+    this.driverId = session.driver.id;
   }
 
   static async open(host: ChatEngine, owner: GenerationOwner): Promise<GenerationSession> {
-    const { projectId, threadId, settings, title } = owner;
-    const driverId = settings.harnessId ?? 'pi';
-    const { id: accountId } = await host.state.accountRegistry.resolveForProvider(
-      driverId,
-      settings.providerId,
-      settings.accountId,
-    );
-    const { driver, projectPath } = await host.resolve(projectId, driverId, undefined, accountId);
-    const isolated = await driver.createIsolatedSession?.(projectPath, title);
-    const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, title));
-    host.registerSession(sessionId, projectId, threadId, projectPath, 'auto_review', driverId, undefined, true);
-    const record = host.sessionRegistry.get(sessionId);
-    if (record) record.accountId = accountId;
-    return new GenerationSession(
-      host,
-      owner,
-      { driverId, driver, projectPath },
-      isolated ?? { sessionId },
-      isolated !== undefined,
-    );
+    return new GenerationSession(host, owner, await openDisposableSession(host, owner));
   }
 
   /** One turn. Rejects when the harness fails, falls silent or is stopped, or ends without an answer. */
   async ask(prompt: GenerationPrompt): Promise<GeneratedOutput> {
     const { text, schema, settings = this.#owner.settings, ...options } = prompt;
-    const { sessionId } = this;
+    const { sessionId, driver, projectPath, isolated } = this.#session;
     this.#host.handledIdleSessions.delete(sessionId);
     this.#host.state.userAbortedSessions.delete(sessionId);
     const ended = this.#host.units['turns-sessions'].waitForSessionCompletion(
@@ -106,8 +82,8 @@ export class GenerationSession {
       SILENCE_LIMIT_MS,
       this.#owner.title,
     );
-    const sent = this.#driver.sendPrompt(
-      this.#projectPath,
+    const sent = driver.sendPrompt(
+      projectPath,
       {
         readOnly: true,
         attachments: [],
@@ -117,11 +93,11 @@ export class GenerationSession {
         text: this.#wholePrompt(text, schema),
         ...(schema && { structuredOutput: { schema } }),
       },
-      this.#isolated,
+      isolated,
     );
     // Some harnesses take the prompt only at the turn's end, and none may outlast the limit by that.
     const [streamed] = await Promise.all([ended, Promise.race([sent, ended])]);
-    const message = (await this.#driver.loadMessages(this.#projectPath, sessionId, this.#isolated)).findLast(
+    const message = (await driver.loadMessages(projectPath, sessionId, isolated)).findLast(
       ({ role }) => role === 'assistant',
     );
     if (!message) throw new Error(`${this.#owner.title} ended without an answer.`);
@@ -130,9 +106,10 @@ export class GenerationSession {
 
   /** Ends the running turn, whose `ask` then rejects with the reason. */
   async abort(reason = `${this.#owner.title} was stopped.`): Promise<void> {
-    this.#host.state.userAbortedSessions.add(this.sessionId);
-    rejectCompletionWaiter(this.#host, this.sessionId, reason);
-    await this.#driver.abort(this.#projectPath, this.sessionId, this.#isolated).catch((error: unknown) => {
+    const { sessionId, driver, projectPath, isolated } = this.#session;
+    this.#host.state.userAbortedSessions.add(sessionId);
+    rejectCompletionWaiter(this.#host, sessionId, reason);
+    await driver.abort(projectPath, sessionId, isolated).catch((error: unknown) => {
       this.#host.log.dev('The session of a generation could not be stopped:', error);
     });
   }
@@ -142,33 +119,23 @@ export class GenerationSession {
     return this.#host.units['messages-write'].recordEphemeralSessionUsage({
       projectId: this.projectId,
       threadId: this.threadId,
-      sessionId: this.sessionId,
-      projectPath: this.#projectPath,
-      driver: this.#driver,
-      ...(this.#isolated && { isolated: this.#isolated }),
+      ...this.#session,
     });
   }
 
   /** Accounts for the session and removes it. Never rejects. */
   async dispose(): Promise<void> {
     const { sessionId } = this;
-    const [host, driver, projectPath, isolated] = [this.#host, this.#driver, this.#projectPath, this.#isolated];
-    clearCompletionWaiter(host, sessionId);
+    const { questions, permissions } = this.#host.units;
+    clearCompletionWaiter(this.#host, sessionId);
     await this.recordUsage();
-    host.units.questions.clearPendingQuestionsForSession(sessionId);
-    host.units.permissions.clearPendingPermissionsForSession(sessionId);
-    host.units['turns-sessions'].retireSessionState(sessionId);
-    try {
-      await driver.abort(projectPath, sessionId, isolated);
-      if (isolated) driver.disposeIsolatedSession?.(isolated);
-      else await driver.deleteSession?.(projectPath, sessionId);
-    } catch (error) {
-      host.log.dev('The session of a generation could not be removed:', error);
-    }
+    questions.clearPendingQuestionsForSession(sessionId);
+    permissions.clearPendingPermissionsForSession(sessionId);
+    await discardSession(this.#host, this.#session);
   }
 
   #wholePrompt(text: string, schema: JsonSchema | undefined): string {
-    const { capabilities } = this.#driver;
+    const { capabilities } = this.#session.driver;
     const contract =
       schema &&
       !capabilities.structuredOutput &&

@@ -10,6 +10,7 @@ import {
 } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { DescriptorImage } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { discardSession } from '../sessions/disposable-session.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import { parseBatchedDescriptorJson } from './image-evidence.ts';
 import type { ImageContext } from './image-evidence.ts';
@@ -164,20 +165,7 @@ async function ask(
       response: answer,
       failure,
     });
-    await release(host, session);
-  }
-}
-
-async function release(host: ChatEngine, session: ImageDescriptorSession): Promise<void> {
-  const { sessionId, driverId, accountId, projectPath, isolated } = session;
-  const driver = host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
-  host.state.imageDescriptorSessions.delete(sessionId);
-  host.units['turns-sessions'].retireSessionState(sessionId);
-  try {
-    await driver?.abort(projectPath, sessionId, isolated);
-    if (isolated) driver?.disposeIsolatedSession?.(isolated);
-    else await driver?.deleteSession?.(projectPath, sessionId);
-  } catch (error) {
-    host.log.dev('The session of an image description could not be removed:', error);
+    state.imageDescriptorSessions.delete(sessionId);
+    await discardSession(host, { sessionId, projectPath, driver, isolated });
   }
 }

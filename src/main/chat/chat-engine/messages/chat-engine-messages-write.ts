@@ -1,4 +1,5 @@
 import { capPartPayload } from '../../../../lib/conversation/agent-part-bounds.ts';
+import { fileParts } from '../../../../lib/conversation/file-parts.ts';
 import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
 import type {
   AgentMessage,
@@ -52,14 +53,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     if (stored) return stored;
 
     const visible = dispatchOrigin === 'user' || presentation !== undefined || visiblePrompt;
-    const files = attachments.map(({ mime, url, filename }, index): AgentPart => ({
-      id: `${messageId}-file-${index}`,
-      messageID: messageId,
-      type: 'file',
-      mime,
-      url,
-      ...(filename !== undefined && { filename }),
-    }));
+    const files = fileParts(messageId, attachments);
     const textPart = (suffix: string, text: string): AgentPart => ({
       id: `${messageId}-${suffix}`,
       messageID: messageId,

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { fileParts } from '../../../../lib/conversation/file-parts.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import type { AgentMessage, ReplyPart } from '../../../../lib/types/agent-message.ts';
 import type { DirectReply, ReplyTarget } from '../../../../lib/types/direct-reply.ts';
@@ -64,14 +65,7 @@ function groupReply(target: ReplyTarget, text: string, attachments: readonly Pro
     parts: [
       replyPart(target, id, id),
       { id: `${id}-text`, messageID: id, type: 'text', text },
-      ...attachments.map(({ mime, url, filename }, index) => ({
-        id: `${id}-file-${index}`,
-        messageID: id,
-        type: 'file' as const,
-        mime,
-        url,
-        ...(filename !== undefined && { filename }),
-      })),
+      ...fileParts(id, attachments),
     ],
   };
 }

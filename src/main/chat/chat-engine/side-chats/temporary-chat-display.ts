@@ -1,6 +1,7 @@
+import { fileParts } from '../../../../lib/conversation/file-parts.ts';
 import { formatHistoryRecap } from '../../../../lib/conversation/history-recap.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
-import type { AgentMessage, AgentPart, MessageReference } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 
 /** What the user sees of a message that they wrote in a side chat. */
@@ -35,14 +36,6 @@ export function recordOfWords({
   transportText,
 }: UserWords): TemporaryDisplayRecord {
   const now = Date.now();
-  const files = attachments.map(({ mime, url, filename }, index): AgentPart => ({
-    id: `${messageId}-file-${index}`,
-    messageID: messageId,
-    type: 'file',
-    mime,
-    url,
-    ...(filename !== undefined && { filename }),
-  }));
   return {
     message: {
       id: messageId,
@@ -51,7 +44,10 @@ export function recordOfWords({
       visibility: 'conversation',
       createdAt: now,
       completedAt: now,
-      parts: [{ id: `${messageId}-text`, messageID: messageId, type: 'text', text }, ...files],
+      parts: [
+        { id: `${messageId}-text`, messageID: messageId, type: 'text', text },
+        ...fileParts(messageId, attachments),
+      ],
       ...(references.length > 0 && { references: [...references] }),
     },
     references: [...references],

@@ -1,9 +1,9 @@
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
-import type { AgentDriver, IsolatedSession, TurnSendOptions } from '../../../../lib/types/driver.ts';
+import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { recordEphemeralSessionUsage } from '../events/usage-events.ts';
-import { resolveAccountId } from '../threads/thread-session.ts';
+import { discardSession, type DisposableSession, openDisposableSession } from '../sessions/disposable-session.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 
 /** Of silence, not of the whole task. */
@@ -31,14 +31,6 @@ export type VirtualTask = [
   options: VirtualTaskOptions,
 ];
 
-interface TaskSession {
-  projectId: string;
-  sessionId: string;
-  projectPath: string;
-  driver: AgentDriver;
-  isolated?: IsolatedSession;
-}
-
 /** A turn without a thread. Answers the last response, accepted or not. */
 export async function runVirtualTask(host: ChatEngine, ...task: VirtualTask): Promise<AgentMessage> {
   const [, , , , prompt, { structuredOutput, textOutputFallback: fallback }] = task;
@@ -53,34 +45,27 @@ export async function runVirtualTask(host: ChatEngine, ...task: VirtualTask): Pr
 
 async function runInOwnSession(host: ChatEngine, task: VirtualTask, text: string): Promise<AgentMessage> {
   const [projectId, taskId, settings, title, , { structuredOutput, textOutputFallback: _fallback, ...rest }] = task;
-  const driverId = settings.harnessId ?? 'pi';
-  const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
-  const { driver, projectPath } = await host.resolve(projectId, driverId, undefined, accountId);
-  const isolated = await driver.createIsolatedSession?.(projectPath, title);
-  const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, title));
-  const session = { projectId, sessionId, projectPath, driver, ...(isolated && { isolated }) };
-  // The task's id stands where a thread's would.
-  host.registerSession(sessionId, projectId, taskId, projectPath, 'auto_review', driverId, undefined, true);
-  const record = host.sessionRegistry.get(sessionId);
-  if (record) record.accountId = accountId;
+  const session = await openDisposableSession(host, { projectId, threadId: taskId, settings, title });
   try {
     return await ask(host, session, title, {
       ...rest,
       ...(structuredOutput && { structuredOutput: { schema: structuredOutput.schema } }),
-      sessionId,
+      sessionId: session.sessionId,
       settings,
       text,
       attachments: [],
       minimalContext: true,
     });
   } finally {
-    await release(host, session);
+    clearCompletionWaiter(host, session.sessionId);
+    await recordEphemeralSessionUsage(host, { projectId, ...session });
+    await discardSession(host, session);
   }
 }
 
 async function ask(
   host: ChatEngine,
-  session: TaskSession,
+  session: DisposableSession,
   title: string,
   turn: TurnSendOptions,
 ): Promise<AgentMessage> {
@@ -97,18 +82,4 @@ async function ask(
   if (!response) throw new Error('The agent ended without an answer.');
   if (response.error) throw new Error(response.error);
   return structuredOutput === undefined ? response : { ...response, structuredOutput };
-}
-
-async function release(host: ChatEngine, session: TaskSession): Promise<void> {
-  const { driver, projectPath, sessionId, isolated } = session;
-  clearCompletionWaiter(host, sessionId);
-  await recordEphemeralSessionUsage(host, session);
-  host.units['turns-sessions'].retireSessionState(sessionId);
-  try {
-    await driver.abort(projectPath, sessionId, isolated);
-    if (isolated) driver.disposeIsolatedSession?.(isolated);
-    else await driver.deleteSession?.(projectPath, sessionId);
-  } catch (error) {
-    host.log.dev('The session of a task could not be removed:', error);
-  }
 }
