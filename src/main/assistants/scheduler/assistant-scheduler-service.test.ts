@@ -68,8 +68,9 @@ function instance({ failing = false, catchesUp = false } = {}) {
     ledger,
     createRunThread: (task) =>
       threads.createThread({ projectId: 'assistant', providerId: '', title: 'Run', assistantTaskId: task.id }),
-    async dispatch(_run, task) {
+    async dispatch(run, task) {
       runs.push(task.title);
+      await threads.updateThread('assistant', run.id, { status: 'executing' });
       if (failing) throw new Error('No such model');
     },
     isOwner: () => true,
@@ -132,7 +133,8 @@ test('a slot the app was closed for is offered once, runs when asked for, and ne
     [],
     [],
   ]);
-  await scheduler.runMissed(missed!.id);
+  const [run, again] = await Promise.all([scheduler.runMissed(missed!.id), scheduler.runMissed(missed!.id)]);
+  expect([run?.status, again]).toEqual(['executing', run]);
   await scheduler.evaluate();
   await instance().scheduler.start();
   expect([runs, scheduler.listMissedRuns(), await ledger.list()]).toEqual([['Digest'], [], []]);

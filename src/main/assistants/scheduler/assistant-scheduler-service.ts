@@ -1,5 +1,6 @@
 import { errorText } from '../../../lib/error-text.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { assistantKnowledgeComplete, taskIsRegular } from '../../../lib/assistants/assistant.ts';
 import { nextRunAt, nextRunAtExcluding, previousDueAt, scheduleIsActive } from '../../../lib/assistants/schedule.ts';
 import type {
@@ -62,6 +63,7 @@ export class AssistantSchedulerService {
   readonly #log: Log;
   /** One pass after the other: each must see what the one before it took. */
   readonly #passes = new KeyedQueue();
+  readonly #missedBegun = new SingleFlight<Thread | null>();
   /** The tasks of the runs that go on, by the run's thread. */
   readonly #inFlight = new Map<string, string>();
   #startedAt = Infinity;
@@ -157,8 +159,12 @@ export class AssistantSchedulerService {
 
   // Missed runs
 
-  /** Null when the task is gone; its missed run is then dismissed. */
-  async runMissed(id: string, reason?: RunReason): Promise<Thread | null> {
+  /** Null when the task is gone; its missed run is then dismissed. A second click, or a catch-up meanwhile, starts no second run. */
+  runMissed(id: string, reason?: RunReason): Promise<Thread | null> {
+    return this.#missedBegun.run(id, () => this.#runMissed(id, reason));
+  }
+
+  async #runMissed(id: string, reason?: RunReason): Promise<Thread | null> {
     const { missedRuns, tasks } = this.#with;
     const missed = missedRuns.listAll().find((run) => run.id === id);
     if (!missed) throw new Error(`Missed run not found: ${id}`);
@@ -333,7 +339,8 @@ export class AssistantSchedulerService {
       await ledger.settle(run.id, error instanceof RunScopeParkedError ? 'parked' : 'failed', errorText(error));
       throw error;
     }
-    return run;
+    // Its turn has begun meanwhile.
+    return this.#with.assistants.findThread(run.id) ?? run;
   }
 
   /** Runs that an earlier owner of the scheduled work left going on, or waiting for the user: their ends still count. */
