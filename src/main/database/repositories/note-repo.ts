@@ -2,87 +2,104 @@ import type { Row, SqlValue } from '../../../lib/types/database.ts';
 import type { StickyNote, StickyNoteAppearance, StickyNoteSummary, ThreadNote } from '../../../lib/types/note.ts';
 import type { Database } from '../database.ts';
 
-export interface BrowserTabNote extends Omit<ThreadNote, 'threadId'> {
+export interface BrowserTabNote extends Note {
   tabId: string;
 }
 
 type NoteDatabase = Pick<Database, 'run' | 'get' | 'all' | 'transaction' | 'queryViaWorker' | 'executeViaWorker'>;
 
-interface NoteRow {
-  id: string;
-  body: string;
-  created_at: number;
-  updated_at: number;
-}
+type Note = Omit<ThreadNote, 'threadId'>;
 
 const SUMMARY_COLUMNS = 'id, title, icon_type, custom_svg, image_path, color, created_at, updated_at';
+
+/** A table with at most one note for each owner. */
+class OwnedNotes {
+  readonly #database: NoteDatabase;
+  readonly #table: string;
+  readonly #owner: string;
+
+  constructor(database: NoteDatabase, table: 'thread_notes' | 'browser_tab_notes', owner: 'thread_id' | 'tab_id') {
+    this.#database = database;
+    this.#table = table;
+    this.#owner = owner;
+  }
+
+  get(ownerId: string): Note | undefined {
+    return this.#database.get<Note>(
+      `SELECT body, created_at AS createdAt, updated_at AS updatedAt FROM ${this.#table} WHERE ${this.#owner} = ?`,
+      ownerId,
+    );
+  }
+
+  /** The first save settles when the note was made. */
+  upsert(ownerId: string, { body, createdAt, updatedAt }: Note): void {
+    this.#database.run(
+      `INSERT INTO ${this.#table} (${this.#owner}, body, created_at, updated_at) VALUES (?, ?, ?, ?)
+        ON CONFLICT (${this.#owner}) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
+      ownerId,
+      body,
+      createdAt,
+      updatedAt,
+    );
+  }
+
+  delete(ownerId: string): void {
+    this.#database.run(`DELETE FROM ${this.#table} WHERE ${this.#owner} = ?`, ownerId);
+  }
+
+  /** Those with the latest notes first. */
+  listOwners(): string[] {
+    return this.#database
+      .all<{ id: string }>(`SELECT ${this.#owner} AS id FROM ${this.#table} ORDER BY updated_at DESC`)
+      .map(({ id }) => id);
+  }
+}
 
 /** The user's notes: of threads, of tabs of the global browser, and those that stand alone. */
 export class NoteRepo {
   readonly #database: NoteDatabase;
+  readonly #threadNotes: OwnedNotes;
+  readonly #tabNotes: OwnedNotes;
 
   constructor(database: NoteDatabase) {
     this.#database = database;
+    this.#threadNotes = new OwnedNotes(database, 'thread_notes', 'thread_id');
+    this.#tabNotes = new OwnedNotes(database, 'browser_tab_notes', 'tab_id');
   }
 
   get(threadId: string): ThreadNote | undefined {
-    const row = this.#database.get<NoteRow>(
-      'SELECT thread_id AS id, body, created_at, updated_at FROM thread_notes WHERE thread_id = ?',
-      threadId,
-    );
-    return row && { threadId: row.id, body: row.body, createdAt: row.created_at, updatedAt: row.updated_at };
+    const note = this.#threadNotes.get(threadId);
+    return note && { threadId, ...note };
   }
 
-  /** The first save settles when the note was made. */
-  upsert({ threadId, body, createdAt, updatedAt }: ThreadNote): void {
-    this.#database.run(
-      `INSERT INTO thread_notes (thread_id, body, created_at, updated_at) VALUES (?, ?, ?, ?)
-        ON CONFLICT (thread_id) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
-      threadId,
-      body,
-      createdAt,
-      updatedAt,
-    );
+  upsert({ threadId, ...note }: ThreadNote): void {
+    this.#threadNotes.upsert(threadId, note);
   }
 
   delete(threadId: string): void {
-    this.#database.run('DELETE FROM thread_notes WHERE thread_id = ?', threadId);
+    this.#threadNotes.delete(threadId);
   }
 
   /** The latest first. */
   listThreadIds(): string[] {
-    return this.#database
-      .all<{ id: string }>('SELECT thread_id AS id FROM thread_notes ORDER BY updated_at DESC')
-      .map(({ id }) => id);
+    return this.#threadNotes.listOwners();
   }
 
   getForBrowserTab(tabId: string): BrowserTabNote | undefined {
-    const row = this.#database.get<NoteRow>(
-      'SELECT tab_id AS id, body, created_at, updated_at FROM browser_tab_notes WHERE tab_id = ?',
-      tabId,
-    );
-    return row && { tabId: row.id, body: row.body, createdAt: row.created_at, updatedAt: row.updated_at };
+    const note = this.#tabNotes.get(tabId);
+    return note && { tabId, ...note };
   }
 
-  upsertForBrowserTab({ tabId, body, createdAt, updatedAt }: BrowserTabNote): void {
-    this.#database.run(
-      `INSERT INTO browser_tab_notes (tab_id, body, created_at, updated_at) VALUES (?, ?, ?, ?)
-        ON CONFLICT (tab_id) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
-      tabId,
-      body,
-      createdAt,
-      updatedAt,
-    );
+  upsertForBrowserTab({ tabId, ...note }: BrowserTabNote): void {
+    this.#tabNotes.upsert(tabId, note);
   }
 
   deleteForBrowserTab(tabId: string): void {
-    this.#database.run('DELETE FROM browser_tab_notes WHERE tab_id = ?', tabId);
+    this.#tabNotes.delete(tabId);
   }
 
   listBrowserTabIds(): string[] {
-    return this.#database
-      .all<{ id: string }>('SELECT tab_id AS id FROM browser_tab_notes ORDER BY updated_at DESC')
-      .map(({ id }) => id);
+    return this.#tabNotes.listOwners();
   }
 
   // Sticky notes
