@@ -211,6 +211,20 @@ describe('threads', () => {
     await page.locator('.project .look.drawn').waitFor();
   });
 
+  test('another machine is known by its colour and icon', async () => {
+    const page = await host.open({ scenario: 'assisted' });
+    await page.keyboard.press('Control+,');
+    await page.getByRole('navigation').getByRole('button', { name: 'Vantles' }).click();
+    await page.getByRole('button', { name: 'More about test-rack' }).click();
+    await page.getByRole('menuitem', { name: 'Colour and icon' }).click();
+    await page.getByRole('radio', { name: 'Teal' }).click();
+    await page.getByRole('button', { name: 'Use a picture or an SVG…' }).click();
+    await page.getByRole('radio', { name: 'From a file' }).waitFor();
+    await page.getByRole('button', { name: 'Save' }).click();
+    await page.getByRole('heading', { name: 'test-rack' }).locator('.look.drawn').waitFor();
+    expect(await callsOf(page, 'vantle:save')).toMatchObject([[{ id: 'rack', color: '#14b8a6', clearImage: true }]]);
+  });
+
   test('an untouched thread serves as the new one, and the arrow keys walk the list', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.keyboard.press('Control+n');

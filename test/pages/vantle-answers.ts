@@ -71,11 +71,13 @@ const PEEK: VantlePeek = {
 
 /** No other machine, until a page has asked for the registry of a window that shows some. */
 export function vantleAnswers(hasRack: () => boolean): Handlers {
+  let rack = RACK;
   return {
     'vantle:getState': () => {
-      const vantles: PresentedVantle[] = hasRack() ? [LOCAL_VANTLE, RACK] : [LOCAL_VANTLE];
+      const vantles: PresentedVantle[] = hasRack() ? [LOCAL_VANTLE, rack] : [LOCAL_VANTLE];
       return { vantles, defaultVantleId: 'local', secureStorageAvailable: true };
     },
+    'vantle:save': ({ image: _image, ...settings }) => (rack = { ...rack, ...settings }),
     'vantle:inspect': () => ({ state: 'connected', checkedAt: 1, latencyMs: 0, specs: SPECS }),
     'vantle:peek': () => PEEK,
     'vantle:cached': () => PEEK,

@@ -131,7 +131,7 @@ function Place({
       <TextLine
         label="Folder"
         aria-label={`${label} which folder`}
-        placeholder="/folder or ~/folder"
+        placeholder={end.vantleId === LOCAL_VANTLE_ID ? '/folder' : '/folder or ~/folder'}
         value={end.root}
         onChange={(root) => onChange({ ...end, root })}
       />

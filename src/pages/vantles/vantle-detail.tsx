@@ -5,8 +5,6 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
-import { LookDialog } from '../ui/look-dialog.tsx';
-import type { Look } from '../ui/look-mark.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
@@ -16,6 +14,8 @@ import { HarnessList } from './harness-list.tsx';
 import { SetupView } from './setup-view.tsx';
 import { ShellDialog } from './shell-dialog.tsx';
 import { VantleDialog } from './vantle-dialog.tsx';
+import { VantleLook } from './vantle-look.tsx';
+import { VantleMark } from './vantle-mark.tsx';
 import { vantlesOf } from './vantles.ts';
 
 const TABS = [
@@ -70,7 +70,11 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
   ];
   return (
     <Detail
-      title={name}
+      title={
+        <>
+          <VantleMark vantle={vantle} /> {name}
+        </>
+      }
       lead={
         <>
           <code>{address}</code>
@@ -108,34 +112,5 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
       {dialog === 'shell' && <ShellDialog vantleId={id} name={name} onClose={close} />}
       {dialog === 'copy' && <CopyFolderDialog target={{ vantleId: id }} onClose={close} />}
     </Detail>
-  );
-}
-
-function VantleLook({ vantle, onClose }: { vantle: PresentedVantleEntry; onClose: () => void }) {
-  const vantles = vantlesOf(useWorkspace());
-  const { id, name, connection, color, icon, customSvg = null, imageDataUrl } = vantle;
-  const [look, setLook] = useState<Look>({ color, iconType: icon, customSvg });
-  const isNewIcon = look.iconType !== icon;
-  const save = async () => {
-    const settings = {
-      id,
-      name,
-      connection,
-      color: look.color,
-      icon: look.iconType ?? 'server',
-      ...(look.customSvg && { customSvg: look.customSvg }),
-      ...(isNewIcon && imageDataUrl && { clearImage: true }),
-    };
-    return (await vantles.change((api) => api.invoke('vantle:save', settings))) !== undefined;
-  };
-  return (
-    <LookDialog
-      name={name}
-      look={look}
-      picture={isNewIcon ? undefined : imageDataUrl}
-      onChange={setLook}
-      onSave={save}
-      onClose={onClose}
-    />
   );
 }

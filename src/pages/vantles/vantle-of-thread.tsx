@@ -9,6 +9,7 @@ import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { CopyFolderDialog } from './copy-folder-dialog.tsx';
 import { MoveThreadDialog } from './move-thread-dialog.tsx';
 import { PortDialog } from './port-dialog.tsx';
+import { VantleMark } from './vantle-mark.tsx';
 import { vantlesOf } from './vantles.ts';
 
 /** Which machine the thread works on, once there is more than one. */
@@ -25,7 +26,8 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
   if (!thread.settings || !registry || (registry.vantles.length < 2 && !isRemote)) return null;
 
   const isBusy = isThreadBusyStatus(thread.status);
-  const name = registry.vantles.find(({ id }) => id === vantleId)?.name ?? 'A removed Vantle';
+  const vantle = registry.vantles.find(({ id }) => id === vantleId);
+  const name = vantle?.name ?? 'A removed Vantle';
   const comeBack = async () => {
     const isHere = await workspace.notices.succeeds(() =>
       vantles.api.invoke('vantle:selectThread', thread.projectId, thread.id, LOCAL_VANTLE_ID),
@@ -61,7 +63,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
         entries={entries}
         trigger={
           <button type="button" className="quiet branch" title="The machine that this thread works on">
-            <Icon className="i" />
+            {vantle?.kind === 'ssh' ? <VantleMark vantle={vantle} /> : <Icon className="i" />}
             <span className="cut">{name}</span>
           </button>
         }
