@@ -138,6 +138,13 @@ test('words that meet the end of a turn become the next one, and a harness that 
   expect(thread.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Just missed it.']);
   await thread.settled();
 
+  await using chosen = await working();
+  chosen.turn.release();
+  const settings = { harnessId: 'pi', loopMode: true };
+  await chosen.engine.sendPrompt(TEST_PROJECT, 't', settings, 'Until it holds.');
+  expect((await chosen.engine.threadManager.getThread(TEST_PROJECT, 't'))?.settings).toMatchObject(settings);
+  await chosen.settled();
+
   await using asked = await working();
   asked.turn.release();
   await asked.engine.sendInternalPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Your teammate asks.');

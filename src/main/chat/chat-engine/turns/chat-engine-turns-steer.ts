@@ -34,12 +34,15 @@ interface Steer {
 
 /** Words of the user that join a running turn. */
 export class ChatEngineTurnsSteer extends EngineUnit {
-  /** Resolves with the user's message, which may still be held back then. Without a running turn the words open one. */
+  /**
+   * Resolves with the user's message, which may still be held back then. Without a running turn the words open one, and
+   * only that takes other settings and a step of the planning.
+   */
   async steerPrompt(
     projectId: string,
     threadId: string,
     text: string,
-    options: Omit<PromptOptions, 'origin' | 'specAction' | 'visiblePrompt'> = {},
+    options: Omit<PromptOptions, 'origin' | 'visiblePrompt'> & { settings?: ThreadSettings } = {},
   ): Promise<AgentMessage> {
     const {
       attachments = [],
@@ -70,8 +73,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       presentation,
       taskReferences,
       assignmentContext: options.assignmentContext,
+      specAction: options.specAction,
     };
-    const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(projectId, threadId, settings, text, turn);
+    const sendAsTurn = () =>
+      units['turns-send-prompt'].sendPrompt(projectId, threadId, options.settings ?? settings, text, turn);
     const record = this.#runningTurn(thread);
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();
