@@ -19,10 +19,13 @@ test('Antigravity takes the sign-in along that it uses here, be it in a file or 
   });
 
   const put = vi.fn<VantleService['putFile']>();
+  let stored: string | undefined;
   const service = {
     probe: async () => ({ home: '/home/far' }),
     workspace: async (_vantleId: string, { operation }: { operation: string }) => {
-      if (operation === 'read') throw new Error('ENOENT');
+      if (operation !== 'read') return undefined;
+      if (stored === undefined) throw new Error('ENOENT');
+      return { data: btoa(stored) };
     },
     putFile: put,
   } as unknown as VantleService;
@@ -40,4 +43,7 @@ test('Antigravity takes the sign-in along that it uses here, be it in a file or 
   environment.mockReturnValue({ HOME: join(home, 'other') });
   expect(await accounts.sync('far', account)).toEqual({});
   expect(sent()).toEqual([]);
+  // What an earlier copy brought there is still used.
+  stored = '{".gemini/antigravity-cli/oauth-token.json":"0"}';
+  expect(await accounts.sync('far', account)).toHaveProperty('HOME');
 });

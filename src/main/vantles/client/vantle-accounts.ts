@@ -75,7 +75,7 @@ export class VantleAccounts {
       fingerprints[name] = digest;
     }
     // Without credentials from here, the harness there may have some of its own in its usual home.
-    const isSignedIn = known.files.some(({ name, isCredential }) => isCredential && fingerprints[name] !== undefined);
+    const isSignedIn = Object.keys(fingerprints).some((name) => /auth|credentials|providers/.test(name));
     if (account.containerKind === 'legacy-default' && !isSignedIn) return {};
     await this.#service.putFile(vantleId, root, FINGERPRINTS, Buffer.from(JSON.stringify(fingerprints)));
     return known.environment;
