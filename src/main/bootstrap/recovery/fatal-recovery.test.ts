@@ -30,16 +30,17 @@ function setUp(presses: (string | Error)[], status?: RecoveryUpdaterStatus) {
     quit: (failed) => {
       done.push(failed ? 'failed' : 'quit');
     },
-    ...(status && {
-      startUpdater: async () => ({
+    startUpdater: async () => {
+      if (!status) throw new Error('Updates are not to be had');
+      return {
         status: () => status,
         checkForUpdates: note('checked'),
         downloadUpdate: note('downloaded'),
         quitAndInstall: async () => {
           done.push('installed');
         },
-      }),
-    }),
+      };
+    },
   };
   return { context, shown, done };
 }

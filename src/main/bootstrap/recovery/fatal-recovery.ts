@@ -36,7 +36,7 @@ export interface FatalStartupContext {
   /** Ends the app; `failed` when the person could not be asked. */
   quit(failed: boolean): void;
   /** Needs neither the database nor a page; fails when updates are not to be had. */
-  startUpdater?: () => Promise<RecoveryUpdater>;
+  startUpdater: () => Promise<RecoveryUpdater>;
 }
 
 const inRecovery = new WeakSet<object>();
@@ -153,7 +153,7 @@ class Recovery {
 
   /** A start that failed is tried anew by the next question. */
   async #updateStatus(): Promise<RecoveryUpdaterStatus | undefined> {
-    this.#updater ??= await this.#context.startUpdater?.().catch(() => undefined);
+    this.#updater ??= await this.#context.startUpdater().catch(() => undefined);
     return this.#updater?.status();
   }
 

@@ -21,7 +21,7 @@ export type ReadPressure = () => Promise<Pick<AdmissionDecision, 'action'>>;
 export interface PiHostSupervisorOptions {
   spawn(listeners: PiHostListeners): PiHostTransport;
   /** A host has come or gone, or carries other work than before. */
-  onHostsChanged?(): void;
+  onHostsChanged(): void;
   readPressure?: ReadPressure;
   requestTimeoutMs?: number;
   sessionsPerHost?: number;
@@ -125,7 +125,7 @@ export class PiHostSupervisor {
     const record = this.#records.get(sessionId);
     if (!record || record.isBusy === isBusy) return;
     record.isBusy = isBusy;
-    this.#options.onHostsChanged?.();
+    this.#options.onHostsChanged();
   }
 
   /** The process id of the session's host. */
@@ -208,7 +208,7 @@ export class PiHostSupervisor {
     try {
       const state = await this.#send(sessionId, { ...record.creation });
       await Promise.all([...record.settings.values()].map((command) => this.#send(sessionId, command)));
-      this.#options.onHostsChanged?.();
+      this.#options.onHostsChanged();
       return state;
     } catch (error) {
       await this.#unmount(sessionId);
@@ -227,7 +227,7 @@ export class PiHostSupervisor {
     if (!this.#hosts.has(host.id)) return;
     this.#ownership.release(sessionId, host.id);
     if (this.#sessionsOn(host).length === 0) this.#stopHost(host);
-    else this.#options.onHostsChanged?.();
+    else this.#options.onHostsChanged();
   }
 
   #send(sessionId: string, command: PiCommand): Promise<unknown> {
@@ -277,7 +277,7 @@ export class PiHostSupervisor {
       id: `host-${this.#hostCount}`,
       waiting: new Map(),
       transport: this.#options.spawn({
-        onSpawn: () => this.#options.onHostsChanged?.(),
+        onSpawn: () => this.#options.onHostsChanged(),
         onLine: (line) => this.#read(host, line),
         onExit: () => this.#forgetHost(host, 'Host exited'),
       }),
@@ -306,7 +306,7 @@ export class PiHostSupervisor {
       clearInterval(this.#rebalanceTimer);
       this.#rebalanceTimer = undefined;
     }
-    this.#options.onHostsChanged?.();
+    this.#options.onHostsChanged();
   }
 
   #armRebalance(): void {
