@@ -73,6 +73,10 @@ const SENTENCES: Readonly<Record<StageState, string>> = {
   failed: 'Failed',
   stopped: 'Stopped',
 };
+const GOAL_SENTENCES: Partial<typeof SENTENCES> = {
+  running: 'At work on the goal',
+  stopped: 'Goes on with your next message',
+};
 const STEP_STATES = {
   waiting: 'waiting',
   running: 'running',
@@ -127,11 +131,9 @@ function Steps({
     const sentence =
       tasks && state === 'running'
         ? `${done} of ${tasks.length} tasks done`
-        : stage === 'achievement' && state === 'running'
-          ? 'At work on the goal'
-          : state === 'waiting' && stage === stageInTalk(planned)
-            ? `${lifecycle?.activeStage ? 'Goes on' : 'Begins'} with your next message`
-            : SENTENCES[state];
+        : state === 'waiting' && stage === stageInTalk(planned)
+          ? `${lifecycle?.activeStage ? 'Goes on' : 'Begins'} with your next message`
+          : ((stage === 'achievement' ? GOAL_SENTENCES[state] : undefined) ?? SENTENCES[state]);
     return step(stage, STAGES[stage].name, state, stage === 'achievement' ? undefined : stage, sentence);
   });
   if (tabsOf(thread, planned).includes('audit')) {

@@ -66,6 +66,7 @@ export function stateOf(stage: EngineeringLifecycleStage, thread: Thread, planne
   const { lifecycle } = planned;
   const { activeStage, humanGate, completedStages = [] } = lifecycle ?? {};
   if (stage === activeStage && humanGate === 'terminal_failure') return 'failed';
+  if (stage === 'achievement' && thread.settings?.loopMode && isBrokenOff(thread)) return 'stopped';
   if (stage === activeStage) return isTalkedOver(stage, thread, planned) ? 'waiting' : 'running';
   if (stage === 'assignment' && planned.assignment && planned.assignment.status !== 'draft')
     return ASSIGNMENT_STATES[planned.assignment.status];
@@ -101,6 +102,10 @@ export const isUnderWay = ({ status }: AssignmentPlan): boolean =>
 
 export const isWriting = ({ status }: Thread): boolean => status === 'planning' || status === 'executing';
 
+/** Whoever was at it stopped, and no auditor has taken over. */
+const isBrokenOff = ({ status, auditState }: Thread): boolean =>
+  (status === 'interrupted' || status === 'failed') && auditState !== 'running';
+
 /** An agent that has mended what an audit found is done with it: the next audit is offered. A loop begins it itself. */
 function auditStepOf({ auditState, status, settings }: Thread, { assignment }: Planned): Thread['auditState'] {
   const isMended = auditState === 'reworking' && status === 'completed' && !assignment && !settings?.loopMode;
@@ -113,6 +118,7 @@ export function auditStateOf(thread: Thread, planned: Planned): StageState {
   const auditState = auditStepOf(thread, planned);
   // Until it is begun again, or put off.
   if (assignment?.auditCycle?.status === 'failed' && auditState === 'offered') return 'failed';
+  if (auditState === 'reworking' && isBrokenOff(thread)) return 'stopped';
   if (auditState === 'running' || auditState === 'reworking') return 'running';
   if (auditState === 'report_ready') return 'review';
   return audit && auditState !== 'offered' ? 'done' : 'waiting';

@@ -1,5 +1,5 @@
 import { descendingPlaces } from '../../lib/workspace/thread-order.ts';
-import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
+import { isCoordinatorThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
@@ -376,8 +376,8 @@ export function hasChats(all: ThreadMap): boolean {
 export const isAtWork = (thread: Thread | undefined): boolean =>
   thread !== undefined && (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval');
 
-/** A lead rests while its workers are at it, and is not done. */
-export const restsForWorkers = ({ id, status, assignmentRole }: Thread, all: ThreadMap): boolean =>
-  assignmentRole === 'coordinator' &&
-  status === 'completed' &&
-  [...all.values()].some((each) => each.coordinatorThreadId === id && isAtWork(each));
+/** A lead rests while its workers or its auditor are at it, and is not done. */
+export const restsForWorkers = (thread: Thread, all: ThreadMap): boolean =>
+  isCoordinatorThread(thread) &&
+  thread.status === 'completed' &&
+  [...all.values()].some((each) => each.coordinatorThreadId === thread.id && isAtWork(each));

@@ -70,7 +70,7 @@ function instance({ failing = false, catchesUp = false } = {}) {
       threads.createThread({ projectId: 'assistant', providerId: '', title: 'Run', assistantTaskId: task.id }),
     async dispatch(run, task) {
       runs.push(task.title);
-      await threads.updateThread('assistant', run.id, { status: 'executing' });
+      await threads.setStatus('assistant', run.id, 'executing');
       if (failing) throw new Error('No such model');
     },
     isOwner: () => true,

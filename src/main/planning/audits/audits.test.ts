@@ -100,6 +100,15 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   const gaveUp = 'Achievement stopped after 8 audits without satisfying the goal.';
   await soon(() => expect(app.app.events).toContainEqual({ type: 'error', message: gaveUp }));
   expect(driver.prompts).toHaveLength(6);
+
+  driver.play(answer('Built.'), audit(EXAMPLE_FAILED_AUDIT), (turn) => turn.accept());
+  await host.sendPrompt(...HERE, looping, 'Build the rest');
+  await soon(() => expect(driver.prompts).toHaveLength(9));
+  await host.abort(...HERE);
+  const stopped = await thread();
+  expect(stopped.auditState).toBe('reworking');
+  // The next start of the app begins nothing that the user stopped.
+  expect(await host.units['runtime-connectivity'].resumePendingWorkflow(stopped)).toBe(false);
 });
 
 test('the audit of an Assignment keeps its attempts and evidence, and its report goes back to the coordinator once', async () => {

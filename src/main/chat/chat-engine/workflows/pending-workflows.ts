@@ -65,6 +65,8 @@ async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Prom
     if ((await spec?.getActiveSpec(projectId, id))?.status !== 'approved') return false;
   }
   if (!auditState && loopIteration === 0 && status !== 'completed') return false;
+  // It goes on with the user's next message. An audit that runs was begun after the stop.
+  if (auditState !== 'running' && (await host.threadManager.wasStoppedByUser(projectId, id))) return false;
   if (!(await mayDrive())) return false;
   // The audit ended with the process that ran it.
   if (auditState === 'running') await host.threadManager.setAuditState(projectId, id, 'offered');
