@@ -99,6 +99,8 @@ export interface Command {
   also?: string;
   /** Such as `Mod Shift D`, where `Mod` is Ctrl, or Command on a Mac. */
   keys?: string;
+  /** Its keys also work while a dialog waits for an answer: what lies behind the dialog stays as it is. */
+  overDialogs?: boolean;
   when?: (workspace: Workspace) => boolean;
   run: (workspace: Workspace) => void;
 }

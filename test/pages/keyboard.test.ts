@@ -40,6 +40,14 @@ test('the palette does what the menus and the buttons do', async () => {
   await page.keyboard.press('Control+,');
   await command(page, 'atlas colour');
   await page.getByRole('dialog', { name: 'Colour and icon' }).getByText('atlas-web').waitFor();
+  await page.keyboard.press('Escape');
+
+  await command(page, 'new project');
+  const name = page.getByRole('dialog', { name: 'New project' }).getByRole('textbox', { name: 'Name' });
+  await hasFocus(name);
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('ledger-web', { delay: 20 });
+  await soon(() => name.inputValue()).toBe('ledger-web');
 });
 
 test('the palette opens although its key came before the page listened, and last time’s thread opens behind it', async () => {

@@ -110,7 +110,7 @@ export function patchLines(patch: string): ReactNode[] {
       [older, newer] = [Number(head[1]), Number(head[2])];
       return (
         <div key={key} className="gap">
-          {head[3] || `Line ${newer}`}
+          {head[3] || `Line ${newer || older}`}
         </div>
       );
     }

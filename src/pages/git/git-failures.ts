@@ -45,12 +45,18 @@ export function valueOf<Value>(outcome: GitInvocation<Value>): Value {
   throw new GitFailure(outcome.error, outcome.kind);
 }
 
+function stepAfter(error: unknown): Step | undefined {
+  if (sentenceOf(error).includes('Please tell me who you are')) return NO_IDENTITY;
+  return error instanceof GitFailure ? NEXT_STEPS[error.kind] : undefined;
+}
+
+/** Where there is room for one sentence. */
+export const failureSentence = (error: unknown): string => stepAfter(error)?.message ?? sentenceOf(error);
+
 /** The next step where one is known, and git's own words unless they say no more. */
 export function failureNotice(checkout: Checkout, what: string, error: unknown): Omit<Notice, 'id' | 'kind'> {
   const words = sentenceOf(error);
-  const step = words.includes('Please tell me who you are')
-    ? NO_IDENTITY
-    : error instanceof GitFailure && NEXT_STEPS[error.kind];
+  const step = stepAfter(error);
   if (step) {
     const { message, dialog } = step;
     return {

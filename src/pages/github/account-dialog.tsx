@@ -6,7 +6,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { githubAccountOf } from './github-account.ts';
+import { GITHUB_NOTICE, githubAccountOf } from './github-account.ts';
 import { isWebAddress } from './reading-lines.tsx';
 import './github.css';
 
@@ -21,6 +21,7 @@ export function AccountDialog() {
   useEffect(() => void workspace.notices.attempt(() => account.load()), [workspace, account]);
   const signedIn = async () => {
     await account.load();
+    workspace.notices.dismiss(GITHUB_NOTICE);
     account.dialog.set('accounts');
   };
   return (

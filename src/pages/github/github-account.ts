@@ -4,6 +4,9 @@ import { perWorkspace } from '../state/per-workspace.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { Store } from '../state/store.ts';
 
+/** Of the notice that tells why GitHub did not take something. */
+export const GITHUB_NOTICE = 'github';
+
 /** Who is signed in to GitHub, for all projects. */
 export class GitHubAccount {
   /** Null until it was read. */

@@ -5,9 +5,8 @@ import { type Notice, sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { githubAccountOf } from './github-account.ts';
+import { GITHUB_NOTICE, githubAccountOf } from './github-account.ts';
 
-const NOTICE_ID = 'github';
 const CATALOGUE_MS = 5 * 60_000;
 
 /** A project's repository on GitHub, as its pages read and change it. */
@@ -39,7 +38,7 @@ export class GitHubRepository {
   /** Answers whether GitHub took it, and tells the reader why not. */
   async write(work: () => Promise<GitHubWrite<unknown>>): Promise<boolean> {
     const { notices } = this.workspace;
-    notices.dismiss(NOTICE_ID);
+    notices.dismiss(GITHUB_NOTICE);
     try {
       writtenValue(await work());
       this.refresh();
@@ -47,7 +46,7 @@ export class GitHubRepository {
     } catch (error) {
       const message = sentenceOf(error);
       const action = nextStep(this.workspace, message);
-      notices.add({ id: NOTICE_ID, kind: 'error', message, ...(action && { action }) });
+      notices.add({ id: GITHUB_NOTICE, kind: 'error', message, ...(action && { action }) });
       return false;
     }
   }

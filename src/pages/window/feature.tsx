@@ -6,13 +6,26 @@ import { zoom } from './zoom.ts';
 export const windowHabits: Feature = {
   Overlay: EditMenu,
   commands: [
-    { id: 'zoom-in', title: 'Zoom in', keys: 'Mod =', run: (workspace) => zoom(workspace, 'in') },
-    { id: 'zoom-out', title: 'Zoom out', keys: 'Mod -', run: (workspace) => zoom(workspace, 'out') },
+    {
+      id: 'zoom-in',
+      title: 'Zoom in',
+      keys: 'Mod =',
+      overDialogs: true,
+      run: (workspace) => zoom(workspace, 'in'),
+    },
+    {
+      id: 'zoom-out',
+      title: 'Zoom out',
+      keys: 'Mod -',
+      overDialogs: true,
+      run: (workspace) => zoom(workspace, 'out'),
+    },
     {
       id: 'zoom-reset',
       title: 'Actual size',
       also: 'zoom reset',
       keys: 'Mod 0',
+      overDialogs: true,
       run: ({ settings }) => void settings.change({ zoomLevel: 1 }),
     },
     {
@@ -20,6 +33,7 @@ export const windowHabits: Feature = {
       title: 'Quit',
       also: 'exit',
       keys: 'Mod Q',
+      overDialogs: true,
       run: ({ api, notices }) => void notices.attempt(() => api.invoke('app:quit')),
     },
   ],

@@ -18,7 +18,8 @@ export function useShortcuts(workspace: Workspace): void {
       const bound = workspace.features.shortcuts.filter((each) => chord && keysOf(each, bindings) === chord);
       if (!bound.length) return;
       event.preventDefault();
-      bound.find(({ when }) => when?.(workspace) ?? true)?.run(workspace);
+      const isAsking = document.querySelector('.dialog[data-open]') !== null;
+      bound.find(({ when, overDialogs }) => (overDialogs || !isAsking) && (when?.(workspace) ?? true))?.run(workspace);
     };
     let here = true;
     // What is pressed earlier would find nothing to act on: `early-keys.js` keeps it until now.

@@ -5,8 +5,7 @@ import type { PullRequestComparison } from '../../../lib/types/source-control/pu
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { SettingsPickers } from '../../composer/turn-pickers.tsx';
 import { type Checkout, type Snapshot, useCheckout } from '../../git/checkout.ts';
-import { valueOf } from '../../git/git-failures.ts';
-import { sentenceOf } from '../../state/notices.ts';
+import { failureSentence, valueOf } from '../../git/git-failures.ts';
 import { useStore } from '../../state/store.ts';
 import { count } from '../../ui/count.ts';
 import { FormDialog } from '../../ui/form-dialog.tsx';
@@ -85,7 +84,7 @@ function Form({
 
   const attempt = async (work: () => Promise<void>) => {
     setFailure(undefined);
-    await work().catch((error: unknown) => setFailure(sentenceOf(error)));
+    await work().catch((error: unknown) => setFailure(failureSentence(error)));
   };
   const compose = async () => {
     setIsComposing(true);
