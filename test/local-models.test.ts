@@ -97,7 +97,6 @@ test('a model of the user’s own is served from a terminal, and a server that o
     await look(app, 'local-model-new');
     await answer(page, 'Add it');
     await fieldOf(page, 'Port').fill(String(port));
-    await page.keyboard.press('Enter');
     await press(page, 'Start');
     await see(page, `Answers at http://127.0.0.1:${port}/v1.`);
     await see(page, /server is listening on/);

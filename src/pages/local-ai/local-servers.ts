@@ -1,5 +1,7 @@
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import {
   isLlamaCppPortValid,
+  llamaCppBaseUrl,
   localAiArguments,
   localAiEntryProblem,
   localAiPtyId,
@@ -20,6 +22,7 @@ export interface ServerStanding {
 
 const OFF: ServerStanding = { state: 'off', models: [], said: '' };
 const FIRST_PORT = 8080;
+const LIST = 'list';
 
 /** The model servers that the user keeps on this computer. Each runs in a terminal of its own. */
 class LocalServers {
@@ -29,10 +32,12 @@ class LocalServers {
   /** Rows whose terminal holds more than their log file does. */
   readonly inTerminal = new Store<ReadonlySet<string>>(new Set());
   readonly #workspace: Workspace;
-  /** Terminals whose server has not ended. */
-  readonly #running = new Set<string>();
+  /** Servers whose terminal has not ended, each as it was when it started. */
+  readonly #running = new Map<string, LocalAiServerEntry>();
   /** Rows whose model has been looked after. */
   readonly #settled = new Set<string>();
+  /** Changes of the list follow each other: each stores the whole of it. */
+  readonly #changes = new KeyedQueue();
   #isLooking = false;
 
   constructor(workspace: Workspace) {
@@ -48,9 +53,9 @@ class LocalServers {
     const { api, notices } = this.#workspace;
     await Promise.all([
       notices.attempt(() => this.findEngines()),
-      ...this.rows.map(async ({ id }) => {
+      ...this.rows.map(async (row) => {
         // A server goes on while the window is loaded anew.
-        if ((await api.invoke('localAi:readLog', id, true)).source === 'pty') this.#showTerminal(id);
+        if ((await api.invoke('localAi:readLog', row.id, true)).source === 'pty') this.#showTerminal(row);
       }),
     ]);
     await this.look();
@@ -72,36 +77,47 @@ class LocalServers {
     }
   }
 
-  async add(row: Omit<LocalAiServerEntry, 'id' | 'port'>): Promise<LocalAiServerEntry> {
-    const taken = new Set(this.rows.map(({ port }) => port));
-    let port = FIRST_PORT;
-    while (taken.has(port) && isLlamaCppPortValid(port + 1)) port += 1;
-    const added = { ...row, id: crypto.randomUUID(), port };
-    await this.#save([...this.rows, added], added);
-    return added;
+  /** Where it answers, which is not yet where the settings have it when they changed since its start. */
+  addressOf(row: LocalAiServerEntry): string {
+    const { host, port } = this.#running.get(row.id) ?? row;
+    return `${llamaCppBaseUrl(host, port)}/v1`;
+  }
+
+  add(row: Omit<LocalAiServerEntry, 'id' | 'port'>): Promise<LocalAiServerEntry> {
+    return this.#changes.run(LIST, async () => {
+      const taken = new Set(this.rows.map(({ port }) => port));
+      let port = FIRST_PORT;
+      while (taken.has(port) && isLlamaCppPortValid(port + 1)) port += 1;
+      const added = { ...row, id: crypto.randomUUID(), port };
+      await this.#save([...this.rows, added], added);
+      return added;
+    });
   }
 
   /** Rejects with what is wrong. */
-  async change(id: string, patch: Partial<LocalAiServerEntry>): Promise<void> {
-    const current = this.rows.find((row) => row.id === id);
-    if (!current) throw new Error('This server is no longer in the list.');
-    const changed = { ...current, ...patch };
-    await this.#save(
-      this.rows.map((row) => (row.id === id ? changed : row)),
-      changed,
-    );
+  change(id: string, patch: Partial<LocalAiServerEntry>): Promise<void> {
+    return this.#changes.run(LIST, async () => {
+      const changed = { ...this.#require(id), ...patch };
+      await this.#save(
+        this.rows.map((row) => (row.id === id ? changed : row)),
+        changed,
+      );
+    });
   }
 
   async remove(row: LocalAiServerEntry): Promise<void> {
     // One on another machine is none of ours to stop.
     if ((this.standings.get().get(row.id) ?? OFF).state !== 'off') await this.stop(row).catch(() => undefined);
     terminalsOf(this.#workspace).close(localAiPtyId(row.id));
-    await this.#save(this.rows.filter(({ id }) => id !== row.id));
+    await this.#changes.run(LIST, () => this.#save(this.rows.filter(({ id }) => id !== row.id)));
   }
 
-  async start(row: LocalAiServerEntry): Promise<void> {
+  async start(rowId: string): Promise<void> {
+    // What was typed last is kept as its field is left, which may be for the button that starts the server.
+    await this.#changes.settled(LIST);
+    const row = this.#require(rowId);
     const terminals = terminalsOf(this.#workspace);
-    const id = localAiPtyId(row.id);
+    const id = localAiPtyId(rowId);
     const command = await this.#commandOf(row);
     const { XtermScreen } = await import('../terminal/xterm-screen.ts');
     // What the last run wrote.
@@ -113,11 +129,11 @@ class LocalServers {
           this.#workspace.api,
           id,
           (size) => this.#open(id, command, size),
-          () => this.ended(row.id),
+          () => this.ended(rowId),
         ),
     );
-    this.#showTerminal(row.id);
-    this.standings.update((all) => new Map(all).set(row.id, { ...OFF, state: 'loading' }));
+    this.#showTerminal(row);
+    this.standings.update((all) => new Map(all).set(rowId, { ...OFF, state: 'loading' }));
   }
 
   /** Shows the terminal of a server that runs already. */
@@ -153,18 +169,25 @@ class LocalServers {
     await this.#workspace.api.invoke('pty:createCommand', id, program, args, cols, rows);
   }
 
-  #showTerminal(id: string): void {
-    this.#running.add(id);
-    this.inTerminal.update((ids) => new Set(ids).add(id));
+  #require(id: string): LocalAiServerEntry {
+    const row = this.rows.find((each) => each.id === id);
+    if (!row) throw new Error('This server is no longer in the list.');
+    return row;
+  }
+
+  #showTerminal(row: LocalAiServerEntry): void {
+    this.#running.set(row.id, row);
+    this.inTerminal.update((ids) => new Set(ids).add(row.id));
   }
 
   async #standingOf(row: LocalAiServerEntry): Promise<ServerStanding> {
-    const { ready, models, error } = await this.#workspace.api.invoke('localAi:probe', row.host, row.port, row.runtime);
+    const { host, port, runtime } = this.#running.get(row.id) ?? row;
+    const { ready, models, error } = await this.#workspace.api.invoke('localAi:probe', host, port, runtime);
     // Another program may answer at that port, and would name its own model.
     const isOwn = row.modelReference === '' || this.#running.has(row.id);
     if (ready && isOwn && !this.#settled.has(row.id)) {
       this.#settled.add(row.id);
-      void this.#keepModel(row).catch(() => undefined);
+      void this.#keepModel({ ...row, host, port }).catch(() => undefined);
     }
     if (ready) return { state: 'ready', models, said: '' };
     return this.#running.has(row.id) ? { state: 'loading', models: [], said: error } : OFF;

@@ -3,7 +3,7 @@ import '../terminal/terminal.css';
 import './local-ai.css';
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
-import { llamaCppBaseUrl, localAiModelCopy } from '../../lib/local-ai/server-entry.ts';
+import { localAiModelCopy } from '../../lib/local-ai/server-entry.ts';
 import type { LocalAiServerEntry } from '../../lib/types/app-config.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
@@ -29,7 +29,7 @@ export function ServerDetail({ row, onUse }: Props) {
   const [isBusy, setBusy] = useState(false);
   const { id, name, runtime, modelPath, modelReference, host, port } = row;
   const copy = localAiModelCopy(runtime);
-  const address = `${llamaCppBaseUrl(host, port)}/v1`;
+  const address = servers.addressOf(row);
   const act = (run: () => Promise<void>) => {
     setBusy(true);
     void notices.attempt(run).finally(() => setBusy(false));
@@ -73,7 +73,7 @@ export function ServerDetail({ row, onUse }: Props) {
             type="button"
             className={state === 'off' ? 'primary' : 'plain'}
             disabled={isBusy}
-            onClick={() => act(() => (state === 'off' ? servers.start(row) : servers.stop(row)))}
+            onClick={() => act(() => (state === 'off' ? servers.start(id) : servers.stop(row)))}
           >
             {state === 'off' ? 'Start' : 'Stop'}
           </button>
