@@ -4,6 +4,7 @@ import { EXAMPLE_AUDIT, EXAMPLE_FAILED_AUDIT } from '../src/lib/planning/test-au
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
+import { filesWith } from './support/window-steps.ts';
 
 declare const api: PageApi;
 
@@ -25,6 +26,7 @@ test(
       model.script({ text: 'Hello.' });
       await say(page, 'Hello');
       await conversationIn(page).getByText('Hello.').waitFor();
+      await page.getByText('No agent at work').waitFor();
       model.script({ text: 'The export is built.' }, check, { text: 'The tests pass, and now', hang: true });
       const of = await page.evaluate(async (): Promise<[string, string]> => {
         const [thread] = await api.invoke('thread:listRecent');
@@ -33,7 +35,9 @@ test(
         await api.invoke('agent:sendPrompt', projectId, id, { ...settings, loopMode: true }, 'Build the export', []);
         return [projectId, id];
       });
-      await waitFor(async () => model.requests.some(({ text }) => text.includes('12 tests pass')) || undefined, 60_000);
+      await waitFor(() => model.requests.some(({ text }) => text.includes('12 tests pass')) || undefined, 60_000);
+      // The app hears of the check beside the model, and can keep only what it has heard.
+      await waitFor(() => filesWith(home, /"output":"npm test: 12 tests pass/)[0]);
       await app.stop('SIGKILL');
       return of;
     })();
