@@ -5,7 +5,7 @@ import type { Jar } from './jar.ts';
 import { Surface } from './surface.ts';
 import type { ViewLink } from './view-link.ts';
 
-test('no older picture covers a newer one, and after many in a row the page is asked for as it is', () => {
+test('no older picture covers a newer one, and the page is asked for as it is when none comes or after many in a row', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let hear = (_frame: object): void => {};
@@ -29,7 +29,14 @@ test('no older picture covers a newer one, and after many in a row the page is a
     hear({ data: Buffer.from(text).toString('base64'), metadata: { timestamp }, sessionId: 1 });
   const streams = () => told.splice(0).filter((command) => /s[a-z]+Screencast$/.test(command));
 
-  streams();
+  const anew = ['Page.stopScreencast', 'Page.startScreencast'];
+  expect(streams()).toEqual(['Page.startScreencast']);
+  vi.advanceTimersByTime(600);
+  expect(streams()).toEqual(anew);
+  vi.advanceTimersByTime(800);
+  expect(streams()).toEqual([]);
+  vi.advanceTimersByTime(200);
+  expect(streams()).toEqual(anew);
   for (const [text, at] of [
     ['one', 100.1],
     ['three', 100.3],
@@ -38,8 +45,8 @@ test('no older picture covers a newer one, and after many in a row the page is a
   ] as const)
     send(text, at);
   expect(drawn).toEqual(['one', 'three', 'four']);
-  vi.advanceTimersByTime(1_000);
-  expect(streams()).toEqual(['Page.stopScreencast', 'Page.startScreencast']);
+  vi.advanceTimersByTime(500);
+  expect(streams()).toEqual(anew);
   send('five', 101);
   // The clock was set back.
   send('six', 50);

@@ -24,6 +24,8 @@ const DOCKED_SHARE = 0.45;
  */
 const CODED_AT_ONCE = 3;
 const RESTS_MS = 400;
+/** It also leaves out a stream's first picture where the page has just loaded anew. A busy machine gets twice as long each time. */
+const FIRST_COMES_MS = 500;
 /** It codes several at a time, so an older picture may come later. One that is much older tells of a clock that was set. */
 const OVERTAKES_S = 5;
 const UNPLACED = { x: 0, y: 0, width: 1280, height: 800 };
@@ -79,7 +81,8 @@ export class Surface implements ViewSurface {
         if (!this.layers?.screen?.visible || isOvertaken) return;
         this.#newestAt = timestamp;
         this.layers.draw({ layer: id, bytes: Buffer.from(data, 'base64') });
-        this.#followStream();
+        this.#inARow += 1;
+        this.#followStream(RESTS_MS);
       });
     });
     link.sessionOpened.subscribe(({ isPage }) => {
@@ -183,18 +186,18 @@ export class Surface implements ViewSurface {
   }
 
   /** A stream that begins anew sends the page as it is. */
-  #followStream(): void {
-    this.#inARow += 1;
-    this.#rest ??= setTimeout(() => {
-      this.#rest = undefined;
-      const mayLackOne = this.#inARow >= CODED_AT_ONCE;
+  #followStream(restMs: number): void {
+    clearTimeout(this.#rest);
+    this.#rest = setTimeout(() => {
+      const came = this.#inARow;
       this.#inARow = 0;
-      if (!mayLackOne || !this.#told.stream) return;
-      this.#link.page?.session.tell('Page.stopScreencast', {});
+      const session = this.#link.page?.session;
+      if ((came > 0 && came < CODED_AT_ONCE) || !session || !this.layers?.screen?.visible) return;
+      session.tell('Page.stopScreencast', {});
       this.#told.stream = undefined;
       this.#tellPage();
-    }, RESTS_MS).unref();
-    this.#rest.refresh();
+      if (came === 0) this.#followStream(2 * restMs);
+    }, restMs).unref();
   }
 
   #ownBounds(): Rectangle {
@@ -244,6 +247,8 @@ export class Surface implements ViewSurface {
     if (now.stream === before.stream) return;
     if (before.stream) session.tell('Page.stopScreencast', {});
     if (stream) session.tell('Page.startScreencast', stream);
+    this.#inARow = 0;
+    if (screen?.visible) this.#followStream(FIRST_COMES_MS);
   }
 }
 
