@@ -1,20 +1,13 @@
 import { EditorState } from '@codemirror/state';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubLocalStorage } from '../../../test/support/local-storage.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { EditedFiles } from './edited-files.ts';
 import { treeDisk } from './file-disk.ts';
 import { Notices } from '../state/notices.ts';
 import { UnsavedTexts } from './unsaved-texts.ts';
 
-beforeEach(() => {
-  const items: Record<string, string> = {};
-  const storage = {
-    getItem: (key: string) => items[key] ?? null,
-    setItem: (key: string, value: string) => void (items[key] = value),
-    removeItem: (key: string) => delete items[key],
-  };
-  vi.stubGlobal('localStorage', new Proxy(items, { get: (_, name) => Reflect.get(storage, name) }));
-});
+beforeEach(() => stubLocalStorage());
 afterEach(() => vi.unstubAllGlobals());
 
 /** One file on a slow disk. */

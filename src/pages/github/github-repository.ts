@@ -6,6 +6,7 @@ import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { GITHUB_NOTICE, githubAccountOf } from './github-account.ts';
+import { type UnsentTexts, unsentTextsOf } from './unsent-texts.ts';
 
 const CATALOGUE_MS = 5 * 60_000;
 
@@ -19,8 +20,7 @@ export class GitHubRepository {
   readonly args: InRepository;
   /** Goes up whenever what is shown should be read again. */
   readonly changes = new Store(0);
-  /** What is typed and not sent yet, which outlives its field. */
-  readonly drafts = new Store<Readonly<Record<string, string>>>({});
+  readonly drafts: Store<UnsentTexts>;
   readonly people = remembered(() => this.api.invoke('pr:mentionUsers', ...this.args));
   readonly labels = remembered(() => this.api.invoke('pr:labels', ...this.args));
   readonly milestones = remembered(() => this.api.invoke('pr:milestones', ...this.args));
@@ -31,6 +31,7 @@ export class GitHubRepository {
     this.projectId = projectId;
     this.target = target;
     this.args = [projectId, target.owner, target.repo];
+    this.drafts = unsentTextsOf(projectId, target);
   }
 
   readonly refresh = (): void => this.changes.update((count) => count + 1);
