@@ -10,7 +10,6 @@ import '../views/views.css';
 import './studio.css';
 
 const GAP = 8;
-const WIDTH = 320;
 const HEIGHT = 180;
 
 export function CommentCard({ thread, tabId }: { thread: Thread; tabId: string }) {
@@ -29,7 +28,7 @@ function Card({ thread, open: { comment, anchor, words } }: { thread: Thread; op
   const below = anchor.y + anchor.height + GAP;
   const fitsBelow = below + HEIGHT < innerHeight;
   const place = {
-    left: Math.max(GAP, Math.min(anchor.x, innerWidth - WIDTH - GAP)),
+    left: `clamp(${GAP}px, ${anchor.x}px, 100vw - var(--card-width) - ${GAP}px)`,
     top: fitsBelow ? below : Math.max(GAP, anchor.y - HEIGHT - GAP),
   };
   const save = (): void => {
