@@ -154,10 +154,7 @@ export class AchievementLoop {
     await this.#host.threadManager.setAuditState(projectId, id, 'reworking');
     await this.#host.sendInternalPrompt(projectId, id, settings, await this.#reworkPrompt(thread, round), {
       specAction: 'implement',
-      presentation: {
-        action: `Rework after Achievement audit ${round.iteration}`,
-        body: round.report.content.findings.map(({ severity, title }) => `${severity}: ${title}`).join('\n'),
-      },
+      presentation: { action: `Rework after Achievement audit ${round.iteration}` },
     });
   }
 

@@ -84,13 +84,14 @@ export class AuditorTurns {
 
   /** The auditor's own words and calls since a prompt, as its harness has them: what the thread shows leaves reports out. */
   async read({ projectId, id }: Thread, sincePromptId: string): Promise<AgentMessage[]> {
-    const stored = since(await this.#host.threadManager.loadMessageRecords(projectId, id), sincePromptId);
+    const stored = await this.#host.threadManager.loadMessageRecords(projectId, id);
+    const askedAt = stored.find((message) => message.id === sincePromptId)?.createdAt;
     const reported = await this.#report(projectId, id).catch((error: unknown) => {
       this.#host.log.dev('The transcript of an auditor could not be read:', { threadId: id }, error);
       return [];
     });
     // A compaction may have taken calls from the harness that the thread still holds.
-    return [...stored, ...since(reported, sincePromptId)];
+    return [...since(stored, sincePromptId), ...since(reported, sincePromptId, askedAt)];
   }
 
   async #report(projectId: string, threadId: string): Promise<AgentMessage[]> {
@@ -115,6 +116,8 @@ export function rawAuditOutput(messages: readonly AgentMessage[]): string {
   );
 }
 
-function since(messages: readonly AgentMessage[], promptId: string): AgentMessage[] {
-  return messages.slice(messages.findIndex(({ id }) => id === promptId) + 1);
+/** The app may have ended before a harness noted the prompt. What it holds from before answered another one. */
+function since(messages: readonly AgentMessage[], promptId: string, askedAt = 0): AgentMessage[] {
+  const at = messages.findIndex(({ id }) => id === promptId);
+  return at < 0 ? messages.filter(({ createdAt }) => createdAt >= askedAt) : messages.slice(at + 1);
 }

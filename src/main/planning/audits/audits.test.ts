@@ -177,11 +177,12 @@ test('an audit that ended with the app goes on, and one that was answered by the
       services,
     });
     takeDrivers(next, [driver]);
-    app.partners.audits = joinAudits(next, app.services).audit;
+    const { audit: audits } = joinAudits(next, app.services);
+    app.partners.audits = audits;
     const { auditorThreadId = '' } = await thread();
     await threads.setStatus(HERE[0], auditorThreadId, 'interrupted');
     await next.units['runtime-connectivity'].resumePendingWork();
-    return next;
+    return audits;
   };
   driver.play((turn) => {
     turn.accept();
@@ -204,12 +205,30 @@ test('an audit that ended with the app goes on, and one that was answered by the
     // Nobody hears of the end.
     turn.complete(turn.say(JSON.stringify(EXAMPLE_AUDIT)));
   });
-  void second.units.audit?.resumeInterruptedAudit(await thread());
+  void second.resumeInterruptedAudit(await thread());
   await soon(() => expect(driver.prompts).toHaveLength(4));
-  await restart();
+  const third = await restart();
   await soon(() => expect(reports()).toMatchObject([{ version: 1 }, { version: 2, outcome: 'passed' }]));
   await soon(async () => expect(await app.status()).toBe('spec'));
   expect(driver.prompts).toHaveLength(4);
+
+  // The harness had not noted the next audit yet, and its last word is the report of the one before.
+  const { sessionId = '' } = (await threads.getThread(HERE[0], (await thread()).auditorThreadId ?? '')) ?? {};
+  const read = driver.loadMessages.bind(driver);
+  const noted = await read('', sessionId);
+  driver.play((turn) => turn.accept());
+  await soon(() => {
+    // As long as the last audit has not quite ended, it answers.
+    void third.generateAudit(...HERE, { settings: SETTINGS });
+    expect(driver.prompts).toHaveLength(5);
+  });
+  vi.spyOn(driver, 'loadMessages').mockImplementation(async (...of) =>
+    driver.prompts.length > 5 ? read(...of) : noted,
+  );
+  driver.play(audit(EXAMPLE_FAILED_AUDIT));
+  await restart();
+  await soon(() => expect(reports()).toMatchObject([{}, {}, { version: 3, outcome: 'rework_required' }]));
+  expect(driver.prompts).toHaveLength(6);
 });
 
 test('the user stops an independent audit, begins a fresh one and sends its report back', async () => {
