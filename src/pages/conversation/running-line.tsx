@@ -18,6 +18,7 @@ import { useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
+import { dropSecondClick } from '../ui/patterns/frame.tsx';
 import { useLate } from '../ui/state-line.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { atTime, clock, wait } from '../ui/times.ts';
@@ -192,7 +193,7 @@ function brokeOff({ status, lastErrorAt, lastActivity, settings }: Thread): bool
 
 function Strip({ mark, children }: { mark: MarkName; children: ReactNode }) {
   return (
-    <div className="strip" role="status" aria-live="off">
+    <div className="strip" role="status" aria-live="off" onClickCapture={dropSecondClick}>
       <div className="col">
         <Mark name={mark} />
         {children}

@@ -137,7 +137,9 @@ function Steps({
     return step(stage, STAGES[stage].name, state, stage === 'achievement' ? undefined : stage, sentence);
   });
   if (tabsOf(thread, planned).includes('audit')) {
-    const state = auditStateOf(thread, planned);
+    const isEnded = steps.some(({ id, state }) => id === 'achievement' && state === 'failed');
+    // The Achievement says why it failed, and what was found before can still be read.
+    const state = isEnded ? 'stopped' : auditStateOf(thread, planned);
     const sentence = { running: thread.auditState === 'reworking' ? 'Findings are mended' : 'The auditor is at it' }[
       state as 'running'
     ];

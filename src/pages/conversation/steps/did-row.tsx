@@ -1,9 +1,13 @@
 import { memo } from 'react';
+import { openPlan } from '../../planning/open-plan.ts';
+import { useWorkspace } from '../../state/workspace.ts';
 import { firstLine, Output, StepRow } from './step-row.tsx';
 
 /** Turns that the app began by itself, where the work led there. */
 const GOES_ON =
   /^(?:Rework after |Auditor requested |Resume Assignment coordination$|Start (?:Achievement|brainstorm)$|Review Brainstorm$)/;
+
+const AFTER_AUDIT = /^Rework after /;
 
 /** What the person answered, in one line; the questions are inside. */
 export const DidRow = memo(function DidRow({ action, body }: { action: string; body: string }) {
@@ -20,7 +24,17 @@ export const DidRow = memo(function DidRow({ action, body }: { action: string; b
       verb={sender ? 'Task' : GOES_ON.test(action) ? 'Next' : 'You'}
       note={<b>{said || (sender ?? action)}</b>}
     >
-      {() => <Output text={body} wrap />}
+      {() => (!body && AFTER_AUDIT.test(action) ? <ShowAudit /> : <Output text={body} wrap />)}
     </StepRow>
   );
 });
+
+function ShowAudit() {
+  const workspace = useWorkspace();
+  const show = () => openPlan(workspace, workspace.currentThread()?.id ?? '', 'audit');
+  return (
+    <button type="button" className="quiet" onClick={show}>
+      Show what it found
+    </button>
+  );
+}
