@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { WorkFolderEntry } from '../../lib/types/design.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { StateLine } from '../ui/state-line.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { keyOfWork, type WorkPlace } from './work-history.ts';
 
@@ -11,12 +11,14 @@ export function MissingWork({ place, item }: { place: WorkPlace; item: WorkFolde
   const { projectId, threadId, directory } = place;
   const [isBusy, setBusy] = useState(false);
   const answer = useAnswer(keyOfWork(place), () => api.invoke('design:history', projectId, threadId, directory));
-  const lastState = answer?.value?.cursorId;
   const carryOut = async (job: () => Promise<unknown>): Promise<void> => {
     setBusy(true);
     await notices.attempt(job);
     setBusy(false);
   };
+  if (!answer) return <WorkingLine>Looking for its last state</WorkingLine>;
+  const lastState = answer.value?.cursorId;
+  const hasHistory = lastState !== null;
   return (
     <StateLine
       mark="fail"
@@ -40,7 +42,7 @@ export function MissingWork({ place, item }: { place: WorkPlace; item: WorkFolde
             disabled={isBusy}
             onClick={() => void carryOut(() => api.invoke('design:removeMissing', projectId, threadId, directory))}
           >
-            {lastState ? 'Remove it with its history' : 'Remove it from the list'}
+            {hasHistory ? 'Remove it with its history' : 'Remove it from the list'}
           </button>
         </>
       }
