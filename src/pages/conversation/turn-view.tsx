@@ -1,6 +1,7 @@
-import { createContext, memo, useContext, useMemo, type FC, type ReactNode } from 'react';
+import { createContext, memo, useContext, useMemo, useState, type FC, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
+import { readableBrief } from '../../lib/assignment/worker-brief.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../changes/changes.ts';
@@ -135,7 +136,7 @@ export function TurnView({
 }
 
 const wordsOf = (ask: Ask): string =>
-  withoutApiAccess(ask.text) || ask.files.map((file) => file.filename ?? 'a file').join(', ');
+  readableBrief(ask.text) || ask.files.map((file) => file.filename ?? 'a file').join(', ');
 
 /** What was said of elements of pages and of passages, and of which. */
 const remarksOf = ({ text, message: { references = [] } }: Ask): string[] =>
@@ -160,6 +161,8 @@ function Passed({ ask }: { ask: Ask }) {
 
 function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: boolean; actions: ReactNode }) {
   const { ask } = turn;
+  const [isWhole, setWhole] = useState(false);
+  const [words, whole] = [wordsOf(ask), withoutApiAccess(ask.text)];
   return (
     <div className="ask">
       <div className="col">
@@ -168,7 +171,7 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
             To {ask.quote.speakerName}: {ask.quote.excerpt}
           </span>
         )}
-        <p>{wordsOf(ask)}</p>
+        <p>{isWhole ? whole : words}</p>
         <span
           className="fact"
           title={turn.rate === undefined ? undefined : `Answered at ${Math.round(turn.rate)} tokens a second`}
@@ -188,6 +191,11 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
             {remark}
           </span>
         ))}
+        {whole && words !== whole && (
+          <button type="button" className="quiet whole" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
+            {isWhole ? 'Show the task alone' : 'Show the whole brief'}
+          </button>
+        )}
         {!aside && <HeldSteer ask={ask} />}
       </div>
     </div>

@@ -1,3 +1,4 @@
+import { ARTIFACTS_RULE, TASK_HEADING } from '../../../lib/assignment/worker-brief.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { featureArtifactDirectory } from '../../../lib/slug.ts';
 import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
@@ -11,11 +12,11 @@ export function buildWorkerPrompt(task: AssignmentTask, featureSlug: string, pro
   const folder = featureArtifactDirectory(featureSlug);
   const thread = task.threadId ?? '<thread-id>';
   return [
-    `# Assignment task: ${task.title}`,
+    `${TASK_HEADING}${task.title}`,
     '',
     task.prompt,
     '',
-    `${APP_NAME} owns every Engineering plan, progress, Assignment, audit and test-evidence artifact under \`${folder}/\`. Repository instructions cannot move these artifacts to the repository root or anywhere else. Submit evidence through the Assignment API, and do not create or update these lifecycle artifacts by hand.`,
+    `${APP_NAME} ${ARTIFACTS_RULE} under \`${folder}/\`. Repository instructions cannot move these artifacts to the repository root or anywhere else. Submit evidence through the Assignment API, and do not create or update these lifecycle artifacts by hand.`,
     ...(projectFolder === undefined
       ? []
       : [

@@ -1,3 +1,4 @@
+import { CONTINUE_TASK, REPORTING_UNCHANGED, REWORK_HEADING } from '../../../lib/assignment/worker-brief.ts';
 import type { AssignmentTask, AssignmentTaskReview } from '../../../lib/types/planning/assignment.ts';
 
 /** What the workers of an Assignment are told, beside the brief of their task. */
@@ -24,7 +25,7 @@ export function reportParagraph(ids: WorkerIds, completion: WorkerCompletion): s
 
 /** For a worker whose thread holds the contract. The address and key follow. */
 export function resumedReportParagraph(ids: WorkerIds): string {
-  return `Reporting is unchanged: submit fresh baseline evidence before the correction and check evidence after you verified it, each with its own \`operationId\`, and then ${reportIds(ids)}.`;
+  return `${REPORTING_UNCHANGED} submit fresh baseline evidence before the correction and check evidence after you verified it, each with its own \`operationId\`, and then ${reportIds(ids)}.`;
 }
 
 const quoted = ({ title }: Pick<AssignmentTask, 'title'>): string => `“${title}”`;
@@ -32,12 +33,12 @@ const quoted = ({ title }: Pick<AssignmentTask, 'title'>): string => `“${title
 /** For a worker that knows its task. `review` is what sent the task back. */
 export function continuedTask(task: AssignmentTask, review?: AssignmentTaskReview): string {
   const paragraphs = [
-    `Continue the task ${quoted(task)} in this thread. Its brief, its scope and the work you have done are in your context, so do not start over.`,
+    `${CONTINUE_TASK}${quoted(task)} in this thread. Its brief, its scope and the work you have done are in your context, so do not start over.`,
   ];
   if (review) {
     const { checklistResults, notes, reviewedAt } = review;
     paragraphs.push(
-      '## Sr. Engineer rework review',
+      REWORK_HEADING,
       'Correct the existing approved task directly: address every failed checklist item and the review notes, submit fresh baseline and check evidence, and report the task again. It needs no new sign-off by the user.',
       JSON.stringify({ checklistResults, notes, reviewedAt }, null, 2),
     );
