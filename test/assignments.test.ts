@@ -184,6 +184,11 @@ test(
     // Each task belongs to one thread; those before it can report no more.
     const linked = (await threads()).flatMap(({ assignmentTaskId }) => assignmentTaskId ?? []);
     expect(linked.toSorted()).toEqual(['a', 'b', 'c']);
+    // All of them are found below their lead, also those from before the restart.
+    await page.getByRole('button', { name: 'More tabs' }).click();
+    await page.getByRole('menuitem', { name: 'Plan' }).click();
+    const replaced = page.getByRole('region', { name: 'Replaced workers' }).getByText('Total b');
+    await expect.poll(() => replaced.count()).toBe(workersOf('b').length - 1);
     await app.screenshot('assignment-completed');
   },
 );

@@ -79,6 +79,20 @@ test('tasks are reached by arrow keys, changed while they are a draft, and signe
   await soon(() => callsOf(page, 'agent:startAssignment')).toHaveLength(1);
 });
 
+test('an Assignment whose workers are all stopped says so wherever it is shown', async () => {
+  const page = await plan('Rotate certificates');
+  const tab = page.getByRole('tab', { name: 'Assignment' });
+  await tab.getByRole('img', { name: 'Running' }).waitFor();
+  await page.evaluate(() => {
+    standIn.changeThread('tls', { status: 'completed' });
+    for (const id of ['e', 'g', 'j']) standIn.changeThread(`worker-${id}`, { status: 'interrupted' });
+  });
+  await tab.getByRole('img', { name: 'Stopped' }).waitFor();
+  await page.getByRole('group', { name: 'The workers were stopped before the tasks were done.' }).waitFor();
+  const tasks = page.getByRole('group', { name: 'Tasks' });
+  expect(await tasks.getByRole('img', { name: 'Running' }).count()).toBe(0);
+});
+
 test('a worker that waits stands below its lead, and what waits for the reader is answered on the rail', async () => {
   const page = await host.open({ scenario: 'planned' });
   await open(page, 'wrk-maple');

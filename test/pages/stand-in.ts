@@ -207,6 +207,8 @@ export class StandIn {
       'thread:listAlwaysVisible': () => [],
       'thread:listProjectPage': ({ projectId, offset = 0, limit = 50 }) =>
         threadsOf(projectId).slice(offset, offset + limit),
+      'thread:list': (projectId) =>
+        world.threads.filter((thread) => thread.projectId === projectId && !thread.archived),
       'thread:get': (_projectId, id) => world.threads.find((thread) => thread.id === id && !thread.archived) ?? null,
       'thread:create': (input) => {
         const { projectId, title, ...rest } = input as Pick<Thread, 'projectId' | 'title'> & Partial<Thread>;

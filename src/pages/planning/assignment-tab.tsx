@@ -11,7 +11,7 @@ import { atTime } from '../ui/times.ts';
 import { useKept } from '../ui/use-kept.ts';
 import { useNow } from '../ui/use-now.ts';
 import { AssignmentDocument } from './assignment-document.tsx';
-import { useCrewStopped, useWhoWorks } from './crew.ts';
+import { useWhoWorks } from './crew.ts';
 import { decisionOn } from './decisions.ts';
 import { DocumentActions, DocumentBar } from './document-tab.tsx';
 import type { Planned } from './planned.ts';
@@ -46,8 +46,7 @@ export function AssignmentTab({
   const [view, setView] = useKept('assignment-view', ['graph', 'document'], 'graph');
   const [chosen, choose] = useState<string | null>(null);
   const isBeingWritten = assignment.status === 'draft' && isWriting(thread);
-  const isCrewStopped = useCrewStopped(assignment);
-  const decision = decisionOn('assignment', { thread, planned, work, isCrewStopped });
+  const decision = decisionOn('assignment', { thread, planned, work });
   const bar =
     !isOld && !decision && isUnderWay(assignment) ? (
       <WorkersBar plan={assignment} work={work} />

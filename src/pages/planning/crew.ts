@@ -12,11 +12,14 @@ function statusesOf({ content: { tasks } }: AssignmentPlan, threads: ThreadMap):
   );
 }
 
-/** All that was under way is stopped, and nobody is left to report to the Sr. Engineer. */
-export function useCrewStopped(plan: AssignmentPlan | null | undefined): boolean {
+export type CrewState = 'none' | 'working' | 'stopped';
+
+/** Stopped, nobody is left to report to the Sr. Engineer. */
+export function useCrewState(plan: AssignmentPlan | null | undefined): CrewState {
   return useSelected(useWorkspace().threads.all, (threads) => {
     const statuses = plan ? statusesOf(plan, threads) : [];
-    return statuses.length > 0 && statuses.every((status) => status === 'interrupted');
+    if (!statuses.length) return 'none';
+    return statuses.every((status) => status === 'interrupted') ? 'stopped' : 'working';
   });
 }
 

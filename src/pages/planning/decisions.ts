@@ -12,6 +12,7 @@ import {
   nextStage,
   stagesOf,
   stateOf,
+  stoppedIn,
   STAGES,
   type PlanTab,
 } from './stages.ts';
@@ -41,8 +42,6 @@ interface Input {
   thread: Thread;
   planned: Planned;
   work: PlanWork;
-  /** Whether the workers of the Assignment were stopped, and nobody is left to go on by himself. */
-  isCrewStopped?: boolean;
 }
 
 const openNotes = (notes: readonly DocumentAnnotation[]): number =>
@@ -202,7 +201,7 @@ function onwards(from: 'brainstorm' | 'prd' | 'spec', input: Input): Decision | 
 }
 
 function assignmentDecision(input: Input): Decision | undefined {
-  const { thread, planned, work, isCrewStopped = false } = input;
+  const { thread, planned, work } = input;
   const { assignment } = planned;
   if (!assignment) return failure('assignment', input);
   const { status, version, content, annotations } = assignment;
@@ -219,13 +218,12 @@ function assignmentDecision(input: Input): Decision | undefined {
   }
   const goOn = { label: 'Resume', run: () => work.resumeAssignment(status) };
   if (status === 'stopped') return { ...base, mark: 'todo', question: 'The Assignment is stopped.', answers: [goOn] };
-  const isStuck = thread.status === 'interrupted' || thread.status === 'failed';
-  const isLeft = isCrewStopped && !isWriting(thread) && thread.status !== 'awaiting_approval';
-  if ((status === 'attention' || status === 'failed' || status === 'running') && (isStuck || isLeft))
+  const stopped = stoppedIn(thread, planned);
+  if (stopped)
     return {
       ...base,
       mark: 'fail',
-      question: `The ${isStuck ? 'Sr. Engineer' : 'workers were'} stopped before the tasks were done.`,
+      question: `The ${stopped === 'lead' ? 'Sr. Engineer' : 'workers were'} stopped before the tasks were done.`,
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
     };
   return undefined;

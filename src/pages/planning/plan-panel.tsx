@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isDedicatedAssignmentAuditorThread, isPawnThread } from '../../lib/workspace/thread-roles.ts';
@@ -207,7 +208,9 @@ const crewOf = (all: ThreadMap, leadId: string): Thread[] =>
 
 /** The threads that work for this one: its workers, the agents that it spawned, and its auditor. */
 function Crew({ thread }: { thread: Thread }) {
-  const { threads } = useWorkspace();
+  const { notices, threads } = useWorkspace();
+  const { id, projectId } = thread;
+  useEffect(() => void notices.attempt(() => threads.loadCrew({ id, projectId })), [notices, threads, id, projectId]);
   const key = useSelected(threads.all, (all) =>
     crewOf(all, thread.id)
       .map(({ id }) => id)

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { AuditReport } from '../../lib/types/planning/audit-report.ts';
 import type { BrainstormDocument } from '../../lib/types/planning/brainstorm.ts';
@@ -13,9 +13,10 @@ import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { useCrewState, type CrewState } from './crew.ts';
 
 /** The engineering work of a thread: its stages, and the version of each document that is worked on. */
-export interface Planned {
+export interface PlanRecords {
   lifecycle: EngineeringLifecycleState | null;
   brainstorm: BrainstormDocument | null;
   prd: PrdDocument | null;
@@ -24,15 +25,27 @@ export interface Planned {
   audit: AuditReport | null;
 }
 
-export type PlannedAnswer = { value: Planned; failure?: undefined } | { value?: undefined; failure: string };
+export interface Planned extends PlanRecords {
+  /** What the workers of the Assignment do. */
+  crew: CrewState;
+}
 
-const NOTHING: Planned = { lifecycle: null, brainstorm: null, prd: null, spec: null, assignment: null, audit: null };
+type Answer<T> = { value: T; failure?: undefined } | { value?: undefined; failure: string };
+
+const NOTHING: PlanRecords = {
+  lifecycle: null,
+  brainstorm: null,
+  prd: null,
+  spec: null,
+  assignment: null,
+  audit: null,
+};
 /** An agent at work announces its thread many times a second. */
 const READ_AGAIN_MS = 400;
 const MOST_TRACED = 200;
 
 interface Entry {
-  answer: Store<PlannedAnswer | null>;
+  answer: Store<Answer<PlanRecords> | null>;
   /** What the session does that writes a document now. */
   trace: Store<readonly string[]>;
   watchers: number;
@@ -52,8 +65,6 @@ export const plannedThreadsOf = perWorkspace((workspace) => new PlannedThreads(w
 class PlannedThreads {
   readonly #workspace: Workspace;
   readonly #entries = new Map<string, Entry>();
-  /** Workers that were looked for; one that is not there is deleted or archived. */
-  readonly #asked = new Set<string>();
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -68,7 +79,7 @@ class PlannedThreads {
     const known = this.#entries.get(threadId);
     if (known) return known;
     const entry: Entry = {
-      answer: new Store<PlannedAnswer | null>(null),
+      answer: new Store<Answer<PlanRecords> | null>(null),
       trace: new Store<readonly string[]>([]),
       watchers: 0,
     };
@@ -106,23 +117,13 @@ class PlannedThreads {
         api.invoke('spec:getActive', ...ids),
         api.invoke('assignment:getActive', ...ids),
         api.invoke('audit:getActive', ...ids),
+        threads.loadCrew(thread),
       ]);
-      await this.#loadWorkers(assignment);
       entry.answer.set({ value: { lifecycle, brainstorm, prd, spec, assignment, audit } });
     } catch (error) {
       // What was read before is still right as far as anybody knows.
       if (!entry.answer.get()?.value) entry.answer.set({ failure: sentenceOf(error) });
     }
-  }
-
-  /** The page begins with the latest threads of a project, and workers are not among them. */
-  async #loadWorkers(assignment: AssignmentPlan | null): Promise<void> {
-    const { api, threads } = this.#workspace;
-    const ids = (assignment?.content.tasks ?? []).flatMap(({ threadId }) => threadId ?? []);
-    const unknown = ids.filter((id) => !threads.get(id) && !this.#asked.has(id));
-    unknown.forEach((id) => this.#asked.add(id));
-    const workers = await Promise.all(unknown.map((id) => api.invoke('thread:get', assignment?.projectId ?? '', id)));
-    threads.put(workers.filter((worker) => worker !== null && worker !== undefined));
   }
 
   #readSoon(threadId: string): void {
@@ -163,9 +164,11 @@ export function useStageFailed(thread: Thread): boolean {
 }
 
 /** Null until it is read. */
-export function usePlanned(thread: Thread): PlannedAnswer | null {
+export function usePlanned(thread: Thread): Answer<Planned> | null {
   const planned = plannedThreadsOf(useWorkspace());
   const isPlanned = hasPlanning(thread);
   useEffect(() => planned.watch(thread.id), [planned, thread.id, isPlanned]);
-  return useStore(planned.of(thread.id).answer);
+  const answer = useStore(planned.of(thread.id).answer);
+  const crew = useCrewState(answer?.value?.assignment);
+  return useMemo(() => (answer?.value ? { value: { ...answer.value, crew } } : answer), [answer, crew]);
 }

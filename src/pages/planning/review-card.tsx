@@ -7,7 +7,7 @@ import { count } from '../ui/count.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Answers } from './answers.tsx';
 import { useAuditor } from './auditor.ts';
-import { useCrewStopped, useWhoWorks } from './crew.ts';
+import { useWhoWorks } from './crew.ts';
 import { decisionNow } from './decisions.ts';
 import { hasPlanning, usePlanned, type Planned } from './planned.ts';
 import { openPlan } from './open-plan.ts';
@@ -82,11 +82,10 @@ function Passed({ thread, planned: { audit } }: { thread: Thread; planned: Plann
 export function ReviewCard({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const planned = usePlanned(thread)?.value;
-  const isCrewStopped = useCrewStopped(planned?.assignment);
   if (!planned || !hasPlanning(thread)) return null;
   if (thread.auditState === 'running') return <Auditing thread={thread} />;
   const work = new PlanWork(workspace, thread);
-  const decision = decisionNow({ thread, planned, work, isCrewStopped });
+  const decision = decisionNow({ thread, planned, work });
   const { assignment } = planned;
   if (!decision && assignment && isUnderWay(assignment))
     return <WorkersAtIt plan={assignment} work={work} open={() => openPlan(workspace, thread.id, 'assignment')} />;

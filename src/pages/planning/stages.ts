@@ -3,7 +3,7 @@ import type { EngineeringLifecycleGate, EngineeringLifecycleStage } from '../../
 import { ENGINEERING_LIFECYCLE_STAGE_VALUES } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { MarkName } from '../ui/mark.tsx';
-import type { Planned } from './planned.ts';
+import type { Planned, PlanRecords } from './planned.ts';
 
 export const STAGES: Readonly<Record<EngineeringLifecycleStage, { name: string; about: string; result: string }>> = {
   brainstorm: { name: 'Brainstorm', about: 'An interview about what you want', result: 'the Brainstorm' },
@@ -37,7 +37,7 @@ export const STAGE_MARKS: Readonly<Record<StageState, MarkName>> = {
 };
 
 /** The stages that are chosen, were gone through, or left a document, in the order of the work. */
-export function stagesOf(planned: Planned): EngineeringLifecycleStage[] {
+export function stagesOf(planned: PlanRecords): EngineeringLifecycleStage[] {
   const { lifecycle } = planned;
   const chosen = lifecycle?.selection === 'none' ? [] : (lifecycle?.selectedStages ?? []);
   const { activeStage, completedStages = [] } = lifecycle ?? {};
@@ -51,7 +51,7 @@ export function stagesOf(planned: Planned): EngineeringLifecycleStage[] {
 }
 
 /** The pages of a thread's plan. Work that can be audited has one for that, too. */
-export function tabsOf(thread: Thread, planned: Planned): PlanTab[] {
+export function tabsOf(thread: Thread, planned: PlanRecords): PlanTab[] {
   const stages = stagesOf(planned);
   const isAudited = stages.some((stage) => stage !== 'brainstorm' && stage !== 'prd');
   return PLAN_TABS.filter((tab) =>
@@ -68,8 +68,10 @@ export function stateOf(stage: EngineeringLifecycleStage, thread: Thread, planne
   if (stage === activeStage && humanGate === 'terminal_failure') return 'failed';
   if (stage === 'achievement' && thread.settings?.loopMode && isBrokenOff(thread)) return 'stopped';
   if (stage === activeStage) return isTalkedOver(stage, thread, planned) ? 'waiting' : 'running';
-  if (stage === 'assignment' && planned.assignment && planned.assignment.status !== 'draft')
-    return ASSIGNMENT_STATES[planned.assignment.status];
+  if (stage === 'assignment' && planned.assignment && planned.assignment.status !== 'draft') {
+    const state = ASSIGNMENT_STATES[planned.assignment.status];
+    return state === 'running' && planned.crew !== 'working' && stoppedIn(thread, planned) ? 'stopped' : state;
+  }
   if (humanGate && GATES[humanGate] === stage) return isWriting(thread) ? 'running' : 'review';
   if (completedStages.includes(stage)) return 'done';
   if (stage === 'achievement') return thread.settings?.loopMode ? 'running' : 'waiting';
@@ -95,6 +97,14 @@ const ASSIGNMENT_STATES = {
   failed: 'failed',
   stopped: 'stopped',
 } as const;
+
+/** Who was stopped while tasks were open, so that the work does not go on by itself. */
+export function stoppedIn(thread: Thread, { assignment, crew }: Planned): 'lead' | 'workers' | undefined {
+  if (!assignment || !['running', 'attention', 'failed'].includes(assignment.status)) return undefined;
+  if (isBrokenOff(thread)) return 'lead';
+  const isLeft = crew === 'stopped' && !isWriting(thread) && thread.status !== 'awaiting_approval';
+  return isLeft ? 'workers' : undefined;
+}
 
 /** Signed off, and neither done nor stopped. */
 export const isUnderWay = ({ status }: AssignmentPlan): boolean =>

@@ -151,7 +151,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
     : scopeInWords(task.workerScope, board) ||
       scopeInWords(phase?.workerScope, board) ||
       scopeInWords(plan.content.workerScope, board);
-  const isStopped = ['running', 'rework'].includes(task.status) && !isOld;
+  const isAtIt = ['running', 'rework'].includes(task.status) && worker?.status !== 'interrupted' && !isOld;
   return (
     <>
       <section>
@@ -165,7 +165,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
               Open its thread
             </button>
           )}
-          {worker && isWorkers && isStopped && (
+          {worker && isWorkers && isAtIt && (
             <button
               type="button"
               className="quiet"

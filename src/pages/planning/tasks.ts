@@ -43,7 +43,7 @@ export function faceOfTask(
   const worker = task.threadId && task.owner === 'worker' ? threads.get(task.threadId) : undefined;
   if (worker?.status === 'awaiting_approval' && task.status !== 'completed')
     return { mark: markOfCard(cards.get(worker.id)?.[0]), word: 'needs you' };
-  if (worker?.status === 'interrupted' && task.status === 'running') return FACES.stopped;
+  if (worker?.status === 'interrupted' && (task.status === 'running' || task.status === 'rework')) return FACES.stopped;
   const face = FACES[task.status];
   const { startedAt, completedAt, dependsOn, status } = task;
   if ((status === 'running' || status === 'rework') && startedAt) {

@@ -27,6 +27,8 @@ export class Threads {
   readonly #deleting = new Set<string>();
   /** Settings on their way to the app, whose news of these threads is older. */
   readonly #settling = new Map<string, ThreadSettings>();
+  /** Threads whose workers and helpers were looked for. Later ones are news. */
+  readonly #crews = new Set<string>();
   /** Threads made on this page. */
   readonly #created = new Set<string>();
 
@@ -212,6 +214,19 @@ export class Threads {
       this.put([thread]);
       return thread;
     });
+  }
+
+  /** Who works for a thread, or did, stands in no list of the project. What is known already is newer. */
+  async loadCrew({ id, projectId }: Pick<Thread, 'id' | 'projectId'>): Promise<void> {
+    if (this.#crews.has(id)) return;
+    this.#crews.add(id);
+    try {
+      const threads = await this.#api.invoke('thread:list', projectId);
+      this.put(threads.filter((each) => each.coordinatorThreadId === id && !this.all.get().has(each.id)));
+    } catch (error) {
+      this.#crews.delete(id);
+      throw error;
+    }
   }
 
   /** Adds older threads of one project to its list; answers whether there may be more. */
