@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AgentPart } from '../../src/lib/types/agent-message.ts';
 import { PageHost } from './open-pages.ts';
-import { callsOf, open, soon } from './steps.ts';
+import { callsOf, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -97,4 +97,18 @@ test.each([
     .getByText(/^[4-9]:\d\d$/)
     .waitFor();
   expect(await page.locator('.strip .now').textContent()).toBe(line);
+});
+
+// The last one: the page keeps the clock that it is given here.
+test('the way back stays for as long as it can be seen', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.clock.install();
+  await threads(page).getByRole('button', { name: 'Round invoice totals' }).press('Delete');
+  const back = page.getByRole('button', { name: 'Bring it back' });
+  await back.waitFor();
+  // As after a page that hung.
+  await page.clock.fastForward(60_000);
+  expect(await back.count()).toBe(1);
+  await page.clock.runFor(20_000);
+  await back.waitFor({ state: 'detached' });
 });

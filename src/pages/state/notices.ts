@@ -24,6 +24,10 @@ const INFO_MS = 6_000;
 /** Long enough to notice a slip and to reach the button. */
 const ACTION_MS = 20_000;
 
+/** How long a notice stays in view; one without an end is closed by its reader. */
+export const lifetimeOf = ({ kind, details, action }: Notice): number | undefined =>
+  kind === 'error' || details ? undefined : action ? ACTION_MS : INFO_MS;
+
 /** Short news that belongs to no place on the page. Errors, and what takes longer to read, stay until they are closed. */
 export class Notices {
   readonly list = new Store<readonly Notice[]>([]);
@@ -35,8 +39,6 @@ export class Notices {
       ...list.filter((each) => each.id !== id && each.message !== notice.message),
       { ...notice, id },
     ]);
-    if (notice.kind === 'info' && !notice.details)
-      setTimeout(() => this.dismiss(id), notice.action ? ACTION_MS : INFO_MS);
   }
 
   dismiss(id: string): void {

@@ -1,5 +1,7 @@
 import { X } from 'lucide-react';
+import { useEffect } from 'react';
 import { createPortal } from 'react-dom';
+import { lifetimeOf, type Notice } from '../state/notices.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from './icon-button.tsx';
@@ -16,28 +18,49 @@ export function NoticeList() {
   return createPortal(
     <div className="notices" data-docked={isDocked || undefined} role="log" aria-live="polite" aria-label="Notices">
       {list.map((notice) => (
-        <div key={notice.id} className="notice" role={notice.kind === 'error' ? 'alert' : 'status'}>
-          <Mark name={notice.kind === 'error' ? 'fail' : 'done'} />
-          <div className="said">
-            {notice.message}
-            {notice.details && <pre tabIndex={0}>{notice.details}</pre>}
-          </div>
-          {notice.action && (
-            <button
-              type="button"
-              className="plain"
-              onClick={() => {
-                notice.action?.run();
-                notices.dismiss(notice.id);
-              }}
-            >
-              {notice.action.label}
-            </button>
-          )}
-          <IconButton label="Close" icon={X} onClick={() => notices.dismiss(notice.id)} />
-        </div>
+        <NoticeRow key={notice.id} notice={notice} />
       ))}
     </div>,
     document.body,
+  );
+}
+
+const LOOK_MS = 1_000;
+
+function NoticeRow({ notice }: { notice: Notice }) {
+  const { notices } = useWorkspace();
+  const { id, kind, message, details, action } = notice;
+  useEffect(() => {
+    const lifetime = lifetimeOf(notice);
+    if (lifetime === undefined) return undefined;
+    // Only time in which it can be seen counts, not that of a hidden window or of a page that hangs.
+    let seen = 0;
+    const timer = setInterval(() => {
+      if (!document.hidden) seen += LOOK_MS;
+      if (seen >= lifetime) notices.dismiss(notice.id);
+    }, LOOK_MS);
+    return () => clearInterval(timer);
+  }, [notice, notices]);
+  return (
+    <div className="notice" role={kind === 'error' ? 'alert' : 'status'}>
+      <Mark name={kind === 'error' ? 'fail' : 'done'} />
+      <div className="said">
+        {message}
+        {details && <pre tabIndex={0}>{details}</pre>}
+      </div>
+      {action && (
+        <button
+          type="button"
+          className="plain"
+          onClick={() => {
+            action.run();
+            notices.dismiss(id);
+          }}
+        >
+          {action.label}
+        </button>
+      )}
+      <IconButton label="Close" icon={X} onClick={() => notices.dismiss(id)} />
+    </div>
   );
 }
