@@ -4,6 +4,8 @@ import { isRecord } from '../validation.ts';
 import type { UnknownRecord } from '../validation.ts';
 import { withoutAbsent } from '../without-absent.ts';
 
+/** How the app's own question tool tells an agent that it gets no answer. */
+export const QUESTION_DISMISSED = 'The user dismissed the structured question.';
 const FALLBACK_PROMPT = 'The agent needs your input to continue.';
 /** Half a document is a broken picture, so a longer source is dropped and never cut. */
 const VISUAL_SOURCE_BOUND = 256_000;

@@ -1,3 +1,4 @@
+import { QUESTION_DISMISSED } from '../../lib/conversation/agent-questions.ts';
 import type { AgentQuestion } from '../../lib/types/agent-message.ts';
 
 // The tool by which a harness that has none of its own asks the user.
@@ -59,7 +60,7 @@ export function questionDecisionText(
   questions: readonly AgentQuestion[],
   answers?: readonly (readonly string[])[],
 ): string {
-  if (!answers) return 'The user dismissed the structured question. Continue the original task without an answer.';
+  if (!answers) return `${QUESTION_DISMISSED} Continue the original task without an answer.`;
   return [
     '[Authoritative agent question answer]',
     'The user submitted these answers. Continue the original task using them.',

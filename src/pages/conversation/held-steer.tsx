@@ -6,13 +6,18 @@ import { useCurrentThread } from './use-current-thread.ts';
 
 /** Stands below words that the agent has not heard yet: it is in the middle of a step. */
 export function HeldSteer({ ask }: { ask: Ask }) {
-  const { heldSteers } = useWorkspace();
+  const { heldSteers, waiting } = useWorkspace();
   const thread = useCurrentThread();
   const isHeld = useSelected(heldSteers.ids, (ids) => ids.has(ask.message.id));
+  const isAsked = useSelected(waiting.cards, (cards) => Boolean(thread && cards.get(thread.id)?.length));
   if (!isHeld || !thread) return null;
   return (
     <div className="held-steer" role="status">
-      <span className="fact cut">The agent reads this after its current step.</span>
+      <span className="fact cut">
+        {isAsked
+          ? 'The agent waits for your answer on its card, and reads this then.'
+          : 'The agent reads this after its current step.'}
+      </span>
       <button
         type="button"
         className="quiet"

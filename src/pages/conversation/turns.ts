@@ -1,4 +1,4 @@
-import { normalizeAgentQuestions } from '../../lib/conversation/agent-questions.ts';
+import { normalizeAgentQuestions, QUESTION_DISMISSED } from '../../lib/conversation/agent-questions.ts';
 import { applyTodoPart, type AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import { storedRate } from '../../lib/conversation/generation-rate.ts';
 import type {
@@ -311,8 +311,8 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
 }
 
 /** Its card is gone without an answer to show, and what the person wrote instead would stand alone. */
-function unansweredQuestions({ state: { status, input } }: ToolPart): string[] {
-  if (status !== 'error' && status !== 'aborted') return [];
+function unansweredQuestions({ state: { status, input, output = '' } }: ToolPart): string[] {
+  if (status !== 'error' && status !== 'aborted' && !output.includes(QUESTION_DISMISSED)) return [];
   const text = normalizeAgentQuestions(input)
     .flatMap(({ prompt, options = [] }) => [prompt, options.map((option) => `- ${option}`).join('\n')])
     .join('\n\n')

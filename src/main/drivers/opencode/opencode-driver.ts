@@ -285,6 +285,7 @@ export class OpenCodeDriver implements AgentDriver {
       throw new Error(`No active ${this.name} turn is available to steer for session ${options.sessionId}`);
     try {
       await this.#protocol.steer({ server, projectPath }, options, turn.options);
+      turn.isSteered = true;
     } catch (cause) {
       if (!isConnectionRefused(cause)) throw cause;
       server.fail('OpenCode stopped accepting connections');
@@ -360,7 +361,7 @@ export class OpenCodeDriver implements AgentDriver {
 
   rejectQuestion(_projectPath: string, sessionId: string, requestId: string): Promise<void> {
     return this.#answer(requestId, new QuestionRequestGoneError(sessionId, requestId, this.name), (link, turn) =>
-      this.#protocol.rejectQuestion(link, turn.sessionId, requestId),
+      this.#protocol.rejectQuestion(link, turn.sessionId, requestId, turn.isSteered),
     );
   }
 

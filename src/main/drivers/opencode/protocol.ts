@@ -73,6 +73,7 @@ export interface OpenCodeProtocol {
     message: string | undefined,
   ): Promise<void>;
   replyToQuestion(link: Link, sessionId: string, requestId: string, answers: string[][]): Promise<void>;
-  rejectQuestion(link: Link, sessionId: string, requestId: string): Promise<void>;
+  /** `isSteered` when the user has said something since the turn began. */
+  rejectQuestion(link: Link, sessionId: string, requestId: string, isSteered: boolean): Promise<void>;
   pendingQuestions(link: Link): Promise<QuestionRequest[]>;
 }

@@ -40,6 +40,8 @@ export class Turn {
   hasBegun = false;
   hasOutput = false;
   isStopping = false;
+  /** The user has said something since it began. */
+  isSteered = false;
   /** The permissions and questions that wait for an answer. */
   readonly requests = new Set<string>();
   readonly begun = Promise.withResolvers<void>();

@@ -132,6 +132,27 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     );
   }
 
+  /** Those by which the session's agent waits for the user's words, and for nothing else of theirs. */
+  openQuestions(sessionId: string): PendingQuestion[] {
+    return [...this.host.pendingQuestions.values()].filter(
+      (card) =>
+        card.request.sessionId === sessionId &&
+        !card.resolving &&
+        !card.transferred &&
+        !card.settleSecret &&
+        !card.settleMcpSignIn &&
+        !card.settleUtilitySuggestion,
+    );
+  }
+
+  /** The user has said something in place of an answer. Never rejects: the card waits on when it cannot be closed. */
+  async giveWay(card: PendingQuestion): Promise<void> {
+    if (!this.host.units.questions.isCurrent(card) || card.resolving) return;
+    await this.deliverDismissal(card).catch((error: unknown) =>
+      this.host.log.error('A question could not give way to what the user said:', error),
+    );
+  }
+
   /** To the harness that asked, or as a new turn. */
   async deliverDismissal(card: PendingQuestion): Promise<void> {
     await this.host.units['brainstorm-review']?.takeDocumentAnswer(card.request);

@@ -80,6 +80,22 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
   thread.turn.idle();
 });
 
+test('words in place of an answer reach the agent before its question is closed', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  const end = turn.tool('tdl_ask_user');
+  const { sessionId } = turn;
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  driver.rejectQuestion = async () => {
+    expect(driver.steers.map(({ text }) => text)).toEqual(['Weekly']);
+    end('dismissed');
+  };
+  await thread.steer('Weekly', 'm1');
+  expect([engine.pendingQuestions.size, thread.steers()]).toEqual([0, []]);
+  turn.idle();
+});
+
 test('words wait for a sub-agent whose report the agent waits for', async () => {
   await using thread = await working();
   const message = thread.turn.message();

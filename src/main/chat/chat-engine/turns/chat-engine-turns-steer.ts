@@ -111,8 +111,13 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       sendAsTurn,
     };
     const root = this.rootSessionIdForSteer(record.sessionId);
-    if (host.state.heldSteers.has(root) || hasOpenTool(host, root)) this.trackHeldSteer(root, this.#held(steer));
+    const isBusy = hasOpenTool(host, root);
+    // A step that waits for the user's answer ends with whatever the user says.
+    const questions = isBusy ? units['questions-ask'].openQuestions(root) : [];
+    if (host.state.heldSteers.has(root) || (isBusy && questions.length === 0))
+      this.trackHeldSteer(root, this.#held(steer));
     else await this.#deliver(steer);
+    for (const question of questions) await units['questions-ask'].giveWay(question);
     return message;
   }
 

@@ -134,8 +134,10 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
     await post(link, 'answer question', route`/question/${requestId}/reply`, { answers });
   },
 
-  async rejectQuestion(link, _sessionId, requestId) {
-    await post(link, 'dismiss question', route`/question/${requestId}/reject`);
+  async rejectQuestion(link, _sessionId, requestId, isSteered) {
+    // A rejection ends the turn, and what the user said meanwhile would go unheard.
+    if (isSteered) await post(link, 'dismiss question', route`/question/${requestId}/reply`, { answers: [] });
+    else await post(link, 'dismiss question', route`/question/${requestId}/reject`);
   },
 
   async pendingQuestions(link) {
