@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { QuestionRequestGoneError } from '../src/lib/driver-errors.ts';
 import { messageId } from '../src/lib/ids.ts';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { AgentDriver } from '../src/lib/types/driver.ts';
@@ -158,6 +159,21 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     expect(agent.events.filter(({ type }) => type === 'question.asked')).toHaveLength(1);
     expect(model.lastRequest.text).toMatch(/Red\W+Blue/);
     expect(await agent.driver.listPendingQuestions(home.project)).toEqual([]);
+  });
+
+  test('hears what is said in place of an answer', async ({ skip }) => {
+    if (!calls.ask) return skip(`${name} asks nothing but permission`);
+    model.script(calls.ask('Which colour?', ['Red', 'Blue']), ...lastWords, { text: 'Nothing yet' });
+    await agent.send(session, 'Paint it');
+    const { requestId } = await agent.next('question.asked');
+    const steer = { sessionId: session, text: 'Wait with that', attachments: [], settings: {} };
+    await agent.driver.steerPrompt?.(home.project, steer);
+    // Some take their question back by themselves.
+    await agent.driver.rejectQuestion(home.project, session, requestId).catch((error: unknown) => {
+      if (!(error instanceof QuestionRequestGoneError)) throw error;
+    });
+    await agent.next('session.idle');
+    expect(model.lastRequest.text).toContain('Wait with that');
   });
 
   test('takes a message while a tool runs', async () => {
