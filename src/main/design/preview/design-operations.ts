@@ -4,7 +4,6 @@ import type { OperationDescriptor } from '../../utilities/utility-orchestration-
 import { MediaOperations } from '../media/media-operations.ts';
 import { MAX_DESIGN_MEDIA_SOURCE_LENGTH } from '../media/remote-media.ts';
 import { DesignReviewService } from '../review/design-review-service.ts';
-import { workFolderNote } from '../roots/work-roots.ts';
 import type { Studio } from '../studio.ts';
 import { readDesignContracts, writeDesignContract } from './design-contracts.ts';
 import { DesignMotionService, type MotionCheckpoint } from './design-motion-service.ts';
@@ -86,7 +85,7 @@ export const DESIGN_OPERATION_TOOLS: readonly OperationDescriptor[] = [
 
 /** The operations of the design capability that work on folders and pages. */
 export function designOperations(studio: Studio, hooks: DesignOperationHooks): DesignOperations {
-  const { core, places, workRoots, designs } = studio;
+  const { core, places, workRoots, registry, designs } = studio;
   const { database, directoryPreviews: previews, storage, threadManager } = core;
   const preview = { previews, browser: studio.browser, targets: studio.targets };
   const references = new DesignReferences(studio.web);
@@ -136,7 +135,7 @@ export function designOperations(studio: Studio, hooks: DesignOperationHooks): D
     });
     await hooks.record(context, { directory: shown.directory, entry: shown.entry });
     const notes = [
-      workFolderNote('design', place.relative, workRoots.projectWorkRootPaths(projectId, 'design'), defaultRoot),
+      await registry.noteOn(projectId, 'design', place.relative),
       shown.tab
         ? 'Activate the in-app browser capability to screenshot this tab, change its viewport, or read its console.'
         : 'No browser tab was opened, so this URL is for the user to open while the app is running.',

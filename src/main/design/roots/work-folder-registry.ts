@@ -14,7 +14,7 @@ import {
   newestFirst,
   readWorkFolder,
 } from './work-folders.ts';
-import type { WorkRootStore } from './work-roots.ts';
+import { workFolderNote, type WorkRootStore } from './work-roots.ts';
 
 interface RecordedFolder {
   directory: string;
@@ -82,6 +82,13 @@ export class WorkFolderRegistry {
       directory,
     );
     return AUTHORED_WORK_KINDS.find((kind) => kind === row?.kind);
+  }
+
+  /** What an agent is told that showed a folder. The boards also list one that the user has moved out of every root. */
+  async noteOn(projectId: string, kind: AuthoredWorkKind, directory: string): Promise<string> {
+    if ((await this.kindFor(projectId, directory)) === kind) return '';
+    const roots = this.#workRoots.projectWorkRootPaths(projectId, kind);
+    return workFolderNote(kind, directory, roots, this.#workRoots.currentWorkRoot(kind, projectId));
   }
 
   async #read(projectId: string, projectPath: string, kind: AuthoredWorkKind): Promise<WorkFolderEntry[]> {

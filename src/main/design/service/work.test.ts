@@ -164,6 +164,11 @@ test('a renamed design keeps its history, its arrangement, its group and its thr
   const listed = (await sessions.projectWork('shop')).design.map(({ directory }) => directory);
   expect(listed.toSorted()).toEqual([from, to]);
   expect((await histories.history('shop', 'thread', from)).directory).toBe(from);
+
+  // An agent would move it back if it heard that nobody finds it there.
+  await moves.updateWorkDetails(owner, { directory: to, kind: 'design', folder: 'web' });
+  expect(await studio.registry.noteOn('shop', 'design', 'web/landing')).toBe('');
+  expect(await studio.registry.noteOn('shop', 'design', 'web/other')).toContain('the user will not find the work here');
 });
 
 test('a design of a worktree is renamed with its own history, and its twin in the project keeps its own', async () => {

@@ -4,7 +4,6 @@ import { isOrLiesBelow } from '../../../lib/design/work-roots.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { VIDEO_REVIEW_RUBRIC, validateVideoReviewEvidence } from '../../../lib/video/review-evidence.ts';
 import { loadCompositionManifest } from '../../design/roots/work-folders.ts';
-import { workFolderNote } from '../../design/roots/work-roots.ts';
 import type { AuthoredWorkPlacement } from '../../design/roots/work-places.ts';
 import type {
   OperationDescriptor,
@@ -54,7 +53,7 @@ const TOOLS: readonly OperationDescriptor[] = [
 ];
 
 export function startCapability({ core, studio }: Video, { operations, execute }: StudioService): VideoCapability {
-  const { places, workRoots, designs, work, sessions, targets } = studio;
+  const { places, workRoots, registry, designs, work, sessions, targets } = studio;
   const deps = { previews: core.directoryPreviews, targets, browser: studio.browser };
 
   sessions.reviewFilmsAs({
@@ -92,7 +91,7 @@ export function startCapability({ core, studio }: Video, { operations, execute }
     if (roots.some((root) => isOrLiesBelow(root, place.relative))) await work.sessions.recordPreview(record);
     else designs.upsert(record);
     const notes = [
-      workFolderNote('video', place.relative, roots, defaultRoot),
+      await registry.noteOn(projectId, 'video', place.relative),
       shown.tab
         ? 'The tab keeps itself current: it refreshes shortly after a file changes, so you do not re-preview after every edit. Use the `capture` operation to freeze an exact frame and look at it.'
         : 'No browser tab was opened, so this URL is for the user to open while the app is running.',
