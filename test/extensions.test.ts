@@ -70,16 +70,18 @@ test(
     await press(page, 'Reload');
     await browser.shows('Refused');
 
-    // The first box of its pop-up stands for the site.
+    // The first box of its pop-up stands for the site, unless the tab has asked about cookies.
+    await press(page, 'New tab');
     await browser.go(`${site.origin}/about`);
     await browser.shows('About');
     await press(page, 'Autoconsent');
-    const popup = page.locator('.view-layer > canvas').nth(1);
-    const looks = () => popup.evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
-    let before = await looks();
-    await expect.poll(async () => before === (before = await looks()), { interval: 500 }).toBe(true);
-    await popup.click({ position: { x: 31, y: 24 } });
-    await expect.poll(looks).not.toBe(before);
+    const popup = new Browsing(page, 1);
+    const isTicked = async () => (await popup.colourAt(27, 28)) === '#00f';
+    await expect.poll(isTicked).toBe(true);
+    // It grows with what it lists.
+    await expect.poll(async () => (await popup.picture.boundingBox())?.height).toBe(600);
+    await popup.picture.click({ position: { x: 31, y: 24 } });
+    await expect.poll(isTicked).toBe(false);
     await app.screenshot('extension-popup');
     await browser.go(`${site.origin}/shop`);
     await browser.shows('Shop');

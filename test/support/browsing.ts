@@ -6,10 +6,11 @@ export class Browsing {
   readonly picture: Locator;
   readonly #page: Page;
 
-  constructor(page: Page) {
+  /** The first layer is the tab's; a pop-up lies on it. */
+  constructor(page: Page, layer = 0) {
     this.#page = page;
     this.address = page.getByRole('textbox', { name: 'Address' });
-    this.picture = page.locator('.view-layer > canvas').first();
+    this.picture = page.locator('.view-layer > canvas').nth(layer);
   }
 
   /** In the open thread's dock. */
