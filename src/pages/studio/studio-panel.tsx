@@ -33,13 +33,12 @@ export function StudioPanel({ thread }: DockProps) {
   const designs = items.filter(({ missing }) => !missing);
   const chosen = designs.find(({ directory }) => directory === (picked ?? current?.directory)) ?? designs[0];
   const lost = items.find(({ directory, missing }) => missing && directory === current?.directory);
+  const loss = lost && <MissingWork place={{ projectId, threadId: id, directory: lost.directory }} item={lost} />;
   const experts = <ExpertsSwitch thread={thread} />;
   if (!chosen)
     return (
       <div className="studio-panel">
-        {lost ? (
-          <MissingWork place={{ projectId, threadId: id, directory: lost.directory }} item={lost} />
-        ) : (
+        {loss ?? (
           <StateLine mark="todo">
             {kind === 'video' ? 'No video yet.' : 'No design yet.'} Ask the agent for screens, with @tdl-design in your
             message. They are kept in {root}.
@@ -50,6 +49,7 @@ export function StudioPanel({ thread }: DockProps) {
     );
   return (
     <div className="studio-panel">
+      {picked === null && loss}
       <Work
         key={chosen.directory}
         kind={kind}
