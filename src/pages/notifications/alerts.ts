@@ -57,7 +57,7 @@ export function followAlerts(workspace: Workspace): void {
     const place = name && !`${title} ${body}`.includes(name) ? ` in “${name}”` : '';
     notices.add({
       id,
-      kind: kind === 'error' ? 'error' : 'info',
+      kind: kind === 'error' ? 'error' : kind === 'attention' ? 'asks' : 'info',
       message: `${title}${place}: ${body}`,
       action: { label: 'Open', run: () => void workspace.openNews(news) },
     });

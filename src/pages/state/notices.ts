@@ -3,7 +3,8 @@ import { Store } from './store.ts';
 
 export interface Notice {
   id: string;
-  kind: 'info' | 'error';
+  /** When it asks, somebody waits for the reader elsewhere. */
+  kind: 'info' | 'asks' | 'error';
   message: string;
   /** More than fits a sentence: what a program printed, or a list. */
   details?: string;

@@ -7,6 +7,8 @@ import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from './icon-button.tsx';
 import { Mark } from './mark.tsx';
 
+const MARKS = { info: 'done', asks: 'question', error: 'fail' } as const;
+
 /** Beside the page and not in it: a dialog hides the page, and what it did wrong must be seen and closed in front of it. */
 export function NoticeList() {
   const { navigation, notices } = useWorkspace();
@@ -43,7 +45,7 @@ function NoticeRow({ notice }: { notice: Notice }) {
   }, [notice, notices]);
   return (
     <div className="notice" role={kind === 'error' ? 'alert' : 'status'}>
-      <Mark name={kind === 'error' ? 'fail' : 'done'} />
+      <Mark name={MARKS[kind]} />
       <div className="said">
         {message}
         {details && <pre tabIndex={0}>{details}</pre>}
