@@ -89,9 +89,14 @@ test('what the app did not live to save is there again, beside what was written 
   write('mine');
   await vi.waitFor(() => expect(localStorage.getItem('unsaved-text/p/a.txt')).toContain('mine'), 5_000);
 
+  // The file is out of reach at first.
+  put();
   const again = start();
   const found = () => again.all.get().get('a.txt');
   await vi.waitFor(() => expect(found()).toMatchObject({ recovered: 'mine', dirty: true }));
+  put('one');
+  await again.refresh('a.txt');
+  expect(found()).toMatchObject({ saved: { content: 'one' }, recovered: 'mine', dirty: true });
   expect(found()?.theirs).toBeUndefined();
   put('theirs');
   const later = start();
@@ -99,4 +104,18 @@ test('what the app did not live to save is there again, beside what was written 
 
   expect(await later.save('a.txt', 'both')).toBe(true);
   expect(new UnsavedTexts('p').paths()).toEqual([]);
+});
+
+test('a text is kept while its writer goes on, and under the new name of its file', () => {
+  vi.useFakeTimers();
+  const texts = new UnsavedTexts('p');
+  for (const text of ['o', 'on', 'one', 'one ']) {
+    texts.keep('a.txt', () => ({ text, revision: '1' }));
+    vi.advanceTimersByTime(400);
+  }
+  expect(texts.find('a.txt')?.text).toBe('one');
+  texts.move('a.txt', 'b.txt');
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect([texts.paths(), texts.find('b.txt')?.text]).toEqual([['b.txt'], 'one ']);
 });

@@ -19,6 +19,8 @@ export interface EditedFile {
   theirs?: ProjectTextFile;
 }
 
+type ChangedFile = { [Key in keyof EditedFile]: EditedFile[Key] | undefined };
+
 export type FileMap = ReadonlyMap<string, EditedFile>;
 
 /** The files that somebody looked at or changed here. What is not saved stays until it is, or until it is given up. */
@@ -49,21 +51,22 @@ export class EditedFiles {
     return this.#turns.run(path, async () => {
       const now = await this.#read(path);
       const known = this.all.get().get(path);
+      const recovered = known?.editor ? undefined : this.#recover(path, now);
+      if (recovered) return this.#change(path, recovered);
       if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
       if (known?.dirty && now) return this.#change(path, { ...known, theirs: now });
-      if (!known && now && this.#recover(path, now)) return;
       if (!known?.dirty) this.#change(path, { saved: now, dirty: false });
     });
   }
 
-  /** Answers whether the app ended with something unsaved in this file. */
-  #recover(path: string, now: ProjectTextFile): boolean {
+  /** What the app did not live to save, also of a file that is gone or out of reach. */
+  #recover(path: string, now: ProjectTextFile | null): ChangedFile | undefined {
     const left = this.#unsaved.find(path);
-    if (!left || left.text === now.content) return false;
+    if (!left) return undefined;
+    if (left.text === now?.content) return { saved: now, dirty: false };
     const { text: recovered, revision } = left;
-    const theirs = revision === now.revision ? undefined : now;
-    this.#change(path, { saved: { ...now, revision }, recovered, dirty: true, theirs });
-    return true;
+    const saved = { ...(now ?? { path, content: '', size: 0, modifiedAt: 0 }), revision };
+    return { saved, recovered, dirty: true, theirs: now && now.revision !== revision ? now : undefined };
   }
 
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
@@ -154,7 +157,7 @@ export class EditedFiles {
     return this.#disk.read(path).catch(() => null);
   }
 
-  #change(path: string, file: { [Key in keyof EditedFile]: EditedFile[Key] | undefined } | undefined): void {
+  #change(path: string, file: ChangedFile | undefined): void {
     const next = new Map(this.all.get());
     if (!file?.dirty) this.#unsaved.forget(path);
     if (file)

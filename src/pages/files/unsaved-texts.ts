@@ -1,4 +1,5 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
+import { keepText, keysFrom } from '../state/kept-texts.ts';
 
 const PREFIX = 'unsaved-text/';
 /** Texts can be long, so they are not written down with every letter. */
@@ -13,14 +14,15 @@ export interface UnsavedText {
 /** What was typed into the files of one folder, in case the app does not live until it is saved. */
 export class UnsavedTexts {
   readonly #prefix: string;
-  readonly #waiting = new Map<string, ReturnType<typeof setTimeout>>();
+  /** What is written down soon. */
+  readonly #waiting = new Map<string, { read: () => UnsavedText; timer: ReturnType<typeof setTimeout> }>();
 
   constructor(folder: string) {
     this.#prefix = `${PREFIX}${folder}/`;
   }
 
   paths(): string[] {
-    return keysFrom(this.#prefix).map((key) => key.slice(this.#prefix.length));
+    return keysFrom(localStorage, this.#prefix).map((key) => key.slice(this.#prefix.length));
   }
 
   find(path: string): UnsavedText | undefined {
@@ -28,41 +30,36 @@ export class UnsavedTexts {
     return typeof text === 'string' && typeof revision === 'string' ? { text, revision } : undefined;
   }
 
-  /** `read` is asked once the writer pauses. */
+  /** `read` is asked when it is written down, unless a later one has taken its place. */
   keep(path: string, read: () => UnsavedText): void {
-    this.#stop(path);
     const write = (): void => {
-      try {
-        localStorage.setItem(this.#prefix + path, JSON.stringify(read()));
-      } catch {
-        // It is too long to be kept, and an older one must not come back in its place.
-        this.forget(path);
-      }
+      const left = this.#waiting.get(path)?.read();
+      this.#waiting.delete(path);
+      if (left) this.#write(path, left);
     };
-    this.#waiting.set(path, setTimeout(write, KEEP_MS));
+    // Whoever types without a pause is not kept waiting.
+    this.#waiting.set(path, { read, timer: this.#waiting.get(path)?.timer ?? setTimeout(write, KEEP_MS) });
   }
 
   move(from: string, to: string): void {
-    const left = this.find(from);
+    const left = this.#waiting.get(from)?.read() ?? this.find(from);
     if (from === to || !left) return;
     this.forget(from);
-    this.keep(to, () => left);
+    this.#write(to, left);
   }
 
   forget(path: string): void {
-    this.#stop(path);
+    clearTimeout(this.#waiting.get(path)?.timer);
+    this.#waiting.delete(path);
     localStorage.removeItem(this.#prefix + path);
   }
 
-  #stop(path: string): void {
-    clearTimeout(this.#waiting.get(path));
-    this.#waiting.delete(path);
+  #write(path: string, left: UnsavedText): void {
+    keepText(localStorage, this.#prefix + path, JSON.stringify(left));
   }
 }
 
 /** Of a project or a thread that is gone. */
 export function forgetTextsOf(id: string): void {
-  for (const key of keysFrom(PREFIX)) if (key.includes(id)) localStorage.removeItem(key);
+  for (const key of keysFrom(localStorage, PREFIX)) if (key.includes(id)) localStorage.removeItem(key);
 }
-
-const keysFrom = (prefix: string): string[] => Object.keys(localStorage).filter((key) => key.startsWith(prefix));

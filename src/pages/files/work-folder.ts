@@ -44,8 +44,8 @@ export class WorkFolders {
     api.on('projectFiles:changed', ({ directories, ...place }) =>
       this.#known.get(keyOfPlace(place))?.tree.refresh(directories),
     );
-    api.on('thread:deleted', ({ id }) => forgetTextsOf(id));
-    api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && forgetTextsOf(projectId));
+    api.on('thread:deleted', ({ id }) => this.#forget(id));
+    api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && this.#forget(projectId));
   }
 
   of(thread: Thread): WorkFolder {
@@ -66,6 +66,16 @@ export class WorkFolders {
   /** The user lets them go with the window. */
   leaveUnsaved(): void {
     for (const files of this.#everywhere()) files.leaveUnsaved();
+  }
+
+  /** A project or a thread is gone, and the folders that were its own. */
+  #forget(id: string): void {
+    for (const [key, { files }] of this.#known) {
+      if (!key.includes(id)) continue;
+      for (const path of files.all.get().keys()) files.forget(path);
+      this.#known.delete(key);
+    }
+    forgetTextsOf(id);
   }
 
   #everywhere(): EditedFiles[] {

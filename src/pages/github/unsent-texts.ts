@@ -1,5 +1,6 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
 import type { RepositoryTarget } from '../../lib/types/source-control/github.ts';
+import { keepText, keysFrom } from '../state/kept-texts.ts';
 import { Store } from '../state/store.ts';
 
 const PREFIX = 'unsent-github-text/';
@@ -15,17 +16,12 @@ export function unsentTextsOf(projectId: string, { owner, repo }: RepositoryTarg
   );
   texts.subscribe(() => {
     const now = texts.get();
-    localStorage.removeItem(key);
-    try {
-      if (Object.values(now).some(Boolean)) localStorage.setItem(key, JSON.stringify(now));
-    } catch {
-      // They are too long to be kept, and stay for as long as the window.
-    }
+    if (Object.values(now).some(Boolean)) keepText(localStorage, key, JSON.stringify(now));
+    else localStorage.removeItem(key);
   });
   return texts;
 }
 
 export function forgetUnsentTexts(projectId: string): void {
-  for (const key of Object.keys(localStorage))
-    if (key.startsWith(`${PREFIX}${projectId}/`)) localStorage.removeItem(key);
+  for (const key of keysFrom(localStorage, `${PREFIX}${projectId}/`)) localStorage.removeItem(key);
 }

@@ -1,3 +1,5 @@
+import { keepText, keysFrom } from './kept-texts.ts';
+
 const PREFIX = 'unsaved-draft/';
 
 export interface UnsavedDraft {
@@ -10,12 +12,7 @@ export interface UnsavedDraft {
 // The browser holds a window's session storage in its own memory: it outlives a reload and a crash of the page, and needs no disk.
 
 export function keepUnsaved({ projectId, threadId, json }: UnsavedDraft): void {
-  try {
-    sessionStorage.setItem(`${PREFIX}${projectId}/${threadId}`, json ?? '');
-  } catch {
-    // It is too long to be kept, and an older one must not come back in its place.
-    forgetUnsaved(projectId, threadId);
-  }
+  keepText(sessionStorage, `${PREFIX}${projectId}/${threadId}`, json ?? '');
 }
 
 export function forgetUnsaved(projectId: string, threadId: string): void {
@@ -24,10 +21,8 @@ export function forgetUnsaved(projectId: string, threadId: string): void {
 
 /** What the page before this one left behind. */
 export function readUnsaved(): UnsavedDraft[] {
-  return Object.keys(sessionStorage)
-    .filter((key) => key.startsWith(PREFIX))
-    .map((key) => {
-      const [projectId = '', threadId = ''] = key.slice(PREFIX.length).split('/');
-      return { projectId, threadId, json: sessionStorage.getItem(key) || null };
-    });
+  return keysFrom(sessionStorage, PREFIX).map((key) => {
+    const [projectId = '', threadId = ''] = key.slice(PREFIX.length).split('/');
+    return { projectId, threadId, json: sessionStorage.getItem(key) || null };
+  });
 }
