@@ -147,21 +147,27 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   /** The user has said something in place of an answer. Never rejects: the card waits on when it cannot be closed. */
   async giveWay(card: PendingQuestion): Promise<void> {
-    if (!this.host.units.questions.isCurrent(card) || card.resolving) return;
-    await this.deliverDismissal(card).catch((error: unknown) =>
-      this.host.log.error('A question could not give way to what the user said:', error),
-    );
+    const { units, log } = this.host;
+    if (!units.questions.isCurrent(card) || card.resolving) return;
+    try {
+      await units['brainstorm-review']?.takeDocumentAnswer(card.request);
+      await units.questions.resolvePendingQuestion(card, 'dismissed', undefined, () => this.#reject(card));
+    } catch (error) {
+      // Nobody waits for it any more, and the agent has the user's words already.
+      if (isUnanswerable(error)) units.questions.finalizePendingQuestion(card.request.requestId, 'dismissed');
+      else log.error('A question could not give way to what the user said:', error);
+    }
   }
 
   /** To the harness that asked, or as a new turn. */
   async deliverDismissal(card: PendingQuestion): Promise<void> {
     await this.host.units['brainstorm-review']?.takeDocumentAnswer(card.request);
     if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, 'dismissed');
-    const driver = this.#requireDriver(card);
-    const { sessionId } = card.request;
-    await this.#deliver(card, driver, 'dismissed', undefined, () =>
-      driver.rejectQuestion(card.projectPath, sessionId, card.harnessRequestId),
-    );
+    await this.#deliver(card, this.#requireDriver(card), 'dismissed', undefined, () => this.#reject(card));
+  }
+
+  async #reject(card: PendingQuestion): Promise<void> {
+    await this.#requireDriver(card).rejectQuestion(card.projectPath, card.request.sessionId, card.harnessRequestId);
   }
 
   /** To the harness that asked, or as a new turn when nothing holds the question any more. */
@@ -207,9 +213,8 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     driver: AgentDriver,
   ): Promise<boolean> {
     const { questions: cards } = this.host.units;
-    const isGone = error instanceof QuestionRequestGoneError;
-    if (!isGone && !(error instanceof InactiveQuestionTurnError)) return false;
-    if (isGone && this.questionAnswerCanReachLiveTurn(card, driver))
+    if (!isUnanswerable(error)) return false;
+    if (error instanceof QuestionRequestGoneError && this.questionAnswerCanReachLiveTurn(card, driver))
       cards.finalizePendingQuestion(card.request.requestId, resolution, answers);
     else await cards.resumeAfterInactiveQuestion(card, resolution, answers);
     return true;
@@ -458,6 +463,10 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (!driver) throw unavailable(card);
     return driver;
   }
+}
+
+function isUnanswerable(error: unknown): boolean {
+  return error instanceof QuestionRequestGoneError || error instanceof InactiveQuestionTurnError;
 }
 
 /** Only the user's own word makes a Brainstorm's document. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
+import { InactiveQuestionTurnError, SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import type { SubagentActivity } from '../../../../lib/types/agent-message.ts';
@@ -94,6 +94,20 @@ test('words in place of an answer reach the agent before its question is closed'
   await thread.steer('Weekly', 'm1');
   expect([engine.pendingQuestions.size, thread.steers()]).toEqual([0, []]);
   turn.idle();
+});
+
+test('words in place of an answer to a turn that is over open the next one, which hears nothing else', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  turn.tool('tdl_ask_user');
+  const { sessionId } = turn;
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  driver.rejectQuestion = () => Promise.reject(new InactiveQuestionTurnError(sessionId, 'q', driver.name));
+  turn.release();
+  await thread.steer('Weekly', 'm1');
+  expect([...driver.prompts, ...driver.steers].map(({ text }) => text)).toEqual(['Build it.', 'Weekly']);
+  expect(engine.pendingQuestions.size).toBe(0);
 });
 
 test('words wait for a sub-agent whose report the agent waits for', async () => {
