@@ -15,7 +15,7 @@ export function HeldSteer({ ask }: { ask: Ask }) {
     <div className="held-steer" role="status">
       <span className="fact cut">
         {isAsked
-          ? 'The agent waits for your answer on its card, and reads this then.'
+          ? 'The agent reads this once you have answered its card.'
           : 'The agent reads this after its current step.'}
       </span>
       <button

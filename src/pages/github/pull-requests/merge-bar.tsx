@@ -207,8 +207,16 @@ function MergeDialog({ repository, bundle, method, onClose }: DialogProps & { me
   const local = branches?.find(({ name, upstream }) => name === headRef && upstream === `origin/${headRef}`);
   const [title = '', setTitle] = useDraft(repository, `merge title ${number}`);
   const [message = '', setMessage] = useDraft(repository, `merge message ${number}`);
-  const merge = () =>
-    repository.write(() => repository.api.invoke('pr:merge', ...repository.args, number, method, title, message));
+  const merge = async () => {
+    const isMerged = await repository.write(() =>
+      repository.api.invoke('pr:merge', ...repository.args, number, method, title, message),
+    );
+    if (isMerged) {
+      setTitle(undefined);
+      setMessage(undefined);
+    }
+    return isMerged;
+  };
   return (
     <FormDialog
       title={`Merge #${number} into ${baseRef}`}
