@@ -49,6 +49,8 @@ export class AchievementLoop {
     if (!isAtWork || !settings.assignmentMode) await this.#host.threadManager.updateSettings(projectId, id, settings);
     // The end of its tasks continues the loop.
     if (isAtWork) return;
+    // What the user stopped before goes on with this, also after a restart.
+    await this.#host.threadManager.clearStoppedByUser(projectId, id);
     if (assignment) return this.continueLoop(projectId, id);
     const { specs } = this.#services;
     const spec = specs.getActive(projectId, id);

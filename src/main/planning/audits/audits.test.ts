@@ -109,6 +109,10 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   expect(stopped.auditState).toBe('reworking');
   // The next start of the app begins nothing that the user stopped.
   expect(await host.units['runtime-connectivity'].resumePendingWorkflow(stopped)).toBe(false);
+  // Until the user tries it again.
+  driver.play((turn) => turn.accept());
+  await app.loop.begin(stopped);
+  expect([driver.prompts.length, await threads.wasStoppedByUser(...HERE)]).toEqual([10, false]);
 });
 
 test('the audit of an Assignment keeps its attempts and evidence, and its report goes back to the coordinator once', async () => {
