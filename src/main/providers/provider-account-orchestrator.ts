@@ -54,7 +54,6 @@ export interface ProviderAccountOrchestratorOptions {
   acpStatus(agent: AcpAgent, projectPath?: string): Promise<AcpAuthStatus>;
   /** Tells every window how a sign-in inside the app goes on. */
   broadcast(event: OAuthLoginEvent): void;
-  /** Absent while Pi's credentials cannot be changed here. */
   pi: PiAccounts;
   log?: Log;
 }
