@@ -13,6 +13,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import type { Answer } from '../ui/use-answer.ts';
 import { useCrewState, type CrewState } from './crew.ts';
 
 /** The engineering work of a thread: its stages, and the version of each document that is worked on. */
@@ -29,8 +30,6 @@ export interface Planned extends PlanRecords {
   /** What the workers of the Assignment do. */
   crew: CrewState;
 }
-
-type Answer<T> = { value: T; failure?: undefined } | { value?: undefined; failure: string };
 
 const NOTHING: PlanRecords = {
   lifecycle: null,
