@@ -108,6 +108,7 @@ test('words in place of an answer to a turn that is over open the next one, whic
   await thread.steer('Weekly', 'm1');
   expect([...driver.prompts, ...driver.steers].map(({ text }) => text)).toEqual(['Build it.', 'Weekly']);
   expect(engine.pendingQuestions.size).toBe(0);
+  await thread.settled();
 });
 
 test('words wait for a sub-agent whose report the agent waits for', async () => {
