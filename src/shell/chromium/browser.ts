@@ -125,6 +125,9 @@ function windowFlags({ surface, windowClass, flags }: BrowserOptions): string[] 
     '--disable-background-timer-throttling',
     // Or else keys are dropped until the page has drawn something, long after its window stands on a busy machine.
     '--allow-pre-commit-input',
+    // Its few pages are the app's own: no process is kept ready for the next, and none for what they fetch.
+    '--disable-features=SpareRendererForSitePerProcess',
+    '--enable-features=NetworkServiceInProcess2',
     ...(surface === 'offscreen' ? ['--headless=new', '--screen-info={1920x1080}'] : [`--ozone-platform=${surface}`]),
     ...flags,
   ];
