@@ -1,5 +1,5 @@
 import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
-import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { executableFinder } from '../base/executable-path.ts';
 import { bundledPiRuntime } from '../drivers/harness-runtime.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import type { AcpAgentSource } from './acp-agent-source.ts';
@@ -10,6 +10,7 @@ export async function isHarnessAvailableAsync(
   harnessId: string,
   environment: Record<string, string>,
   acpAgents: AcpAgentSource,
+  findProgram = executableFinder(environment),
 ): Promise<boolean> {
   const isAdded = acpAgents.isAcpAgentId(harnessId);
   const agent = isAdded ? await acpAgents.findAcpAgent(harnessId) : undefined;
@@ -17,7 +18,7 @@ export async function isHarnessAvailableAsync(
   const harness = findHarness(harnessId);
   const commands = agent ? [agent.command] : harness ? [harness.command, ...(harness.commandAliases ?? [])] : [];
   for (const command of commands) {
-    if ((await bundledPiRuntime(command)) || (await resolveExecutablePathAsync(command, environment))) return true;
+    if ((await bundledPiRuntime(command)) || (await findProgram(command))) return true;
   }
   return false;
 }
@@ -28,8 +29,11 @@ export async function availableHarnesses(
   acpAgents: AcpAgentSource,
 ): Promise<ReadonlySet<string>> {
   const environment = await buildProcessEnvironmentAsync();
+  const findProgram = executableFinder(environment);
   const ids = [...new Set(harnessIds)];
-  const available = await Promise.all(ids.map((id) => isHarnessAvailableAsync(id, environment, acpAgents)));
+  const available = await Promise.all(
+    ids.map((id) => isHarnessAvailableAsync(id, environment, acpAgents, findProgram)),
+  );
   return new Set(ids.filter((_, index) => available[index]));
 }
 

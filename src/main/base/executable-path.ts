@@ -1,6 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs';
-import { access, stat } from 'node:fs/promises';
+import { access, readdir, stat } from 'node:fs/promises';
 import { posix, win32 } from 'node:path';
+import { isMissing } from '../../lib/error-code.ts';
 import { buildProcessEnvironment, buildProcessEnvironmentAsync, distinctPaths } from './process-environment.ts';
 import type { Environment } from './process-environment.ts';
 
@@ -51,6 +52,32 @@ export async function resolveExecutablePathAsync(
     if (await isExecutableFile(candidate, platform)) return candidate;
   }
   return undefined;
+}
+
+/** Finds many programs at one time: each folder of the search path is read once, and not asked for every name. */
+export function executableFinder(
+  environment: Environment,
+  platform: NodeJS.Platform = process.platform,
+): (command: string) => Promise<string | undefined> {
+  const { basename, dirname } = platform === 'win32' ? win32 : posix;
+  const folders = new Map<string, Promise<ReadonlySet<string> | undefined>>();
+  return async (command) => {
+    for (const candidate of executableCandidates(command, environment, platform)) {
+      const names = await folders.getOrInsertComputed(dirname(candidate), namesIn);
+      if (names?.has(basename(candidate).toLowerCase()) === false) continue;
+      if (await isExecutableFile(candidate, platform)) return candidate;
+    }
+    return undefined;
+  };
+}
+
+/** In small letters, as not every system tells them from capitals; undefined for a folder that may be used but not read. */
+async function namesIn(folder: string): Promise<ReadonlySet<string> | undefined> {
+  try {
+    return new Set((await readdir(folder)).map((name) => name.toLowerCase()));
+  } catch (error) {
+    return isMissing(error) ? new Set() : undefined;
+  }
 }
 
 export async function resolveExecutablePathsAsync(

@@ -7,7 +7,7 @@ import { errorText } from '../../lib/error-text.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { HarnessExecutionTarget } from '../../lib/types/harness.ts';
 import { runProgram } from '../base/run-program.ts';
-import { commandRequiresShell, resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { commandRequiresShell, executableFinder, resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { isFile } from '../base/stored-files.ts';
 import { windowsGit } from '../base/windows-git-runtime.ts';
@@ -103,6 +103,7 @@ export async function discoverHarnessRuntimes(
     runtimes.delete(keyOf(command));
     runtimes.set(keyOf(command), { runtime, checkedAt: Date.now() });
   };
+  const findProgram = executableFinder(environment);
   const missing: string[] = [];
   for (const command of new Set(commands)) {
     const cached = runtimes.get(keyOf(command));
@@ -113,7 +114,7 @@ export async function discoverHarnessRuntimes(
     }
     const runtime =
       (await bundledPiRuntime(command)) ??
-      (distribution === undefined ? await nativeRuntime(command, environment) : null);
+      (distribution === undefined ? await nativeRuntime(command, findProgram) : null);
     if (runtime) settle(command, runtime);
     else missing.push(command);
   }
@@ -121,7 +122,7 @@ export async function discoverHarnessRuntimes(
   for (const command of missing) {
     settle(
       command,
-      inLinux.get(command) ?? (distribution === undefined ? null : await nativeRuntime(command, environment)),
+      inLinux.get(command) ?? (distribution === undefined ? null : await nativeRuntime(command, findProgram)),
     );
   }
   for (const command of [...runtimes.keys()].slice(0, Math.max(0, runtimes.size - MAX_CACHED)))
@@ -337,10 +338,9 @@ function searchedRuntime(command: string): HarnessRuntime {
 
 async function nativeRuntime(
   command: string,
-  environment: Record<string, string>,
-  platform = process.platform,
+  findProgram: (name: string) => Promise<string | undefined>,
 ): Promise<HarnessRuntime | null> {
-  const path = await resolveExecutablePathAsync(command, environment, platform);
+  const path = await findProgram(command);
   return path === undefined ? null : { command, executable: path, resolvedPath: path, target: { kind: 'native' } };
 }
 

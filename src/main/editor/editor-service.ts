@@ -9,7 +9,7 @@ import { posixWord } from '../../lib/commands/shell-words.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { DetectedEditor } from '../../lib/types/editor.ts';
 import { mapInBatches } from '../../lib/async/work-queue.ts';
-import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { executableFinder } from '../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
@@ -40,6 +40,8 @@ export interface LaunchOptions {
 /** Starts a program that belongs to the user from then on. Fails when it can't be started. */
 export type Launch = (program: string, args: readonly string[], options: LaunchOptions) => Promise<void>;
 
+type FindProgram = (name: string) => Promise<string | undefined>;
+
 export interface EditorServiceOptions {
   /** Opens a file or folder with the program that the system has for it. */
   openDefault(target: string): Promise<void>;
@@ -47,7 +49,7 @@ export interface EditorServiceOptions {
   resources: string;
   platform?: NodeJS.Platform;
   launch?: Launch;
-  findProgram?(name: string): Promise<string | undefined>;
+  findProgram?: FindProgram;
   exists?(path: string): Promise<boolean>;
   log?: Log;
 }
@@ -91,7 +93,8 @@ export class EditorService {
   detect(): Promise<DetectedEditor[]> {
     return this.#detections.run('detect', async () => {
       const rows = EDITOR_DEFINITIONS.filter(({ id }) => id !== 'system');
-      const paths = await mapInBatches(rows, LOOKED_UP_AT_ONCE, (row) => this.#applicationPath(row));
+      const find = await this.#programFinder();
+      const paths = await mapInBatches(rows, LOOKED_UP_AT_ONCE, (row) => this.#applicationPath(row, find));
       await this.#icons.harvest([...new Set(paths.filter((path) => path !== undefined))]);
       const editors = rows.map(({ id, name }, index): DetectedEditor => {
         const path = paths[index];
@@ -137,10 +140,14 @@ export class EditorService {
 
   // Finding programs
 
-  async #applicationPath(row: EditorDefinition): Promise<string | undefined> {
+  async #programFinder(): Promise<FindProgram> {
+    return this.#with.findProgram ?? executableFinder(await buildProcessEnvironmentAsync());
+  }
+
+  async #applicationPath(row: EditorDefinition, find: FindProgram): Promise<string | undefined> {
     const app = await this.#macAppPath(row);
     if (app) return app;
-    const program = await this.#program(row);
+    const program = await this.#program(row, find);
     return (program && /^.+?\.app(?=\/)/.exec(program)?.[0]) || program;
   }
 
@@ -160,8 +167,8 @@ export class EditorService {
     return undefined;
   }
 
-  async #program(row: EditorDefinition): Promise<string | undefined> {
-    const find = this.#with.findProgram ?? ((name: string) => resolveExecutablePathAsync(name));
+  async #program(row: EditorDefinition, finder?: FindProgram): Promise<string | undefined> {
+    const find = finder ?? (await this.#programFinder());
     const own = row.cli === undefined ? undefined : await find(row.cli);
     if (own) return own;
     if (row.id === 'cmux') {
