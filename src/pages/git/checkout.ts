@@ -21,6 +21,8 @@ import { RemoteWork } from './remote-work.ts';
 
 /** Agents and terminals change a repository without telling anyone. */
 const LOOK_AGAIN_MS = 4_000;
+/** Where the files stand as they did, the history and the branches are read only every so many times. */
+const WHOLE_LOOK_EVERY = 3;
 const RECENT_COMMITS = 6;
 /** Counting lines means reading every changed file. */
 const MOST_COUNTED = 1_000;
@@ -60,6 +62,7 @@ export class Checkout {
   readonly conflicts = new ConflictWork(this);
   readonly #queue = new KeyedQueue();
   #followers = 0;
+  #quietLooks = 0;
 
   constructor(workspace: Workspace, place: FilePlace) {
     this.workspace = workspace;
@@ -115,25 +118,33 @@ export class Checkout {
 
   /** Keeps the state fresh until the answer is called. */
   follow(): () => void {
-    const look = (): void => {
-      if (!document.hidden && !this.#queue.has('look') && !this.#queue.has('act')) void this.refresh();
-    };
+    const isFree = (): boolean => !document.hidden && !this.#queue.has('look') && !this.#queue.has('act');
+    const lookAll = (): void => void (isFree() && this.refresh());
+    const look = (): void => void (isFree() && this.#queue.run('look', () => this.#lookForChanges()));
     void this.refresh().then(() => this.remote.fetchQuietly());
     this.#followers += 1;
     const timer = setInterval(look, LOOK_AGAIN_MS);
-    addEventListener('focus', look);
+    addEventListener('focus', lookAll);
     return () => {
       this.#followers -= 1;
       clearInterval(timer);
-      removeEventListener('focus', look);
+      removeEventListener('focus', lookAll);
     };
   }
 
-  async #look(): Promise<void> {
+  async #lookForChanges(): Promise<void> {
+    const { api, projectId, scope, snapshot } = this;
+    const status = snapshot && (await api.invoke('git:status', projectId, scope).catch(() => undefined));
+    if (status && saysTheSame(status, snapshot.status) && ++this.#quietLooks < WHOLE_LOOK_EVERY) return;
+    await this.#look(status);
+  }
+
+  async #look(known?: GitStatus): Promise<void> {
+    this.#quietLooks = 0;
     const { api, projectId, scope, snapshot: before } = this;
     try {
       const [status, recent, branches] = await Promise.all([
-        api.invoke('git:status', projectId, scope),
+        known ?? api.invoke('git:status', projectId, scope),
         api.invoke('git:log', projectId, RECENT_COMMITS, 0, undefined, scope),
         api.invoke('git:branches', projectId, scope),
       ]);
