@@ -1,18 +1,14 @@
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import type { AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { TestRepository } from './support/git-repository.ts';
 import { choose } from './support/person.ts';
+import { look } from './support/window-steps.ts';
 
 declare const api: PageApi;
 vi.setConfig({ testTimeout: 480_000 });
-
-const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
 const openTab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true }).click();
@@ -35,18 +31,6 @@ function listed(page: Page): Promise<string[]> {
         line.title ? `${line.querySelector('.kind')?.textContent ?? '!'} ${line.title}` : line.textContent,
       ),
     );
-}
-
-async function look(app: RunningApp, name: string): Promise<void> {
-  await app.screenshot(`git-${name}`);
-  const { violations } = await app.page.evaluate<AxeResults>(`${checker}; axe.run()`);
-  expect
-    .soft(
-      violations
-        .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-        .map(({ id, nodes }) => [name, id, nodes[0]?.html]),
-    )
-    .toEqual([]);
 }
 
 async function openFolder(home: TestHome, path: string): Promise<RunningApp> {
@@ -114,11 +98,11 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   await message.press('Control+Enter');
   await page.getByRole('alert').getByText('2 is a magic number').waitFor();
   expect(await message.inputValue()).toBe('Turn the page');
-  await look(app, 'dock');
+  await look(app, 'git-dock');
   await lineOf(page, 'app/[id]/page.ts').click();
   await page.getByRole('region', { name: 'Changes of the file' }).getByText('export').first().waitFor();
   await page.getByRole('alert').getByRole('button', { name: 'Close' }).click();
-  await look(app, 'changes');
+  await look(app, 'git-changes');
   await lineOf(page, 'logo.png').click();
   await page.getByText('This file is no text.').waitFor();
   await press(page, 'Discard…');
@@ -133,7 +117,7 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   await answer(page, 'Stash');
   await openTab(page, 'Stashes');
   await page.getByRole('group', { name: 'Changed files' }).getByText('logo.png').waitFor();
-  await look(app, 'stashes');
+  await look(app, 'git-stashes');
 
   await openTab(page, 'History');
   await page.getByRole('heading', { name: 'Not pushed' }).waitFor();
@@ -142,7 +126,7 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   await answer(page, 'Take them out');
   await expect.poll(() => repo.status()).toEqual([' M app/[id]/page.ts', '?? scratch.txt']);
   await dialogOf(page).waitFor({ state: 'detached' });
-  await look(app, 'history');
+  await look(app, 'git-history');
   await page.getByRole('button', { name: /^Start the ledger/ }).click();
   await pick(page, 'More of this commit', 'Reset the branch to here…');
   await page.getByRole('radio', { name: /^Discard their changes/ }).click();
@@ -177,10 +161,10 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await refusal.getByRole('button', { name: 'Pull' }).click();
   await answer(page, 'Pull, then push');
   await page.getByText('1 file has conflicts.').waitFor();
-  await look(app, 'dock-conflict');
+  await look(app, 'git-dock-conflict');
   await press(page, 'Resolve');
   await page.getByRole('group', { name: 'Conflict 1' }).getByRole('button', { name: 'Take incoming' }).click();
-  await look(app, 'conflict');
+  await look(app, 'git-conflict');
   expect(await page.getByRole('button', { name: 'Mark as resolved' }).isDisabled()).toBe(true);
   await press(page, 'Write it yourself');
   await page.getByRole('textbox', { name: 'Text for conflict 2' }).fill('  if (res.status >= 400) retry();');
@@ -214,7 +198,7 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await page.getByRole('button', { name: branch }).waitFor();
   await pick(page, 'More of Git', 'Sync with another scope or branch…');
   await page.getByText(`The commits of main go into ${branch}.`).waitFor();
-  await look(app, 'sync');
+  await look(app, 'git-sync');
   await answer(page, 'Sync');
   await page.getByText('src/totals.ts imports ./money.ts, but src/money.ts is gone.').waitFor();
   await page.getByRole('status').getByRole('button', { name: 'Close' }).click();
@@ -225,7 +209,7 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await answer(page, 'Create and switch');
   await openTab(page, 'Branches');
   await page.getByRole('button', { name: branch }).click();
-  await look(app, 'branches');
+  await look(app, 'git-branches');
   await press(page, 'Merge');
   await expect.poll(() => repo.subjects('fix/retries')).toContain('Sum up');
   expect(await page.evaluate(() => api.invoke('thread:listRecent', { limit: 1 }))).toMatchObject([
@@ -233,7 +217,7 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   ]);
   await pick(page, 'More of Git', 'Credentials…');
   await page.getByText('No token can be stored').waitFor();
-  await look(app, 'credentials');
+  await look(app, 'git-credentials');
 });
 
 test('deleting a commit stops on conflicts, and the rebase is aborted or carried through', async () => {
@@ -266,7 +250,7 @@ test('deleting a commit stops on conflicts, and the rebase is aborted or carried
   await deleteMistake();
   await press(page, 'Resolve');
   await page.getByText('This file is no text that can be edited here.').waitFor();
-  await look(app, 'binary-conflict');
+  await look(app, 'git-binary-conflict');
   await press(page, 'Take incoming');
   await answer(page, 'Take incoming');
   await press(page, 'Take both');
@@ -285,7 +269,7 @@ test('deleting a commit stops on conflicts, and the rebase is aborted or carried
     .getByRole('alert')
     .getByText(/Unable to create .*index\.lock/)
     .waitFor();
-  await look(app, 'many');
+  await look(app, 'git-many');
   repo.write({ '.git/index.lock': null });
   await press(page, 'Stage all');
   await page.getByRole('checkbox', { name: 'Amend the last commit' }).click();

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const PROGRAMS = join(import.meta.dirname, '../../node_modules/.bin');
@@ -15,6 +15,8 @@ export function searchPath(folder: string, agents: readonly string[] = []): stri
     if (COSTLY_AGENTS.includes(name) && !agents.includes(name)) rmSync(join(folder, name), { force: true });
     else if (!linked.has(name)) symlinkSync(programPath(name), join(folder, name));
   }
+  // The real one runs thirty programs at each start of the app, to find that nothing opens folders here.
+  if (!linked.has('xdg-mime')) writeFileSync(join(folder, 'xdg-mime'), '#!/bin/sh\n', { mode: 0o755 });
   const inherited = (process.env['PATH'] ?? '').split(delimiter).filter((each) => !each.includes('node_modules/.bin'));
   return [folder, ...inherited].join(delimiter);
 }

@@ -26,7 +26,9 @@ export async function pick(page: Page, menu: string | RegExp, ...entries: string
 /** Keeps a picture, and has the accessibility checker look at it. */
 export async function look(app: RunningApp, name: string): Promise<void> {
   await app.screenshot(name);
-  const { violations } = await app.page.evaluate<AxeResults>(`${checker}; axe.run()`);
+  if (!(await app.page.evaluate(() => 'axe' in globalThis))) await app.page.evaluate(checker);
+  // What passed would come along, too.
+  const { violations } = await app.page.evaluate<AxeResults>('axe.run({ resultTypes: ["violations"] })');
   const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
   expect.soft(serious.map(({ id, nodes }) => [name, id, nodes[0]?.html])).toEqual([]);
 }
