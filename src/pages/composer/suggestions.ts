@@ -98,5 +98,9 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
     const others = [...added.flat().slice(0, 4), ...conversations];
     return [...paths.slice(0, MOST - others.length), ...others];
   });
-  return called ? (answer?.value ?? []) : [];
+  if (!called) return [];
+  // Until the newest letters are looked for there is what fewer of them found, and Enter takes the first.
+  const query = called.query.toLowerCase();
+  const fits = ({ word, title }: Suggestion) => Number(`${word} ${title}`.toLowerCase().includes(query));
+  return (answer?.value ?? []).toSorted((a, b) => fits(b) - fits(a));
 }
