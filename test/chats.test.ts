@@ -35,6 +35,8 @@ test('a chat needs no project, works in a folder of its own, and runs commands o
   await conversation.getByText('That makes 42.').waitFor();
   expect(model.lastRequest.tools).toContain('Bash');
 
+  // A thread at work can't be archived.
+  await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' });
   const list = page.getByRole('region', { name: 'Chats' });
   await list.getByRole('button', { name: /Write a note/ }).press('Delete');
   await page.getByRole('button', { name: 'Bring it back' }).click();
