@@ -21,7 +21,7 @@ import { RemoteWork } from './remote-work.ts';
 
 /** Agents and terminals change a repository without telling anyone. */
 const LOOK_AGAIN_MS = 4_000;
-/** Where the files stand as they did, the history and the branches are read only every so many times. */
+/** While the same files are changed, the history and the branches are read only every so many times. */
 const WHOLE_LOOK_EVERY = 3;
 const RECENT_COMMITS = 6;
 /** Counting lines means reading every changed file. */
@@ -135,8 +135,10 @@ export class Checkout {
   async #lookForChanges(): Promise<void> {
     const { api, projectId, scope, snapshot } = this;
     const status = snapshot && (await api.invoke('git:status', projectId, scope).catch(() => undefined));
-    if (status && saysTheSame(status, snapshot.status) && ++this.#quietLooks < WHOLE_LOOK_EVERY) return;
-    await this.#look(status);
+    const isQuiet = status && saysTheSame(status, snapshot.status) && ++this.#quietLooks < WHOLE_LOOK_EVERY;
+    if (!isQuiet) await this.#look(status);
+    // A changed file may have changed again.
+    else if (!status.clean) await this.#lookIntoFiles(status);
   }
 
   async #look(known?: GitStatus): Promise<void> {
@@ -154,16 +156,20 @@ export class Checkout {
       // The left column and the thread's head name the project's branch too.
       const hasMoved = before?.status.branch !== status.branch || before.recent[0]?.hash !== recent[0]?.hash;
       if (hasMoved && !scope) void this.workspace.scopes.readSource(projectId, { anew: true });
-      const tracked = status.stagedChanges + status.unstagedChanges;
-      const counts =
-        tracked > 0 && tracked <= MOST_COUNTED
-          ? await api.invoke('git:lineCounts', projectId, scope).catch(() => NO_COUNTS)
-          : NO_COUNTS;
-      if (!saysTheSame(counts, this.counts.get())) this.counts.set(counts);
-      this.looks.update((looks) => looks + 1);
+      await this.#lookIntoFiles(status);
     } catch (error) {
       this.state.set({ failure: sentenceOf(error) });
     }
+  }
+
+  async #lookIntoFiles({ stagedChanges, unstagedChanges }: GitStatus): Promise<void> {
+    const tracked = stagedChanges + unstagedChanges;
+    const counts =
+      tracked > 0 && tracked <= MOST_COUNTED
+        ? await this.api.invoke('git:lineCounts', this.projectId, this.scope).catch(() => NO_COUNTS)
+        : NO_COUNTS;
+    if (!saysTheSame(counts, this.counts.get())) this.counts.set(counts);
+    this.looks.update((looks) => looks + 1);
   }
 }
 

@@ -1,0 +1,41 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Workspace } from '../state/workspace.ts';
+import { Checkout } from './checkout.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('document', { hidden: false });
+  vi.stubGlobal('addEventListener', () => {});
+  vi.stubGlobal('removeEventListener', () => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('a changed file that changes again is seen at the next look, which leaves out the history', async () => {
+  let additions = 1;
+  const asked: string[] = [];
+  const status = { branch: 'main', clean: false, changes: [], stagedChanges: 0, unstagedChanges: 1, conflicted: [] };
+  const answers: Record<string, () => unknown> = {
+    'git:status': () => ({ ...status }),
+    'git:lineCounts': () => ({ staged: [], unstaged: [{ path: 'a.txt', additions }] }),
+  };
+  const invoke = async (channel: string) => {
+    asked.push(channel);
+    return answers[channel]?.() ?? [];
+  };
+  const workspace = { api: { invoke }, scopes: { readSource() {} } } as unknown as Workspace;
+  const checkout = new Checkout(workspace, { projectId: 'p' });
+  const leave = checkout.follow();
+  await vi.advanceTimersByTimeAsync(1);
+  const looks = checkout.looks.get();
+
+  additions = 2;
+  asked.length = 0;
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(checkout.counts.get().unstaged).toMatchObject([{ additions: 2 }]);
+  expect(checkout.looks.get()).toBe(looks + 1);
+  expect(asked).toEqual(['git:status', 'git:lineCounts']);
+  leave();
+});
