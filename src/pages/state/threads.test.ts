@@ -46,6 +46,31 @@ test('a thread that found no room is lost with the reason', async () => {
     ]);
 });
 
+test('a late answer to one order does not undo the next in the list', async () => {
+  const answers: PromiseWithResolvers<void>[] = [];
+  const api = {
+    on: () => () => {},
+    invoke: async (_channel: string, _project: string, ids: string[]) => {
+      const answer = Promise.withResolvers<void>();
+      answers.push(answer);
+      await answer.promise;
+      return ids.map((id, index) => ({ ...thread(id, 1), sortOrder: 100 - index }));
+    },
+  };
+  const threads = new Threads(api as unknown as PageApi, new Notices());
+  threads.put(['a', 'b', 'c'].map((id, index) => thread(id, 10 - index)));
+  const order = () => threads.ofProject('p').map(({ id }) => id);
+  const steps: Promise<void>[] = [];
+  for (const _ of [1, 2]) steps.push(threads.step(threads.get('c')!, -1));
+  expect(order()).toEqual(['c', 'a', 'b']);
+  answers[0]?.resolve();
+  await steps[0];
+  expect(order()).toEqual(['c', 'a', 'b']);
+  answers[1]?.reject(new Error('The database is busy.'));
+  await steps[1];
+  expect(order()).toEqual(['a', 'c', 'b']);
+});
+
 test('choices that follow each other quickly build on one another, however late the app answers', async () => {
   const answers: (() => void)[] = [];
   const api = {

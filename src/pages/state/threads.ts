@@ -22,8 +22,8 @@ export class Threads {
   readonly #notices: Notices;
   /** A thread keeps the place it had when it was first seen: a list that reorders itself can't be aimed at. */
   readonly #places = new Map<string, number>();
-  /** Threads that are being sorted by hand: what the app says of their places meanwhile is half the truth. */
-  readonly #sorting = new Set<string>();
+  /** Threads that are being sorted by hand, with their latest order: what the app says of their places meanwhile is half the truth. */
+  readonly #sorting = new Map<string, readonly string[]>();
   readonly #deleting = new Set<string>();
   /** Settings on their way to the app, whose news of these threads is older. */
   readonly #settling = new Map<string, ThreadSettings>();
@@ -186,13 +186,16 @@ export class Threads {
     const before = threads.map(({ id }) => this.#places.get(id) ?? 0);
     const ids = threads.map(({ id }) => id);
     this.#place(ids, descendingPlaces(before));
-    ids.forEach((id) => this.#sorting.add(id));
+    ids.forEach((id) => this.#sorting.set(id, ids));
     const sorted = await this.#notices.attempt(() =>
       this.#api.invoke(first.pinned ? 'thread:reorderPinned' : 'thread:reorder', first.projectId, ids),
     );
-    ids.forEach((id) => this.#sorting.delete(id));
+    if (sorted) this.put(sorted);
+    const latest = ids.filter((id) => this.#sorting.get(id) === ids);
+    latest.forEach((id) => this.#sorting.delete(id));
+    // The list shows an order that was given after this one.
+    if (latest.length < ids.length) return;
     if (!sorted) return this.#place(ids, before);
-    this.put(sorted);
     this.#place(
       sorted.map(({ id }) => id),
       sorted.map((thread) => placeOf(thread) ?? thread.lastActivity),
