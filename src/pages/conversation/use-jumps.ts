@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, type RefObject } from 'react';
+import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
 import type { VirtualizerHandle } from 'virtua';
 import type { Conversation } from '../state/conversation.ts';
 import { useStore } from '../state/store.ts';
@@ -6,18 +6,32 @@ import { useWorkspace } from '../state/workspace.ts';
 import { showFound, wordsIn } from './found-words.ts';
 import type { Row } from './turn-list.tsx';
 
-/** Brings a message into view: a certain one, the next in either direction, or the newest. */
+/** Where much is drawn anew, a busy window needs this long until all lines have their true heights. */
+const AIM_MS = 5_000;
+
+interface Reader {
+  scroller: RefObject<HTMLElement | null>;
+  list: RefObject<VirtualizerHandle | null>;
+  touchedAt: RefObject<number>;
+  follow(isAtEnd: boolean): void;
+}
+
+/**
+ * Brings a message into view: a certain one, the next in either direction, or the newest. It stays there while lines get their
+ * heights, unless the reader touches the conversation.
+ */
 export function useJumps(
   conversation: Conversation,
   rows: readonly Row[],
-  list: RefObject<VirtualizerHandle | null>,
-  follow: (isAtEnd: boolean) => void,
+  { scroller, list, touchedAt, follow }: Reader,
 ): void {
   const { sought } = useWorkspace().navigation;
   const jump = useStore(conversation.jump);
+  const aim = useRef<{ id: string; since: number } | null>(null);
   const go = useEffectEvent((wanted: NonNullable<typeof jump>) => {
     const view = list.current;
     if (!view) return;
+    aim.current = null;
     follow(wanted.to === null);
     if (wanted.to === null) return;
     const asked = rows.flatMap((row, index) => (row.opens ? [{ index, id: row.turn.ask?.message.id }] : []));
@@ -42,8 +56,34 @@ export function useJumps(
         )
       : -1;
     const isInQuestion = wordsIn(turn?.ask?.text ?? '', query).length > 0;
-    view.scrollToIndex(holding < 0 || isInQuestion ? found.index : holding, { align: 'start' });
-    return query ? showFound(query, (by) => view.scrollBy(by)) : undefined;
+    const index = holding < 0 || isInQuestion ? found.index : holding;
+    view.scrollToIndex(index, { align: 'start' });
+    aim.current = { id: rows[index]?.stretch.id ?? '', since: Date.now() };
+    if (!query) return;
+    return showFound(query, (by) => {
+      aim.current = null;
+      view.scrollBy(by);
+    });
   });
   useEffect(() => (jump ? go(jump) : undefined), [jump]);
+
+  const keepAim = useEffectEvent(() => {
+    const view = list.current;
+    if (!view || !aim.current) return;
+    const { id, since } = aim.current;
+    if (touchedAt.current > since || Date.now() - since > AIM_MS) {
+      aim.current = null;
+      return;
+    }
+    const index = rows.findIndex(({ stretch }) => stretch.id === id);
+    if (index >= 0 && Math.abs(view.getItemOffset(index) - view.scrollOffset) > 1)
+      view.scrollToIndex(index, { align: 'start' });
+  });
+  useEffect(() => {
+    const content = scroller.current?.firstElementChild;
+    if (!content) return;
+    const observer = new ResizeObserver(() => keepAim());
+    observer.observe(content);
+    return () => observer.disconnect();
+  }, [conversation, scroller]);
 }

@@ -39,6 +39,7 @@ export function useReadingPlace(
       follows.current = false;
   };
   const hold = () => {
+    touch();
     held.current = true;
     addEventListener(
       'pointerup',
@@ -71,10 +72,11 @@ export function useReadingPlace(
     if (follows.current && scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight;
   };
   useLayoutEffect(toEnd, [rows]);
-  useJumps(conversation, rows, list, (isAtEnd) => {
+  const follow = (isAtEnd: boolean) => {
     follows.current = isAtEnd;
     toEnd();
-  });
+  };
+  useJumps(conversation, rows, { scroller, list, touchedAt, follow });
 
   const onScroll = () => {
     const element = scroller.current;
