@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { Signal } from '../../signal.ts';
 import { BrowserProcess } from '../browser-process.ts';
@@ -11,6 +12,7 @@ import { letUnseenPageCopy } from './unseen-page.ts';
 const SCREEN = { width: 1920, height: 1080 };
 const START_LIMIT_MS = 30_000;
 const CLOSE_LIMIT_MS = 3_000;
+const ASK_AGAIN_MS = 20;
 
 export interface JarProgram {
   readonly program: string;
@@ -189,11 +191,17 @@ export class JarProcess {
     }
   }
 
-  /** An extension may make a document that nobody sees just then. The engine tells the two apart only when it is asked. */
+  /** An extension may make a document that nobody sees just then. The engine tells the two apart once they have an address. */
   async #isPopup({ targetId, url }: PageTarget): Promise<boolean> {
-    if (!this.#popup || url !== '') return false;
-    const answer = await this.root.send('Target.getTargetInfo', { targetId }).catch(() => undefined);
-    return answer !== undefined && answer.targetInfo.type !== 'background_page' && this.#popup !== undefined;
+    if (url !== '') return false;
+    while (this.#popup) {
+      const answer = await this.root.send('Target.getTargetInfo', { targetId }).catch(() => undefined);
+      if (!answer) return false;
+      if (answer.targetInfo.url !== '')
+        return answer.targetInfo.type !== 'background_page' && this.#popup !== undefined;
+      await pause(ASK_AGAIN_MS);
+    }
+    return false;
   }
 }
 
