@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { IdeRequests } from '../src/main/language/ide-requests.ts';
@@ -86,7 +87,12 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
   await text.focus();
   await press('Control+End');
   await page.keyboard.type('addAm');
-  await page.getByRole('option', { name: 'addAmounts' }).waitFor();
+  await page
+    .locator('.cm-tooltip-autocomplete:not(.cm-tooltip-autocomplete-disabled)')
+    .getByRole('option', { name: 'addAmounts' })
+    .waitFor();
+  // A list that has only just come leaves Enter to whoever meant a new line.
+  await pause(100);
   await press('Enter');
   await page.keyboard.type('(price, price);');
   await expect

@@ -167,6 +167,8 @@ export class ChromiumView extends ViewBase implements View {
   async #meetTab(): Promise<void> {
     this.#tabId = await this.link.tabId();
     if (this.isMuted) this.setMuted(true);
+    // Its page may have changed its title by now.
+    void this.navigation.readHistory();
   }
 
   /** Each site has its own. */
