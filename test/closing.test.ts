@@ -150,6 +150,8 @@ test('an app without a window quits from the panel, and by a signal', async () =
     const icons = panel.icons.length;
     await using app = await RunningApp.start(home, { environment: { DBUS_SESSION_BUS_ADDRESS: desktop.address } });
     await expect.poll(() => panel.icons.length, PATIENT).toBe(icons + 1);
+    // Whoever answers for an icon has heard that the panel took it.
+    await panel.read('ToolTip');
     await closeWindow(app.page);
     await confirmClosing(app.page);
     await quit(app);
