@@ -1,0 +1,207 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
+import type { PermissionReply } from '../../src/lib/types/permission.ts';
+import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
+import { chance, type Journal } from './journal.ts';
+
+/** What an agent does with a message. Each is as good or as bad as a real program can be. */
+const HABITS: Record<string, { weight: number; play: (work: Work) => unknown }> = {
+  answers: { weight: 4, play: () => undefined },
+  writes: { weight: 5, play: (work) => work.write() },
+  'writes two files': {
+    weight: 2,
+    play: async (work) => {
+      work.write();
+      await work.pause(800);
+      work.write('second');
+    },
+  },
+  'runs a long command': {
+    weight: 3,
+    play: async (work) => {
+      const end = work.turn.tool('bash', { command: 'make' });
+      await work.pause(6_000);
+      end('made');
+    },
+  },
+  'asks, then writes': {
+    weight: 3,
+    play: async (work) => {
+      if (await work.askLeave()) work.write();
+    },
+  },
+  'asks two things at once': { weight: 3, play: (work) => Promise.all([work.askLeave(), work.askLeave(40)]) },
+  'asks a question': { weight: 2, play: (work) => work.askQuestion() },
+  fails: { weight: 1, play: (work) => work.turn.fail('Invalid tool schema') },
+  'ends without a last word': { weight: 1, play: (work) => work.write() },
+  'ends late': { weight: 1, play: () => undefined },
+  'ends twice': { weight: 1, play: (work) => work.write() },
+  'asks after its end': { weight: 1, play: () => undefined },
+};
+
+/** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
+export class PlayedAgent extends ScriptedDriver {
+  readonly journal: Journal;
+  readonly #waiting = new Map<string, (answer: unknown) => void>();
+
+  constructor(journal: Journal) {
+    super({ id: 'pi' });
+    this.journal = journal;
+    for (const [session, transcript] of Object.entries(journal.read().transcripts))
+      this.transcripts.set(session, transcript);
+  }
+
+  override async createSession(): Promise<string> {
+    const sessionId = `session-${this.transcripts.size + 1}`;
+    this.transcripts.set(sessionId, []);
+    this.remember();
+    return sessionId;
+  }
+
+  override async sendPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    this.#hear(options);
+    this.play((turn) => new Work(this, turn, projectPath).play());
+    await super.sendPrompt(projectPath, options);
+  }
+
+  override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    await super.steerPrompt(projectPath, options);
+    this.#hear(options);
+  }
+
+  /** A turn that is stopped waits for nothing any more. */
+  override async abort(projectPath: string, sessionId: string): Promise<void> {
+    for (const id of this.#waiting.keys()) if (sessionOf(id) === sessionId) this.#waiting.delete(id);
+    await super.abort(projectPath, sessionId);
+  }
+
+  override async replyPermission(path: string, requestId: string, reply: PermissionReply): Promise<void> {
+    await super.replyPermission(path, requestId, reply);
+    this.#waiting.get(requestId)?.(reply !== 'reject');
+  }
+
+  override async replyToQuestion(path: string, session: string, id: string, answers: string[][]): Promise<void> {
+    await super.replyToQuestion(path, session, id, answers);
+    this.#waiting.get(id)?.(true);
+  }
+
+  override async rejectQuestion(path: string, session: string, id: string): Promise<void> {
+    await super.rejectQuestion(path, session, id);
+    this.#waiting.get(id)?.(false);
+  }
+
+  /** Settles with the person's answer. */
+  waitFor(requestId: string): Promise<unknown> {
+    return new Promise((resolve) => {
+      this.#waiting.set(requestId, (answer) => {
+        this.#waiting.delete(requestId);
+        resolve(answer);
+      });
+    });
+  }
+
+  /** Requests that the agent still waits on. */
+  get unanswered(): string[] {
+    return [...this.#waiting.keys()];
+  }
+
+  remember(): void {
+    this.journal.change((journal) => {
+      journal.transcripts = Object.fromEntries(this.transcripts);
+    });
+  }
+
+  #hear({ text }: TurnSendOptions): void {
+    console.log(`the agent reads ${JSON.stringify(text)}`);
+    // The app may remind an agent of what it was at.
+    const isReminder = text.startsWith('Continue');
+    this.journal.change(({ heard }) => {
+      for (const word of text.match(/\bword-\d+\b/g) ?? []) if (!isReminder || !heard.includes(word)) heard.push(word);
+    });
+  }
+}
+
+const sessionOf = (requestId: string): string => /^session-\d+/.exec(requestId)?.[0] ?? '';
+
+/** One turn of the agent's. */
+class Work {
+  readonly turn: ScriptedTurn;
+  readonly #agent: PlayedAgent;
+  readonly #folder: string;
+  readonly #word: string;
+  readonly #habit: string;
+  #asked = 0;
+
+  constructor(agent: PlayedAgent, turn: ScriptedTurn, folder: string) {
+    this.turn = turn;
+    this.#agent = agent;
+    this.#folder = folder;
+    this.#word = turn.prompt.text.match(/\bword-\d+\b/g)?.at(-1) ?? 'none';
+    const weights = Object.entries(HABITS).flatMap(([name, { weight }]) => Array<string>(weight).fill(name));
+    const habit = weights[Math.floor(chance(this.#word) * weights.length)];
+    this.#habit = (this.#word !== 'none' && habit) || 'answers';
+  }
+
+  async play(): Promise<void> {
+    const { turn } = this;
+    turn.accept();
+    this.#agent.remember();
+    await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
+    await HABITS[this.#habit]?.play(this);
+    if (turn.stopped) return;
+    if (this.#habit !== 'ends without a last word') turn.complete(turn.say(`Answer to ${this.#word}.`));
+    this.#agent.remember();
+    if (this.#habit === 'ends late') await this.pause(20_000);
+    turn.idle();
+    if (this.#habit === 'ends twice') turn.idle();
+    if (this.#habit === 'asks after its end') void this.askLeave();
+  }
+
+  /** A turn that was stopped goes no further. */
+  async pause(ms: number): Promise<void> {
+    await this.turn.wait(ms);
+    if (this.turn.stopped) await new Promise(() => {});
+  }
+
+  write(name = 'first'): void {
+    const path = `${this.#word}-${name}.txt`;
+    const file = join(this.#folder, path);
+    const before = readText(file);
+    const text = `${before ?? ''}${this.#word}\n`;
+    const end = this.turn.tool('write', { file_path: file, content: text });
+    mkdirSync(this.#folder, { recursive: true });
+    writeFileSync(file, text);
+    this.#agent.journal.change(({ written }) => written.push({ word: this.#word, path, folder: this.#folder }));
+    end('ok');
+  }
+
+  async askLeave(after = 0): Promise<unknown> {
+    if (after > 0) await this.pause(after);
+    const id = this.#nextRequest();
+    const command = `rm -rf /home/${this.#word}-${this.#asked}`;
+    const { sessionId } = this.turn;
+    const answer = this.#agent.waitFor(id);
+    const permission = { id, sessionId, permission: 'bash', patterns: [command], metadata: { command } };
+    this.turn.emit({ type: 'permission.asked', sessionId, permission });
+    return answer;
+  }
+
+  askQuestion(): Promise<unknown> {
+    const requestId = this.#nextRequest();
+    const answer = this.#agent.waitFor(requestId);
+    const questions = [{ prompt: `Which one for ${this.#word}?`, options: ['One', 'Two'] }];
+    this.turn.emit({ type: 'question.asked', sessionId: this.turn.sessionId, requestId, questions });
+    return answer;
+  }
+
+  #nextRequest = (): string => `${this.turn.sessionId}-${this.#word}-${(this.#asked += 1)}`;
+}
+
+export function readText(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return undefined;
+  }
+}
