@@ -9,8 +9,8 @@ import { BackgroundRunLedger } from '../src/main/assistants/scheduler/background
 import { MissedRunStore } from '../src/main/assistants/scheduler/missed-run-store.ts';
 import { Database } from '../src/main/database/database.ts';
 import { ThreadRepo } from '../src/main/database/repositories/thread-repo.ts';
-import { UNFOLLOWED } from '../src/main/engines/test-threads.ts';
-import { ThreadManager } from '../src/main/engines/thread-manager.ts';
+import { UNFOLLOWED } from '../src/main/threads/test-threads.ts';
+import { ThreadManager } from '../src/main/threads/thread-manager.ts';
 import { StorageEngine } from '../src/main/storage/storage-engine.ts';
 import { RunningApp, TestHome } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';

@@ -3,7 +3,7 @@ import { closeSync, openSync, statSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
-import { fileTurnStreamSource, readTurnStreamLog, readTurnStreamTail } from '../src/main/engines/turn-stream-log.ts';
+import { fileTurnStreamSource, readTurnStreamLog, readTurnStreamTail } from '../src/main/threads/turn-stream-log.ts';
 import { RunningApp, TestHome } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';
 

@@ -12,7 +12,7 @@ const FLOORS: Record<string, string[]> = {
   git: ['git'],
   checkpoints: ['checkpoints'],
   'boundary and system': ['ipc', 'system'],
-  'threads and projects': ['engines', 'workspaces', 'instances', 'editor'],
+  'threads and projects': ['projects', 'threads', 'workspaces', 'instances', 'editor'],
   drivers: ['drivers', 'opencode'],
   'agents and their tools': ['pricing', 'agents', 'providers', 'capabilities', 'utilities'],
   conversations: ['chat'],

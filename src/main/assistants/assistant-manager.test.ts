@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testDatabase } from '../database/test-database.ts';
-import { UNFOLLOWED } from '../engines/test-threads.ts';
-import { ThreadManager } from '../engines/thread-manager.ts';
+import { UNFOLLOWED } from '../threads/test-threads.ts';
+import { ThreadManager } from '../threads/thread-manager.ts';
 import { validateCreateInput, validateUpdateInput } from './assistant-input.ts';
 import { AssistantManager } from './assistant-manager.ts';
 

@@ -26,9 +26,9 @@ import { AssistantKnowledgeRevisionRepo } from '../database/repositories/assista
 import { AssistantRepo } from '../database/repositories/assistant-repo.ts';
 import { AssistantTaskRepo } from '../database/repositories/assistant-task-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import { readIconDataUrl, removeIconFile, storeCustomIconFile } from '../engines/project-icon-files.ts';
-import type { ThreadManager } from '../engines/thread-manager.ts';
-import { assistantThreadWorkspaceDirectory } from '../engines/thread-workspaces.ts';
+import { readIconDataUrl, removeIconFile, storeCustomIconFile } from '../projects/project-icon-files.ts';
+import type { ThreadManager } from '../threads/thread-manager.ts';
+import { assistantThreadWorkspaceDirectory } from '../threads/thread-workspaces.ts';
 
 interface AssistantManagerOptions {
   database: Database;

@@ -35,11 +35,11 @@ export async function runBackgroundJob(request: BackgroundRequest): Promise<Back
       return request.preview ? readDocumentPreviewHtml(request.attachment) : readDocumentText(request.attachment);
     }
     case 'turn-stream-tail': {
-      const { fileTurnStreamSource, readTurnStreamTail } = await import('../engines/turn-stream-log.ts');
+      const { fileTurnStreamSource, readTurnStreamTail } = await import('../threads/turn-stream-log.ts');
       return readTurnStreamTail(fileTurnStreamSource(request.path), request.size, request.windowStartTs);
     }
     case 'turn-stream-range': {
-      const { fileTurnStreamSource, readTurnStreamLog } = await import('../engines/turn-stream-log.ts');
+      const { fileTurnStreamSource, readTurnStreamLog } = await import('../threads/turn-stream-log.ts');
       return readTurnStreamLog(
         fileTurnStreamSource(request.path),
         request.fromByte,

@@ -3,7 +3,7 @@ import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { Database } from '../database/database.ts';
-import type { ThreadManager } from '../engines/thread-manager.ts';
+import type { ThreadManager } from '../threads/thread-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { ConnectivityService } from '../system/connectivity-service.ts';
 import type { InstanceRegistry } from '../instances/instance-registry.ts';

@@ -1,7 +1,7 @@
 import { errorText } from '../../lib/error-text.ts';
 import { SETTLED_THREAD_STATUSES, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { SqlValue, WorkerQueryResult } from '../../lib/types/database.ts';
-import type { SetStatusOptions } from '../engines/thread-status-service.ts';
+import type { SetStatusOptions } from '../threads/thread-status-service.ts';
 import { Logger } from '../base/logger.ts';
 import type { ThreadCorpusListener } from '../system/thread-broadcast.ts';
 

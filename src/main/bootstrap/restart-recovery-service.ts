@@ -4,7 +4,7 @@ import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Database } from '../database/database.ts';
-import type { ThreadManager } from '../engines/thread-manager.ts';
+import type { ThreadManager } from '../threads/thread-manager.ts';
 
 const RECENT_MESSAGES = 20;
 

@@ -14,7 +14,7 @@ import { isInside } from '../base/contained-path.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { candidatesFromMessage, dataImage, IMAGE_EXTENSIONS, isImagePart, pathOfSource } from './image-references.ts';
 import type { ImageCandidate } from './image-references.ts';
-import { threadWorkspaceDirectory } from '../engines/thread-workspaces.ts';
+import { threadWorkspaceDirectory } from '../threads/thread-workspaces.ts';
 import { collectSuppliedPaths } from './user-supplied-paths.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 

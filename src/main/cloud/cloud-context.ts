@@ -1,4 +1,4 @@
-import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ProjectManager } from '../projects/project-manager.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import type { CloudAccounts } from './cloud-accounts.ts';
 import type { CloudDeploymentConfigStore } from './cloud-deployment-config-store.ts';

@@ -4,7 +4,7 @@ import {
   type CloudDeploymentConfig,
 } from '../../lib/types/source-control/cloud-deployment.ts';
 import { Logger } from '../base/logger.ts';
-import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ProjectManager } from '../projects/project-manager.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { CloudAccounts } from './cloud-accounts.ts';

@@ -1,4 +1,4 @@
-import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ProjectManager } from '../projects/project-manager.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { registerCloudDeploymentAccountHandlers } from './account-handlers.ts';

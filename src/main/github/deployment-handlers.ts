@@ -2,7 +2,7 @@ import type { GitHubPage } from '../../lib/types/source-control/github.ts';
 import { RERUN_MODES, WORKFLOW_RUN_FILTERS } from '../../lib/types/source-control/workflow-run.ts';
 import { assertEnum, validateEntityId } from '../../lib/validation.ts';
 import { isNetworkError } from '../base/network-error.ts';
-import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ProjectManager } from '../projects/project-manager.ts';
 import { validateGitHubId, validateListPage } from '../ipc/validation/pull-request.ts';
 import type { GitHubContext } from './github-context.ts';
 import {

@@ -2,7 +2,7 @@ import { requireString, validateEntityId } from '../../lib/validation.ts';
 import type { EditorService } from '../editor/editor-service.ts';
 import { EDITOR_IDS } from '../editor/editor-table.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
-import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ProjectManager } from '../projects/project-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { validateAppConfigPatch } from '../ipc/validation/app-config-patch.ts';

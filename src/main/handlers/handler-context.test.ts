@@ -4,7 +4,7 @@ import type { ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Logger } from '../base/logger.ts';
 import { createHandlerFunctions } from '../core/handler-context.ts';
-import { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
+import { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
 import { createPathScopes, grantOpenedPaths } from './path-scopes.ts';
 
 afterEach(() => vi.restoreAllMocks());

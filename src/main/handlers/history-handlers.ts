@@ -1,7 +1,7 @@
 import { CHECKLIST_STATUSES, HISTORY_ROLES } from '../../lib/types/plan.ts';
 import { assertEnum, requireString, validateEntityId } from '../../lib/validation.ts';
-import type { HistoryEngine } from '../engines/history-engine.ts';
-import type { PlanEngine } from '../engines/plan-engine.ts';
+import type { HistoryEngine } from '../threads/history-engine.ts';
+import type { PlanEngine } from '../threads/plan-engine.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { threadIds } from '../ipc/validation/fields.ts';
 

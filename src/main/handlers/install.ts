@@ -1,8 +1,8 @@
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import { HistoryEngine } from '../engines/history-engine.ts';
-import { PlanEngine } from '../engines/plan-engine.ts';
+import { HistoryEngine } from '../threads/history-engine.ts';
+import { PlanEngine } from '../threads/plan-engine.ts';
 import { ArchiveChanges } from '../system/archive-changes.ts';
 import { registerArchiveHandlers } from './archive-handlers.ts';
 import { registerHistoryHandlers, registerPlanHandlers } from './history-handlers.ts';

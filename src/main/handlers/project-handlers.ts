@@ -12,7 +12,7 @@ import {
 } from '../../lib/validation.ts';
 import type { Shell } from '../../shell/index.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
-import type { ProjectManager } from '../engines/project-manager.ts';
+import type { ProjectManager } from '../projects/project-manager.ts';
 import type { RepositoryService } from '../git/repository-service.ts';
 import { Logger } from '../base/logger.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';

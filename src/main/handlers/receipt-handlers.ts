@@ -1,6 +1,6 @@
 import { validateBoolean, validateEntityId } from '../../lib/validation.ts';
 import type { Database } from '../database/database.ts';
-import type { ScopeManager } from '../engines/scope-manager.ts';
+import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ReceiptGit } from '../git/receipt-git.ts';
 import {
   createChecksReader,

@@ -2,7 +2,7 @@ import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/sco
 import type { ScopeBoard, ScopeTarget, ThreadCapacity } from '../../lib/types/scope.ts';
 import { validateBoolean, validateEntityId, validateStringList } from '../../lib/validation.ts';
 import type { Shell } from '../../shell/index.ts';
-import type { ScopeManager } from '../engines/scope-manager.ts';
+import type { ScopeManager } from '../threads/scope-manager.ts';
 import { Logger } from '../base/logger.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';

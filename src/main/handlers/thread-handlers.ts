@@ -17,10 +17,10 @@ import {
   validateStringList,
 } from '../../lib/validation.ts';
 import { parseThreadContextUsage } from '../database/thread-row.ts';
-import type { ThreadCreationCoordinator } from '../engines/thread-creation-coordinator.ts';
-import type { ThreadEviction } from '../engines/thread-creation-service.ts';
-import type { ThreadDeletionCoordinator } from '../engines/thread-deletion-coordinator.ts';
-import { ScopeSwapRefusal } from '../engines/thread-scope-binding-service.ts';
+import type { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
+import type { ThreadEviction } from '../threads/thread-creation-service.ts';
+import type { ThreadDeletionCoordinator } from '../threads/thread-deletion-coordinator.ts';
+import { ScopeSwapRefusal } from '../threads/thread-scope-binding-service.ts';
 import type { Log } from '../base/logger.ts';
 import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';

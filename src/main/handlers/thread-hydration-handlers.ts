@@ -7,7 +7,7 @@ import {
   validateEntityId,
 } from '../../lib/validation.ts';
 import type { UnknownRecord } from '../../lib/validation.ts';
-import type { ThreadManager } from '../engines/thread-manager.ts';
+import type { ThreadManager } from '../threads/thread-manager.ts';
 import type { HandlerFunctions } from '../core/handler-context.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { optional } from '../ipc/validation/fields.ts';

@@ -4,7 +4,7 @@ import type { Project } from '../../lib/types/project.ts';
 import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
 import type { ScopeWorktreeProgress, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
-import type { ScopeManager } from '../engines/scope-manager.ts';
+import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
 
 /** Leaves room for a number within the 120 characters that pages allow. */

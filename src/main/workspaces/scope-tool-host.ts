@@ -1,7 +1,7 @@
 import type { PermissionLevel } from '../../lib/permission-level.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../../lib/types/scope-worktree.ts';
-import type { ScopeManager } from '../engines/scope-manager.ts';
+import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
 import type { ScopeThreads } from './scope-worktree/worktree-merge.ts';
 import type { SyncStrategy } from './scope-tool-input.ts';

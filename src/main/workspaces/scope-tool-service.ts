@@ -11,7 +11,7 @@ import type {
 } from '../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
-import type { ScopeManager } from '../engines/scope-manager.ts';
+import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
 import { runGitChecked } from './scope-worktree/worktree-git.ts';
 import { validateBranchName } from '../ipc/validation/git.ts';

@@ -5,7 +5,7 @@ import type { AgentMessage, MessageAuthor } from '../../../lib/types/agent-messa
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import { Logger } from '../../base/logger.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { assistantLine, withThreadLink } from './assistant-line.ts';
 import type { OrvoDelegation } from './orvo-delegations.ts';

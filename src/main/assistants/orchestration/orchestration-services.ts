@@ -3,7 +3,7 @@ import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { HarnessAccountRegistry } from '../../agents/harness-account-registry.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
-import type { ProjectManager } from '../../engines/project-manager.ts';
+import type { ProjectManager } from '../../projects/project-manager.ts';
 import type { AgentSecretService } from '../../utilities/agent-secret-service.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
 import type { OrvoDelegations } from '../delegations/orvo-delegations.ts';

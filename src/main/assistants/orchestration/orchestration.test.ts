@@ -6,7 +6,7 @@ import type { UnknownRecord } from '../../../lib/validation.ts';
 import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
-import { ProjectManager } from '../../engines/project-manager.ts';
+import { ProjectManager } from '../../projects/project-manager.ts';
 import { OrvoDelegations } from '../delegations/orvo-delegations.ts';
 import { testAssistants } from '../test-assistants.ts';
 import { describeAccountCapacity } from './account-capacity.ts';

@@ -1,7 +1,7 @@
 import type { MessageAuthor } from '../../../lib/types/agent-message.ts';
 import type { Thread, ThreadAddress } from '../../../lib/types/thread.ts';
 import { isGroupThread } from '../../../lib/workspace/thread-roles.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
 import { assistantLine } from '../delegations/assistant-line.ts';
 import { delegationAuthor } from '../delegations/orvo-delegations.ts';

@@ -11,7 +11,7 @@ import {
 } from '../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { Logger } from '../../base/logger.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import type { AssistantManager, NewAssistantInput } from '../assistant-manager.ts';
 import { isRetiredOrvoKnowledge, ORVO_KNOWLEDGE } from './orvo-knowledge.ts';

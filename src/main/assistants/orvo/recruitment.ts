@@ -4,7 +4,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { Assistant } from '../../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID, type Thread, type ThreadAddress, type ThreadSettings } from '../../../lib/types/thread.ts';
 import { type Log, Logger } from '../../base/logger.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
 import { withThreadLink } from '../delegations/assistant-line.ts';
 import { delegationAuthor } from '../delegations/orvo-delegations.ts';

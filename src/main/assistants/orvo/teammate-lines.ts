@@ -1,6 +1,6 @@
 import type { MessageAuthor } from '../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { assistantLine } from '../delegations/assistant-line.ts';
 
 export interface TeammateLine {

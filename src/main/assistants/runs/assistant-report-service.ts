@@ -9,7 +9,7 @@ import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
 import { isAssistantSetupThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { FiledReport } from '../../chat/chat-engine/workflows/assistant-units.ts';
-import { assistantThreadWorkspaceDirectory } from '../../engines/thread-workspaces.ts';
+import { assistantThreadWorkspaceDirectory } from '../../threads/thread-workspaces.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 
 /** In the assistant's workspace. */

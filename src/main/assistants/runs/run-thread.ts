@@ -2,7 +2,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import { ASSISTANT_SPACE_ID, type Thread, type ThreadSettings } from '../../../lib/types/thread.ts';
 import { Logger } from '../../base/logger.ts';
 import type { AssistantTaskRepo } from '../../database/repositories/assistant-task-repo.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 
 interface RunThreadSources {

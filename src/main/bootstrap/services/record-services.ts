@@ -1,4 +1,4 @@
-import { threadScratchDirectory } from '../../engines/thread-workspaces.ts';
+import { threadScratchDirectory } from '../../threads/thread-workspaces.ts';
 import type { Database } from '../../database/database.ts';
 import { NoteRepo } from '../../database/repositories/note-repo.ts';
 import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';

@@ -6,9 +6,9 @@ import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import type { DriverTable } from '../../drivers/driver-table.ts';
-import { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
-import type { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import { EngineeringLifecycleEngine } from '../../threads/engineering-lifecycle-engine.ts';
+import type { ThreadCreationCoordinator } from '../../threads/thread-creation-coordinator.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { Hook } from '../../base/hook.ts';
 import { Logger } from '../../base/logger.ts';

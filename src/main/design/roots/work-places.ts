@@ -9,7 +9,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { Database } from '../../database/database.ts';
 import { ProjectRepo } from '../../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
-import { threadWorkspaceDirectory } from '../../engines/thread-workspaces.ts';
+import { threadWorkspaceDirectory } from '../../threads/thread-workspaces.ts';
 import { resolveServedFolder } from './served-folder.ts';
 import type { WorkRootStore } from './work-roots.ts';
 

@@ -15,7 +15,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { Database } from '../../database/database.ts';
 import { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
-import { ensureFeatureSlug, requireLocalProject } from '../../engines/feature-slug.ts';
+import { ensureFeatureSlug, requireLocalProject } from '../../threads/feature-slug.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
 import { markThreadEngineeringEngaged } from '../documents/engineering-mark.ts';

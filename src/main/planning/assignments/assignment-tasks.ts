@@ -13,7 +13,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
 import type { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
 import type { AssignmentApiKeys } from './api/assignment-api-keys.ts';
 import { EVIDENCE_KINDS } from './assignment-artifact-writer.ts';

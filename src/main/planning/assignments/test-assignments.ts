@@ -10,8 +10,8 @@ import type {
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import { testDatabase } from '../../database/test-database.ts';
-import { UNFOLLOWED } from '../../engines/test-threads.ts';
-import { ThreadManager } from '../../engines/thread-manager.ts';
+import { UNFOLLOWED } from '../../threads/test-threads.ts';
+import { ThreadManager } from '../../threads/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { AssignmentEngine } from './assignment-engine.ts';

@@ -2,7 +2,7 @@ import { exportAuditReportMarkdown } from '../../../lib/planning/audit-markdown.
 import { validateAuditReportContent } from '../../../lib/planning/audit-report.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { assertRecord } from '../../../lib/validation.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { AssignmentEngine } from '../assignments/assignment-engine.ts';
 import type { AuditEngine } from '../audits/audit-engine.ts';

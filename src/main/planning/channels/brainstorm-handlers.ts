@@ -6,8 +6,8 @@ import {
   type BrainstormDocument,
 } from '../../../lib/types/planning/brainstorm.ts';
 import { requireString, requireVersion } from '../../../lib/validation.ts';
-import type { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { EngineeringLifecycleEngine } from '../../threads/engineering-lifecycle-engine.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.ts';

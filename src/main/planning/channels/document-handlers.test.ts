@@ -9,7 +9,7 @@ import type { BrainstormDocument } from '../../../lib/types/planning/brainstorm.
 import type { EngineeringSpec, SpecContextReference } from '../../../lib/types/planning/spec.ts';
 import type { IpcEvent } from '../../../shell/index.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
-import { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
+import { EngineeringLifecycleEngine } from '../../threads/engineering-lifecycle-engine.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import {
   AUTHOR,

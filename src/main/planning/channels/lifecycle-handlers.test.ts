@@ -4,10 +4,10 @@ import type { CreateThreadInput, ThreadModelSelection } from '../../../lib/types
 import type { IpcEvent } from '../../../shell/index.ts';
 import { createHandlerFunctions } from '../../core/handler-context.ts';
 import { testDatabase } from '../../database/test-database.ts';
-import { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
-import { ThreadCreationCoordinator } from '../../engines/thread-creation-coordinator.ts';
-import { UNFOLLOWED } from '../../engines/test-threads.ts';
-import { ThreadManager } from '../../engines/thread-manager.ts';
+import { EngineeringLifecycleEngine } from '../../threads/engineering-lifecycle-engine.ts';
+import { ThreadCreationCoordinator } from '../../threads/thread-creation-coordinator.ts';
+import { UNFOLLOWED } from '../../threads/test-threads.ts';
+import { ThreadManager } from '../../threads/thread-manager.ts';
 import { registerEngineeringLifecycleHandlers } from './lifecycle-handlers.ts';
 
 const seniorEngineer: ThreadModelSelection = { harnessId: 'codex', providerId: 'openai', modelId: 'big' };

@@ -4,7 +4,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import { isOrchestrationChildThread } from '../../../lib/workspace/thread-roles.ts';
 import type { Core } from '../../core/core.ts';
-import type { EngineeringLifecycleEngine } from '../../engines/engineering-lifecycle-engine.ts';
+import type { EngineeringLifecycleEngine } from '../../threads/engineering-lifecycle-engine.ts';
 import {
   validateEngineeringLifecycleDecision,
   validateEngineeringLifecycleResumeToken,

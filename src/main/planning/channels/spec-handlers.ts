@@ -12,7 +12,7 @@ import { requireString, validateEntityId } from '../../../lib/validation.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import type { Core } from '../../core/core.ts';
 import { dialogParent } from '../../editor/dialog-parent.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import type { SpecContextService } from '../specs/spec-context-service.ts';
 import type { SpecEngine } from '../specs/spec-engine.ts';

@@ -3,7 +3,7 @@ import { featureArtifactDirectory } from '../../../lib/slug.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
-import { ensureFeatureSlug, requireLocalProject } from '../../engines/feature-slug.ts';
+import { ensureFeatureSlug, requireLocalProject } from '../../threads/feature-slug.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 
 type ArtifactStorage = Pick<StorageEngine, 'resolveProjectSpecArtifact' | 'readProjectSpecRaw' | 'writeProjectSpecRaw'>;

@@ -10,7 +10,7 @@ import { isRecord } from '../../../lib/validation.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { atomicWrite, pathIsAccessible, readTextFile } from '../../base/stored-files.ts';
 import { TDL_SCRATCH_DIRECTORY } from '../../drivers/owned-paths.ts';
-import { ensureProjectScratchSpace } from '../../engines/project-scratch-space.ts';
+import { ensureProjectScratchSpace } from '../../projects/project-scratch-space.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 export const UTILITY_INSTALL_MANIFEST = '.tdl-utility.json';

@@ -10,7 +10,7 @@ import type {
 import { isRecord } from '../../../lib/validation.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import { Logger } from '../../base/logger.ts';
-import { readIconDataUrl, removeIconFile, storeCustomIconFile } from '../../engines/project-icon-files.ts';
+import { readIconDataUrl, removeIconFile, storeCustomIconFile } from '../../projects/project-icon-files.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import type { VantleSource } from '../ssh/vantle-ssh.ts';

@@ -3,7 +3,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import type { VantleService } from '../client/vantle-service.ts';

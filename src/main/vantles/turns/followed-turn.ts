@@ -13,7 +13,7 @@ import { textOf } from '../../../lib/wire-readers.ts';
 import { VANTLE_RUN_MISSING, VANTLE_RUN_NOT_WORKING } from '../../../lib/vantles/service-refusals.ts';
 import type { VantleRun, VantleRunPage } from '../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../base/logger.ts';
-import type { ThreadManager } from '../../engines/thread-manager.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
 import {
   type CliSessionRecord,
   type EstimateModelCost,

@@ -22,7 +22,7 @@ function killAt(
   const { databasePath, project } = fixture;
   const source = `
     import { Database } from ${module('../../database/database.ts')};
-    import { ScopeManager } from ${module('../../engines/scope-manager.ts')};
+    import { ScopeManager } from ${module('../../threads/scope-manager.ts')};
     import { ScopeWorktreeService } from ${module('./scope-worktree-service.ts')};
     process.env.APP = process.pid;
     const database = new Database(${JSON.stringify(databasePath)});

@@ -20,7 +20,7 @@ import type {
   WorktreeProgress,
   WorktreeSourceInfo,
 } from '../../../lib/types/scope-worktree.ts';
-import type { ScopeManager } from '../../engines/scope-manager.ts';
+import type { ScopeManager } from '../../threads/scope-manager.ts';
 import { mendInterruptedWork, withNote } from './interrupted-work.ts';
 import { adoptWorktree, detectAdoptable } from './worktree-adoption.ts';
 import { createManagedWorktree } from './worktree-creation.ts';

@@ -7,7 +7,7 @@ import type { Project } from '../../../lib/types/project.ts';
 import type { ScopeTarget, SetupCommandSpec } from '../../../lib/types/scope.ts';
 import type { WorktreeProgressEvent } from '../../../lib/types/scope-worktree.ts';
 import { Database } from '../../database/database.ts';
-import { ScopeManager } from '../../engines/scope-manager.ts';
+import { ScopeManager } from '../../threads/scope-manager.ts';
 import { ScopeWorktreeService } from './scope-worktree-service.ts';
 import type { ScopeWorktreeOptions } from './scope-worktree-service.ts';
 

@@ -2,7 +2,7 @@ import type { Project } from '../../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
-import type { ScopeManager } from '../../engines/scope-manager.ts';
+import type { ScopeManager } from '../../threads/scope-manager.ts';
 import { isGitRepository } from './worktree-git.ts';
 
 export type WorktreeBoards = Pick<

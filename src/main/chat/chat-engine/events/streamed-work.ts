@@ -3,8 +3,8 @@ import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { groupStreamPartsIntoMessages } from '../../../engines/turn-stream.ts';
-import type { StreamedMessage } from '../../../engines/turn-stream.ts';
+import { groupStreamPartsIntoMessages } from '../../../threads/turn-stream.ts';
+import type { StreamedMessage } from '../../../threads/turn-stream.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { readWholeTurnStream, unansweredSinceTs } from '../messages/turn-stream-cache.ts';
 

@@ -4,8 +4,8 @@ import type { AgentPart, PartTime, SubagentPart } from '../../../../lib/types/ag
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
 import { isRecord } from '../../../../lib/validation.ts';
-import { turnStreamPath } from '../../../engines/turn-stream-log.ts';
-import { compactTurnStreamEvents, foldTurnStreamEvents } from '../../../engines/turn-stream.ts';
+import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
+import { compactTurnStreamEvents, foldTurnStreamEvents } from '../../../threads/turn-stream.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { TURN_STREAM_COMPACT_BYTES } from '../engine-limits.ts';
 import {

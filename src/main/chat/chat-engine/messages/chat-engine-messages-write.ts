@@ -12,7 +12,7 @@ import type { ProjectPromptReference } from '../../../../lib/types/prompt-refere
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
-import { turnStreamPath } from '../../../engines/turn-stream-log.ts';
+import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { recordDriverEvent } from '../events/driver-event-log.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EngineEvent, PartDeltaEvent } from '../../../../lib/types/agent-event.ts';
 import type { AgentPart } from '../../../../lib/types/agent-message.ts';
-import { turnStreamPath } from '../../../engines/turn-stream-log.ts';
+import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 

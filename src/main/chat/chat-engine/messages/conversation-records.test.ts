@@ -7,11 +7,11 @@ import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-messag
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { TokenRates, UsageEvent } from '../../../../lib/types/usage.ts';
 import { testDatabase } from '../../../database/test-database.ts';
-import { UNFOLLOWED } from '../../../engines/test-threads.ts';
-import { ThreadManager } from '../../../engines/thread-manager.ts';
+import { UNFOLLOWED } from '../../../threads/test-threads.ts';
+import { ThreadManager } from '../../../threads/thread-manager.ts';
 import { StorageEngine } from '../../../storage/storage-engine.ts';
 import { dailyLogRelativePath } from '../../../base/log-paths.ts';
-import { turnStreamPath } from '../../../engines/turn-stream-log.ts';
+import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
 import { ChatEngine } from '../chat-engine.ts';
 import { DRIVER_EVENTS_LOG_FILE } from '../events/driver-event-log.ts';

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import type { AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { TurnStreamEvent, TurnStreamRead } from '../../../../lib/types/turn-stream.ts';
-import { readTurnStreamLog, storageTurnStreamSource, turnStreamPath } from '../../../engines/turn-stream-log.ts';
-import { foldTurnStreamDetailed } from '../../../engines/turn-stream.ts';
-import type { FoldedTurnStream } from '../../../engines/turn-stream.ts';
+import { readTurnStreamLog, storageTurnStreamSource, turnStreamPath } from '../../../threads/turn-stream-log.ts';
+import { foldTurnStreamDetailed } from '../../../threads/turn-stream.ts';
+import type { FoldedTurnStream } from '../../../threads/turn-stream.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { opensTurn } from '../turns/turn-boundaries.ts';
 

@@ -6,7 +6,7 @@ import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID } from '../../../../lib/t
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { stampHarnessId } from '../../../drivers/message-stamps.ts';
-import { remapCopiedMessages } from '../../../engines/thread-manager-fork.ts';
+import { remapCopiedMessages } from '../../../threads/thread-manager-fork.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';

@@ -5,7 +5,7 @@ import type { AgentDriver, CompactionContext } from '../../../../lib/types/drive
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
 import { isFile } from '../../../base/stored-files.ts';
-import { threadWorkspaceDirectory } from '../../../engines/thread-workspaces.ts';
+import { threadWorkspaceDirectory } from '../../../threads/thread-workspaces.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { ensureSession, resolveAccountId } from './thread-session.ts';
 

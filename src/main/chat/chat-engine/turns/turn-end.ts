@@ -5,7 +5,7 @@ import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
-import type { SetStatusOptions } from '../../../engines/thread-status-service.ts';
+import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { announceClosedTurn, turnAttribution } from '../changes/checkpoint-finish.ts';
 import { sendContinuation } from './continuation-turn.ts';

@@ -11,7 +11,7 @@ import type { AssignmentTaskReference, ProjectPromptReference } from '../../../.
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
-import { ensureFeatureSlug } from '../../../engines/feature-slug.ts';
+import { ensureFeatureSlug } from '../../../threads/feature-slug.ts';
 import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';

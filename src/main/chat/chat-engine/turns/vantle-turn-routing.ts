@@ -1,7 +1,7 @@
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString } from '../../../../lib/validation.ts';
-import type { ForkOrigin } from '../../../engines/thread-manager-fork.ts';
+import type { ForkOrigin } from '../../../threads/thread-manager-fork.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RemoteTurns } from '../engine-services.ts';
 import { setSessionStatus } from '../sessions/session-status.ts';

@@ -1,6 +1,6 @@
 import { isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
-import { resolveWorkflowCoordinatorThreadId, workflowGroupThreads } from '../../../engines/thread-manager-lineage.ts';
+import { resolveWorkflowCoordinatorThreadId, workflowGroupThreads } from '../../../threads/thread-manager-lineage.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /**
