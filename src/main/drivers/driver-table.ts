@@ -29,7 +29,7 @@ const DRIVERS: Readonly<Record<string, () => Promise<DriverClass>>> = {
   codex: async () => (await import('./codex/codex-driver.ts')).CodexDriver,
   cline: async () => (await import('./cline/cline-driver.ts')).ClineDriver,
   antigravity: async () => (await import('./antigravity/antigravity-driver.ts')).AntigravityDriver,
-  muse: async () => (await import('./zado-code/muse-driver.ts')).MuseDriver,
+  muse: async () => (await import('./muse/muse-driver.ts')).MuseDriver,
   opencode: async () => (await import('./opencode/installed-driver.ts')).loadOpenCodeDriver(),
   pi: async () => (await import('./pi/pi-driver.ts')).PiDriver,
 };

@@ -8,7 +8,7 @@ import { parseCodexJsonLine } from '../../drivers/codex/codex-stream-fold.ts';
 import { mapOpenCodePart } from '../../drivers/opencode/v1/parts.ts';
 import { openCodeIssue, requestUsage } from '../../drivers/opencode/wire.ts';
 import { joinResults } from '../../drivers/headless/run-message.ts';
-import { MuseTurn } from '../../drivers/zado-code/muse-turn.ts';
+import { MuseTurn } from '../../drivers/muse/muse-turn.ts';
 
 /** What the records of one run mean for the conversation. */
 export interface HarnessRecords {
