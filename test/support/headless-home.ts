@@ -6,7 +6,7 @@ import type { AgentDriver, TurnSendOptions } from '../../src/lib/types/driver.ts
 import type { ThreadSettings } from '../../src/lib/types/thread.ts';
 import { AntigravityDriver } from '../../src/main/drivers/antigravity/antigravity-driver.ts';
 import { ClineDriver } from '../../src/main/drivers/cline/cline-driver.ts';
-import { MuseDriver } from '../../src/main/drivers/zado-code/muse-driver.ts';
+import { MuseDriver } from '../../src/main/drivers/muse/muse-driver.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { driverServices } from './driver-services.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
