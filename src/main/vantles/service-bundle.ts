@@ -30,7 +30,7 @@ export function serviceBundleRevision(text: string): string {
 }
 
 export function bundleVantleService(): Promise<string> {
-  return bundleForVantles(fileURLToPath(new URL('service/vantle-service.ts', import.meta.url)));
+  return bundleForVantles(fileURLToPath(new URL('service/service-program.ts', import.meta.url)));
 }
 
 /** One file, for the oldest Node.js that a machine may have. */

@@ -3,8 +3,7 @@ import { availableParallelism, homedir, hostname, totalmem, uptime } from 'node:
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import {
   VANTLE_HARNESS_COMMANDS,
-  VANTLE_HARNESS_ID_BY_COMMAND,
-  type VantleHarnessCommand,
+  vantleHarnessIdForCommand,
 } from '../../../../lib/vantles/harness-commands.ts';
 import {
   VANTLE_PROTOCOL_VERSION,
@@ -23,7 +22,7 @@ const VERSION_ARGS = ['--version'];
 /** Tells the app what the machine is, what it has installed and how busy it is. */
 export class MachineProbe {
   readonly #discovery: Pick<HarnessDiscovery, 'findAll' | 'version' | 'wslDistributions'>;
-  readonly #inventory = new Map<VantleHarnessCommand, VantleInventoryItem>();
+  readonly #inventory = new Map<string, VantleInventoryItem>();
   readonly #reading = new KeyedQueue();
 
   constructor(discovery: Pick<HarnessDiscovery, 'findAll' | 'version' | 'wslDistributions'>) {
@@ -88,11 +87,11 @@ export class MachineProbe {
       .toSorted((left, right) => left.harnessId.localeCompare(right.harnessId));
   }
 
-  async #read(command: VantleHarnessCommand, found: FoundHarness | undefined): Promise<VantleInventoryItem> {
+  async #read(command: string, found: FoundHarness | undefined): Promise<VantleInventoryItem> {
     const version = found && (await this.#discovery.version(found, VERSION_ARGS));
     const health = found === undefined ? 'missing' : version === undefined ? 'broken' : 'healthy';
     return {
-      harnessId: VANTLE_HARNESS_ID_BY_COMMAND[command],
+      harnessId: vantleHarnessIdForCommand(command) ?? command,
       command,
       executablePath: found?.path ?? null,
       installedVersion: version ?? null,

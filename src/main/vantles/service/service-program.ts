@@ -9,7 +9,7 @@ import { VANTLE_REQUEST_TOO_LARGE, VANTLE_WORKSPACE_FAILED } from '../../../lib/
 import { Logger } from '../../base/logger.ts';
 import { runUtilityHost } from '../utility-host/run-utility-host.ts';
 import { UtilityHostProcess } from '../utility-host/utility-host-process.ts';
-import { runVantleUtilityRelay } from '../utility-host/vantle-utility-relay.ts';
+import { runVantleUtilityRelay } from '../utility-host/run-utility-relay.ts';
 import { dropInheritedOwnership } from '../../base/process-ownership.ts';
 import { answerLine } from './daemon/answer.ts';
 import { attach } from './daemon/attach.ts';
