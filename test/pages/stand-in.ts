@@ -1,7 +1,7 @@
 import type { AppEvents, EventChannel } from '../../src/lib/ipc/events.ts';
 import type { InvokeAnswer, InvokeArguments, InvokeChannel } from '../../src/lib/ipc/contracts.ts';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
-import { DEFAULT_CONFIG } from '../../src/main/storage/app-config-defaults.ts';
+import { DEFAULT_CONFIG } from '../../src/lib/settings/settings.ts';
 import type { AppConfig } from '../../src/lib/types/app-config.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread, ThreadAddress } from '../../src/lib/types/thread.ts';

@@ -1,3 +1,6 @@
+import type { PLAIN_SETTINGS, UNLOAD_TIMES } from '../settings/plain-settings.ts';
+import type { ValueOf } from '../settings/setting.ts';
+import type { SETTINGS, STORED_SETTINGS } from '../settings/settings.ts';
 import type { InferenceMode, ThreadModelSelection, ThreadPermissionLevel } from './thread.ts';
 
 export const CONTRAST_LEVELS = ['normal', 'more', 'intense'] as const;
@@ -15,8 +18,7 @@ export const MIN_MAX_BACKGROUND_WAKE_HOLD_MS = 60_000;
 export const MAX_MAX_BACKGROUND_WAKE_HOLD_MS = 3_600_000;
 export const DEFAULT_MAX_BACKGROUND_WAKE_HOLD_MS = 600_000;
 
-export const BACKGROUND_MODES = ['off', 'always', 'scheduled'] as const;
-export type BackgroundMode = (typeof BACKGROUND_MODES)[number];
+export type BackgroundMode = ValueOf<typeof PLAIN_SETTINGS.backgroundMode>;
 /** Of the instances on one configuration root, the owner does the work that goes on without windows. */
 export type BackgroundRole = 'owner' | 'secondary';
 
@@ -42,8 +44,7 @@ export const TDL_CLEANUP_CATEGORIES = ['scratch', 'work', 'specs', 'git', 'utili
 export type TdlCleanupCategory = (typeof TDL_CLEANUP_CATEGORIES)[number];
 
 /** How long an idle model runtime stays loaded. */
-export const UNLOAD_OPTIONS = ['5m', '15m', '30m', '1h', '4h', 'keep'] as const;
-export type UnloadOption = (typeof UNLOAD_OPTIONS)[number];
+export type UnloadOption = (typeof UNLOAD_TIMES)[number]['value'];
 
 export type AgentModelSelection = ThreadModelSelection;
 
@@ -188,75 +189,9 @@ export interface MemorySettings {
   entries: unknown[];
 }
 
-/** Settings that live in files of their own instead of `config.json`. */
-export type DerivedConfigKey =
-  | 'agentBehaviorPrompt'
-  | 'bundledPiSensitiveFilePatterns'
-  | 'bundledPiSensitiveFileProtectionEnabled';
-export type StoredAppConfig = Omit<AppConfig, DerivedConfigKey>;
-
+/** What `config.json` keeps. */
+export type StoredAppConfig = { [Key in keyof typeof STORED_SETTINGS]: ValueOf<(typeof STORED_SETTINGS)[Key]> };
 /** The user's settings, merged with their defaults. */
-export interface AppConfig {
-  /** Shortcut id to key tokens; empty text for a shortcut the user unbound. */
-  keybindings: Record<string, string>;
-  /** Empty for the system's font. */
-  fontFamily: string;
-  appFontSize: number;
-  theme: string;
-  contrastLevel: ContrastLevel;
-  /** A factor; 1 is the natural size. */
-  zoomLevel: number;
-  shareAnonymousUsage: boolean;
-  switcherTerminalTabs: boolean;
-  switcherFileTabs: boolean;
-  switcherThreadBrowserTabs: boolean;
-  inAppNotificationSound: { success: boolean; issue: boolean };
-  agentDefaults: AgentDefaults;
-  /** By the harness a thread runs on: who does its titles and other small work. */
-  auxiliaryAgents: Record<string, AgentModelSelection>;
-  modelProfiles: ModelProfile[];
-  design: { assignments: DesignAssignment[] };
-  /** Empty while the user has chosen no provider. */
-  mediaGeneration: { providerId: string };
-  memory: MemorySettings;
-  sound: SpeechSettings;
-  prototypeCdnAllowlist: string[];
-  allowPrototypeExternalCdn: boolean;
-  browserSearchEngine: string;
-  browserCustomSearchEngines: BrowserSearchEngine[];
-  browserHistoryLimit: number;
-  /** Whether a site may take keys the app has shortcuts for. */
-  allowSiteKeymapOverride: boolean;
-  /** Absolute path of the browser program that draws the windows; empty to search for one. */
-  browserExecutablePath: string;
-  backgroundMode: BackgroundMode;
-  launchAtLogin: boolean;
-  launchAtLoginPrompted: boolean;
-  autoRunMissedAssistantRuns: boolean;
-  backgroundWakeLeadMs: number;
-  maxBackgroundWakeHoldMs: number;
-  keepAwakeWhileWorking: boolean;
-  autoRetryAfterReset: boolean;
-  resumeWorkOnRestart: boolean;
-  questionTimeoutMs: number;
-  agentQuestionCap: number;
-  updateChannel: string;
-  preferredEditor: string;
-  /** Absent while the built-in definitions apply. */
-  ideLanguageServers?: IdeLanguageServer[];
-  lastFolderDialogPath?: string;
-  lastAttachmentDialogPath?: string;
-  llamaCppServers: LocalAiServerEntry[];
-  llamaCppUnload: UnloadOption;
-  tdlCleanupRetentionDays: number;
-  tdlCleanupExcludedCategories: TdlCleanupCategory[];
-  conflictFileMaxBytes: number;
-  capacityProbes: boolean;
-  /** How agents address the user. */
-  userName: string;
-  /** Kept in `prompts/work-ethics.md`. */
-  agentBehaviorPrompt: string;
-  /** Kept in `bundled-pi-file-policy.json`, as is the next. */
-  bundledPiSensitiveFilePatterns: string[];
-  bundledPiSensitiveFileProtectionEnabled: boolean;
-}
+export type AppConfig = { [Key in keyof typeof SETTINGS]: ValueOf<(typeof SETTINGS)[Key]> };
+/** Settings that live in files of their own instead of `config.json`. */
+export type DerivedConfigKey = Exclude<keyof AppConfig, keyof StoredAppConfig>;

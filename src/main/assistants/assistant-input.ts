@@ -19,7 +19,7 @@ import { isRecord, requireString, type UnknownRecord, validateEntityId } from '.
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { sanitizeCustomSvg } from '../../lib/workspace/custom-svg.ts';
 import { clearable, optional } from '../ipc/validation/fields.ts';
-import { validateModelRuntimeSettings } from '../ipc/validation/settings.ts';
+import { validateModelRuntimeSettings } from '../../lib/settings/checks.ts';
 
 const MAX_ASSISTANT_NAME = 120;
 const MAX_ASSISTANT_DESCRIPTION = 2_000;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AppConfig } from '../../lib/types/app-config.ts';
-import { DEFAULT_CONFIG } from '../storage/app-config-defaults.ts';
+import { DEFAULT_CONFIG } from '../../lib/settings/settings.ts';
 import { applySettings, type SettingsFollowers } from './apply-settings.ts';
 
 test('services follow the settings one after the other, and the wake policy follows what the background life made of them', async () => {

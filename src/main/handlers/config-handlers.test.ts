@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { AppWindow, IpcEvent } from '../../shell/index.ts';
-import { DEFAULT_CONFIG } from '../storage/app-config-defaults.ts';
+import { DEFAULT_CONFIG } from '../../lib/settings/settings.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { registerConfigHandlers } from './config-handlers.ts';
 

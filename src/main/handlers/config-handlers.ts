@@ -1,8 +1,8 @@
 import { AGENT_ROLES, type AppConfig } from '../../lib/types/app-config.ts';
 import { changeSettings, type SettingsFollowers } from './apply-settings.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { validateAppConfigPatch } from '../ipc/validation/app-config-patch.ts';
-import { validateAgentModelSelection } from '../ipc/validation/settings.ts';
+import { validateAppConfigPatch } from '../../lib/settings/settings.ts';
+import { validateAgentModelSelection } from '../../lib/settings/checks.ts';
 
 interface ConfigHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;

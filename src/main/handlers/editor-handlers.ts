@@ -5,7 +5,7 @@ import type { ProjectFilesService } from '../editor/project-files-service.ts';
 import type { ProjectManager } from '../projects/project-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
-import { validateAppConfigPatch } from '../ipc/validation/app-config-patch.ts';
+import { validateAppConfigPatch } from '../../lib/settings/settings.ts';
 
 interface EditorHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;

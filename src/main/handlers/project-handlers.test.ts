@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { InvokeChannel } from '../../lib/ipc/contracts.ts';
-import { DEFAULT_CONFIG } from '../storage/app-config-defaults.ts';
+import { DEFAULT_CONFIG } from '../../lib/settings/settings.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { OpenDialogOptions, Shell } from '../../shell/index.ts';
 import { Database } from '../database/database.ts';

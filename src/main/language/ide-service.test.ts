@@ -90,7 +90,7 @@ test('a request that is overtaken by the close of its editor starts nothing', as
   serve(
     {
       ipc: { handle: (_channel, handler) => void (handle = handler as typeof handle) },
-      storage: { getConfig: async () => ({}) },
+      storage: { getConfig: async () => ({ ideLanguageServers: undefined }) },
       projectFilesService: { ideRoot: () => root.promise },
     } as Parameters<typeof serve>[0],
     { attachRenderer: () => {}, request },

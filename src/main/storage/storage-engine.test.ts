@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { APP_NAME } from '../../lib/brand.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../lib/types/app-config.ts';
-import { DEFAULT_CONFIG } from './app-config-defaults.ts';
+import { DEFAULT_CONFIG } from '../../lib/settings/settings.ts';
 import { StorageEngine } from './storage-engine.ts';
 import { TDL_PROMPT_DEFINITIONS } from './tdl-prompts.ts';
 
@@ -87,11 +87,13 @@ describe('settings', () => {
     ['backgroundMode', 'sometimes', 'scheduled'],
     ['browserSearchEngine', ' ', 'duckduckgo'],
     ['zoomLevel', 'big', 1],
+    ['zoomLevel', 0, 1],
+    ['theme', 'pink', 'system'],
     ['ideLanguageServers', 'none', undefined],
     ['somethingNewer', { kept: true }, { kept: true }],
     [
       'sound',
-      { cues: { volume: 0.2 } },
+      { historyLimit: 0, cues: { volume: 0.2 } },
       { ...DEFAULT_CONFIG.sound, cues: { ...DEFAULT_CONFIG.sound.cues, volume: 0.2 } },
     ],
     [

@@ -2,6 +2,7 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isMissing } from '../../lib/error-code.ts';
+import { DEFAULT_CONFIG, readStoredConfig } from '../../lib/settings/settings.ts';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../lib/slug.ts';
 import type { AppConfig, DerivedConfigKey, StoredAppConfig } from '../../lib/types/app-config.ts';
 import type { Project } from '../../lib/types/project.ts';
@@ -11,8 +12,6 @@ import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { ensureDir, pathIsAccessible, readJson, readTextFile, writeJson } from '../base/stored-files.ts';
-import { DEFAULT_CONFIG } from './app-config-defaults.ts';
-import { readStoredConfig } from './app-config-reader.ts';
 import {
   CONFIG_FILE,
   CONFIG_ROOT_FOLDERS,

@@ -25,7 +25,6 @@ export const git: Feature = {
     {
       page: 'general',
       Section: later(async () => (await import('./git-settings.tsx')).GitSettings),
-      settings: [{ name: 'Largest conflicted file', also: 'git merge size' }],
     },
   ],
   commands: [

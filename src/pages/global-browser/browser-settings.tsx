@@ -5,7 +5,8 @@ import {
   findBrowserSearchEngine,
   normalizeBrowserSearchUrlTemplate,
 } from '../../lib/browser/search-engines.ts';
-import { MAX_BROWSER_HISTORY_LIMIT, type AppConfig } from '../../lib/types/app-config.ts';
+import type { AppConfig } from '../../lib/types/app-config.ts';
+import { SettingsAt } from '../settings/setting-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -15,15 +16,13 @@ import { TextLine } from '../ui/text-line.tsx';
 import { askToClearHistory } from './library-sheets.tsx';
 import { askToClearBrowser } from './tab-menus.ts';
 
-const HISTORY_LIMITS = [100, 500, 1_000, 5_000, MAX_BROWSER_HISTORY_LIMIT];
-
 export function BrowserSettings() {
   const workspace = useWorkspace();
   const { settings } = workspace;
   const config = useStore(settings.config);
   const [isAdding, setAdding] = useState(false);
   if (!config) return null;
-  const { browserSearchEngine: chosen, browserCustomSearchEngines: custom, browserHistoryLimit: limit } = config;
+  const { browserSearchEngine: chosen, browserCustomSearchEngines: custom } = config;
   const remove = (id: string): void =>
     void settings.change({
       browserCustomSearchEngines: custom.filter((engine) => engine.id !== id),
@@ -53,17 +52,7 @@ export function BrowserSettings() {
           Add a search engine
         </button>
       </Setting>
-      <Setting name="Pages in the history" note="For each box. The oldest go first.">
-        <Pick
-          label="Pages in the history"
-          className="pick boxed"
-          value={limit}
-          choices={[...new Set([...HISTORY_LIMITS, limit])]
-            .toSorted((a, b) => a - b)
-            .map((value) => ({ value, label: value.toLocaleString('en') }))}
-          onChange={(browserHistoryLimit) => void settings.change({ browserHistoryLimit })}
-        />
-      </Setting>
+      <SettingsAt place="general/browser" />
       <Setting name="History">
         <button type="button" className="plain" onClick={() => askToClearHistory(workspace)}>
           Clear the history

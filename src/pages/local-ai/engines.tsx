@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { LocalAiRuntimeInfo } from '../../lib/types/local-ai.ts';
 import { size } from '../../lib/sizes.ts';
+import { SettingField } from '../settings/setting-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -10,7 +11,6 @@ import { WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { ENGINE_NAMES } from './add-local-server.tsx';
 import { localServersOf } from './local-servers.ts';
-import { UnloadTime } from './unload-time.tsx';
 
 const FORMULAS = { 'llama.cpp': 'llama.cpp', mlx: 'mlx-lm' };
 
@@ -18,7 +18,6 @@ const FORMULAS = { 'llama.cpp': 'llama.cpp', mlx: 'mlx-lm' };
 export function Engines() {
   const workspace = useWorkspace();
   const engines = useStore(localServersOf(workspace).engines);
-  const unload = useStore(workspace.settings.config)?.llamaCppUnload ?? '30m';
   return (
     <Detail title="Engines" lead="Programs that run models on this computer.">
       <div className="provider">
@@ -29,16 +28,7 @@ export function Engines() {
           <WorkingLine>Looking for engines</WorkingLine>
         )}
         <DetailHeading title="Memory" />
-        <Setting
-          name="Unload a model that nobody uses"
-          note="Of those that the app runs itself, for search and dictation."
-        >
-          <UnloadTime
-            label="Unload a model that nobody uses"
-            value={unload}
-            onChange={(llamaCppUnload) => void workspace.settings.change({ llamaCppUnload })}
-          />
-        </Setting>
+        <SettingField of="llamaCppUnload" />
       </div>
     </Detail>
   );

@@ -41,10 +41,7 @@ export const planning: Feature = {
     {
       page: 'rules',
       Section: PlanningSettings,
-      settings: [
-        { name: 'Prototypes may load from outside', also: 'cdn hosts' },
-        { name: 'Names of workers', also: 'assignment' },
-      ],
+      settings: [{ name: 'Names of workers', also: 'assignment' }],
     },
   ],
   ThreadHead: ({ thread }) => thread.coordinatorThreadId && <Lead thread={thread} />,

@@ -1,8 +1,8 @@
 import { useState } from 'react';
+import { SettingsAt } from '../settings/setting-field.tsx';
 import { TextSetting } from '../settings/text-setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { filledLines } from '../ui/filled-lines.ts';
 
@@ -17,13 +17,7 @@ export function PlanningSettings() {
   return (
     <>
       <h2>Prototypes</h2>
-      <Tick
-        checked={allowPrototypeExternalCdn}
-        onChange={(isOn) => void settings.change({ allowPrototypeExternalCdn: isOn })}
-        note="Fonts, styles and packages of well-known hosts, and of those below. Otherwise a prototype has only its own files."
-      >
-        Prototypes may load from outside
-      </Tick>
+      <SettingsAt place="rules/prototypes" />
       {allowPrototypeExternalCdn && (
         <>
           <p className="fact">Further hosts, one a line</p>

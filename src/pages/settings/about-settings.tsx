@@ -1,13 +1,11 @@
 import { APP_NAME } from '../../lib/brand.ts';
-import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { Tick } from '../ui/tick.tsx';
 import { AccountSetting } from './account-setting.tsx';
+import { SettingsAt } from './setting-field.tsx';
 import { Setting } from './setting.tsx';
 
 export function AboutSettings() {
-  const { api, notices, settings } = useWorkspace();
-  const config = useStore(settings.config);
+  const { api, notices } = useWorkspace();
   const exportReport = () =>
     void notices.attempt(async () => {
       const path = await api.invoke('diagnostics:export');
@@ -54,13 +52,7 @@ export function AboutSettings() {
           Open the form
         </button>
       </Setting>
-      <Tick
-        checked={config?.shareAnonymousUsage ?? false}
-        note="Once a day: that the app is in use, its version and the kind of system. A build that names no address for it sends nothing."
-        onChange={(shareAnonymousUsage) => void settings.change({ shareAnonymousUsage })}
-      >
-        Share anonymous usage
-      </Tick>
+      <SettingsAt place="about/reports" />
     </div>
   );
 }

@@ -9,13 +9,12 @@ import type {
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { Pick } from '../ui/pick.tsx';
 import { size } from '../../lib/sizes.ts';
 import { Tick } from '../ui/tick.tsx';
 import { moment } from '../ui/times.ts';
+import { SettingsAt } from './setting-field.tsx';
 import { Setting } from './setting.tsx';
 
-const DAYS = [3, 7, 14, 30, 90, 365];
 const CATEGORIES: Record<TdlCleanupCategory, string> = {
   scratch: 'Scratch files',
   work: 'Notes on work',
@@ -32,7 +31,7 @@ export function CleanupSettings() {
   const config = useStore(settings.config);
   const { state, progress } = useCleanup();
   if (!config || !state) return null;
-  const { tdlCleanupRetentionDays: days, tdlCleanupExcludedCategories: kept } = config;
+  const { tdlCleanupExcludedCategories: kept } = config;
   const running = progress && ['preparing', 'sweeping'].includes(progress.phase) ? progress : null;
   const setKept = (category: TdlCleanupCategory, isKept: boolean) =>
     void settings.change({
@@ -80,17 +79,7 @@ export function CleanupSettings() {
           </button>
         )}
       </Setting>
-      <Setting name="Delete untouched files after" note="Only the kinds that are ticked below.">
-        <Pick
-          label="Delete untouched files after"
-          className="pick boxed"
-          value={days}
-          onChange={(tdlCleanupRetentionDays) => void settings.change({ tdlCleanupRetentionDays })}
-          choices={[...new Set([...DAYS, days])]
-            .sort((a, b) => a - b)
-            .map((value) => ({ value, label: count(value, 'day') }))}
-        />
-      </Setting>
+      <SettingsAt place="storage/clean-up" />
       {TDL_CLEANUP_CATEGORIES.map((category) => (
         <Tick key={category} checked={!kept.includes(category)} onChange={(isCleaned) => setKept(category, !isCleaned)}>
           {CATEGORIES[category]}

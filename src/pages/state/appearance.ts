@@ -4,7 +4,6 @@ import type { Settings } from './settings.ts';
 
 /** The text size at which every size of the style sheets holds as written. */
 const NATURAL_TEXT_SIZE = 13;
-export const TEXT_SIZES = [11, 12, 13, 14, 15, 16, 18, 20];
 
 const HEADER_HEIGHT = 40;
 
@@ -27,11 +26,7 @@ function draw(config: AppConfig, systemIsDark: boolean): void {
   const root = document.documentElement;
   root.classList.toggle('dark', config.theme === 'dark' || (config.theme !== 'light' && systemIsDark));
   root.dataset.contrast = config.contrastLevel;
-  const size = Math.min(
-    Math.max(config.appFontSize, TEXT_SIZES[0] ?? NATURAL_TEXT_SIZE),
-    TEXT_SIZES.at(-1) ?? NATURAL_TEXT_SIZE,
-  );
-  root.style.setProperty('--text', String(size / NATURAL_TEXT_SIZE));
+  root.style.setProperty('--text', String(config.appFontSize / NATURAL_TEXT_SIZE));
   if (config.fontFamily)
     root.style.setProperty('--sans', `${JSON.stringify(config.fontFamily)}, "Plex Sans", system-ui, sans-serif`);
   else root.style.removeProperty('--sans');

@@ -1,5 +1,9 @@
+import { PLAIN_SETTINGS } from '../../lib/settings/plain-settings.ts';
+import type { SettingText } from '../../lib/settings/setting.ts';
 import type { Command, Feature, NamedSetting } from '../feature.ts';
 import { DOCK_TABS, PROJECT_TABS, SETTINGS_PAGES, type SettingsPageId } from './places.ts';
+
+const PLACED_SETTINGS: readonly SettingText[] = Object.values(PLAIN_SETTINGS);
 
 export type Shortcut = Command & { id: string; keys: string };
 export type FoundSetting = NamedSetting & { page: SettingsPageId; pageName: string };
@@ -40,6 +44,7 @@ export class FeatureSet {
     this.settings = this.settingsPages.flatMap((page) =>
       [page, ...this.settingsSections.filter((section) => section.page === page.id)]
         .flatMap(({ settings = [] }) => settings)
+        .concat(PLACED_SETTINGS.filter(({ at }) => at?.startsWith(`${page.id}/`)))
         .map((setting) => ({ ...setting, page: page.id, pageName: page.name })),
     );
     this.cards = gather(({ cards }) => cards);

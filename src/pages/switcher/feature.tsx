@@ -20,11 +20,6 @@ export const switcher: Feature = {
     {
       page: 'keyboard',
       Section: later(async () => (await import('./switcher-settings.tsx')).SwitcherSettings),
-      settings: [
-        { name: 'Terminals in the switcher', also: 'ctrl tab recent' },
-        { name: 'Files in the switcher', also: 'ctrl tab recent' },
-        { name: 'Browser tabs in the switcher', also: 'ctrl tab recent' },
-      ],
     },
   ],
   Overlay: function Choice() {

@@ -10,10 +10,7 @@ export const updates: Feature = {
     {
       page: 'about',
       Section: later(async () => (await import('./update-settings.tsx')).UpdateSettings),
-      settings: [
-        { name: 'Updates', also: 'new version release upgrade check install' },
-        { name: 'Update channel', also: 'nightly stable prerelease' },
-      ],
+      settings: [{ name: 'Updates', also: 'new version release upgrade check install' }],
     },
   ],
   commands: [

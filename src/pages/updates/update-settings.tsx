@@ -1,19 +1,14 @@
 import type { ReactNode } from 'react';
 import type { UpdaterStatus } from '../../lib/types/updater.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
+import { SettingsAt } from '../settings/setting-field.tsx';
 import { Setting } from '../settings/setting.tsx';
-import { useSelected, useStore } from '../state/store.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Scale } from '../ui/scale.tsx';
-import { Segments } from '../ui/segments.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { type Updates, updatesOf, workInTheWay } from './updates.ts';
 import './updates.css';
-
-const CHANNELS = [
-  { value: 'latest', label: 'Stable' },
-  { value: 'nightly', label: 'Nightly' },
-] as const;
 
 export function UpdateSettings() {
   const updates = updatesOf(useWorkspace());
@@ -24,7 +19,7 @@ export function UpdateSettings() {
       {status?.canAutoUpdate ? (
         <>
           <Progress updates={updates} status={status} />
-          <Channel />
+          <SettingsAt place="about/updates" />
           <ReleaseNotes version={status.currentVersion} />
         </>
       ) : (
@@ -101,21 +96,6 @@ function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus
         </Setting>
       );
   }
-}
-
-function Channel() {
-  const { settings } = useWorkspace();
-  const channel = useSelected(settings.config, (config) => config?.updateChannel);
-  return (
-    <Setting name="Update channel" note="Nightly versions bring news early, and faults with them.">
-      <Segments
-        label="Update channel"
-        choices={CHANNELS}
-        value={channel === 'nightly' ? channel : 'latest'}
-        onChange={(updateChannel) => void settings.change({ updateChannel })}
-      />
-    </Setting>
-  );
 }
 
 function ReleaseNotes({ version }: { version: string }) {

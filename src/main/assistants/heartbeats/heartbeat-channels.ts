@@ -2,7 +2,7 @@ import type { HeartbeatInput, HeartbeatPatch } from '../../../lib/types/heartbea
 import { isRecord, type UnknownRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { optional } from '../../ipc/validation/fields.ts';
-import { validateModelRuntimeSettings, validateThinkingLevel } from '../../ipc/validation/settings.ts';
+import { validateModelRuntimeSettings, validateThinkingLevel } from '../../../lib/settings/checks.ts';
 
 import type { HeartbeatSchedulerService } from './heartbeat-scheduler-service.ts';
 

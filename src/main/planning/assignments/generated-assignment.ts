@@ -9,7 +9,7 @@ import type {
 } from '../../../lib/types/planning/assignment.ts';
 import { isRecord, requireString, validateStringList } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { validateModelRuntimeSettings } from '../../ipc/validation/settings.ts';
+import { validateModelRuntimeSettings } from '../../../lib/settings/checks.ts';
 
 /** A task graph as a model wrote it, when it is sound. */
 export function parseGeneratedAssignmentContent(value: unknown): AssignmentPlanContent {

@@ -12,7 +12,7 @@ import type { DocumentAuthor } from '../../../lib/types/planning/document.ts';
 import { THINKING_LEVEL_ORDER } from '../../../lib/providers/thinking-levels.ts';
 import { assertRecord, requireString, validateStringList } from '../../../lib/validation.ts';
 import { optional } from '../../ipc/validation/fields.ts';
-import { validateModelRuntimeSettings } from '../../ipc/validation/settings.ts';
+import { validateModelRuntimeSettings } from '../../../lib/settings/checks.ts';
 import { annotationRange, annotationTexts, oneOf, textsOf, validateDocumentAuthor } from './document-input.ts';
 
 export function validateAssignmentModel(value: unknown, label: string): AssignmentModel | undefined {

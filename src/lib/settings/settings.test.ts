@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { validateAppConfigPatch } from './app-config-patch.ts';
+import { validateAppConfigPatch } from './settings.ts';
 
 const selection = { harnessId: 'pi', providerId: 'local', modelId: 'small' };
 const profile = (changes: object) => ({
@@ -57,7 +57,7 @@ describe('settings a page may store', () => {
 
   it.each<[string, object]>([
     ['Unsupported setting: toString', { toString: 1 }],
-    ['Retention days must be an integer between 1 and 365', { tdlCleanupRetentionDays: 0 }],
+    ['"Delete untouched files after" must be an integer between 1 and 365', { tdlCleanupRetentionDays: 0 }],
     ['Invalid keybinding id: New', { keybindings: { New: '' } }],
     ['Keybinding a must be a string of at most 120 characters', { keybindings: { a: 1 } }],
     ['Model profiles accept at most 24 rows', { modelProfiles: Array.from({ length: 25 }) }],

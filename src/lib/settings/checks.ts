@@ -1,26 +1,26 @@
-import {
-  isBuiltInBrowserSearchEngineId,
-  normalizeBrowserSearchUrlTemplate,
-} from '../../../lib/browser/search-engines.ts';
-import { DESIGN_CRAFTS } from '../../../lib/design/crafts.ts';
-import { isMediaProviderId, isValidMediaModel, MEDIA_PROVIDER_IDS } from '../../../lib/providers/media-models.ts';
-import { parseThinkingLevel, THINKING_LEVEL_ORDER } from '../../../lib/providers/thinking-levels.ts';
+import { isBuiltInBrowserSearchEngineId, normalizeBrowserSearchUrlTemplate } from '../browser/search-engines.ts';
+import { DESIGN_CRAFTS } from '../design/crafts.ts';
+import { isMediaProviderId, isValidMediaModel, MEDIA_PROVIDER_IDS } from '../providers/media-models.ts';
+import { parseThinkingLevel, THINKING_LEVEL_ORDER } from '../providers/thinking-levels.ts';
 import {
   AGENT_ROLES,
   DESIGN_ASSIGNMENT_OUTPUTS,
   type AgentDefaults,
   type AgentModelSelection,
   type AgentRole,
-  type AppConfig,
   type BrowserSearchEngine,
   type DesignAssignment,
   MODEL_PROFILE_INFERENCE_MODES,
   MODEL_PROFILE_PERMISSION_LEVELS,
   type ModelProfile,
-} from '../../../lib/types/app-config.ts';
-import type { InferenceMode } from '../../../lib/types/thread.ts';
-import { isRecord, requireString, type UnknownRecord } from '../../../lib/validation.ts';
+} from '../types/app-config.ts';
+import type { InferenceMode } from '../types/thread.ts';
+import { isRecord, requireString, type UnknownRecord } from '../validation.ts';
 
+export const MAX_KEYBINDINGS = 400;
+export const MAX_AUXILIARY_AGENTS = 32;
+export const MAX_MODEL_PROFILES = 24;
+export const MAX_DESIGN_ASSIGNMENTS = 12;
 const MAX_CONTEXT_WINDOW = 100_000_000;
 const MAX_HANDLE_LENGTH = 48;
 const HANDLE = /^[a-z0-9]+(-[a-z0-9]+)*$/;
@@ -84,7 +84,8 @@ export function validateAgentDefaults(value: unknown): AgentDefaults {
 
 export function validateAuxiliaryAgents(value: unknown): Record<string, AgentModelSelection> {
   const agents = Object.entries(object(value, 'Auxiliary agents'));
-  if (agents.length > 32) throw new TypeError('Auxiliary agents accept at most 32 harnesses');
+  if (agents.length > MAX_AUXILIARY_AGENTS)
+    throw new TypeError(`Auxiliary agents accept at most ${MAX_AUXILIARY_AGENTS} harnesses`);
   return Object.fromEntries(
     agents.map(([harnessId, selection]) => {
       if (harnessId.trim() === '' || harnessId.length > 200)
@@ -96,7 +97,8 @@ export function validateAuxiliaryAgents(value: unknown): Record<string, AgentMod
 
 export function validateModelProfiles(value: unknown): ModelProfile[] {
   if (!Array.isArray(value)) throw new TypeError('Model profiles must be an array');
-  if (value.length > 24) throw new TypeError('Model profiles accept at most 24 rows');
+  if (value.length > MAX_MODEL_PROFILES)
+    throw new TypeError(`Model profiles accept at most ${MAX_MODEL_PROFILES} rows`);
   const ids = new Set<string>();
   return value.map((entry, index) => {
     const label = `Model profile ${index + 1}`;
@@ -132,19 +134,20 @@ export function validateModelProfiles(value: unknown): ModelProfile[] {
   });
 }
 
-export function validateDesignConfig(value: unknown): AppConfig['design'] {
+export function validateDesignConfig(value: unknown): { assignments: DesignAssignment[] } {
   const design = object(value, 'Design settings');
   refuseOtherFields(design, ['assignments'], 'design settings');
   const { assignments } = design;
   if (!Array.isArray(assignments)) throw new TypeError('Design assignments must be an array');
-  if (assignments.length > 12) throw new TypeError('Design assignments accept at most 12 rows');
+  if (assignments.length > MAX_DESIGN_ASSIGNMENTS)
+    throw new TypeError(`Design assignments accept at most ${MAX_DESIGN_ASSIGNMENTS} rows`);
   const ids = new Set<string>();
   return {
     assignments: assignments.map((entry, index) => designAssignment(entry, `Design assignment ${index + 1}`, ids)),
   };
 }
 
-export function validateMediaGenerationConfig(value: unknown): AppConfig['mediaGeneration'] {
+export function validateMediaGenerationConfig(value: unknown): { providerId: string } {
   const settings = object(value, 'Generation settings');
   refuseOtherFields(settings, ['providerId'], 'generation settings');
   const providerId = settings['providerId'] ?? '';
@@ -178,7 +181,7 @@ export function validateBrowserCustomSearchEngines(value: unknown): BrowserSearc
 /** An empty text is a shortcut the user unbound; ids of other versions stay. */
 export function validateKeybindings(value: unknown): Record<string, string> {
   const bindings = Object.entries(object(value, 'Keybindings'));
-  if (bindings.length > 400) throw new TypeError('At most 400 keybindings are allowed');
+  if (bindings.length > MAX_KEYBINDINGS) throw new TypeError(`At most ${MAX_KEYBINDINGS} keybindings are allowed`);
   return Object.fromEntries(
     bindings.map(([id, tokens]) => {
       if (id.length > 64 || !HANDLE.test(id)) throw new TypeError(`Invalid keybinding id: ${id}`);
