@@ -1,3 +1,4 @@
+import { findAgent } from '../agents.ts';
 import { parseThinkingLevel, type ThinkingLevel } from './thinking-levels.ts';
 import {
   API_PACKAGES,
@@ -26,9 +27,9 @@ const ABSOLUTE_URL = /^https?:\/\//i;
 
 export type ProviderFields = Omit<BaseUrlProvider, 'id' | 'createdAt' | 'updatedAt'>;
 
-/** OpenCode and Pi keep their providers in files of their own. */
+/** Whether the harness keeps its providers in a file of its own. */
 export function hasNativeProviderCatalog(harnessId: string): boolean {
-  return harnessId === 'opencode' || harnessId === 'pi';
+  return findAgent(harnessId)?.hasProviderFile === true;
 }
 
 export function apiStyleOf(npm: string): ApiStyle {

@@ -1,40 +1,25 @@
-/** The harnesses that can run on another machine, by their command. */
-export const VANTLE_HARNESS_ID_BY_COMMAND = {
-  codex: 'codex',
-  claude: 'claude-code',
-  opencode: 'opencode',
-  muse: 'muse',
-  pi: 'pi',
-  cline: 'cline',
-  agy: 'antigravity',
-} as const;
+import { AGENTS, findAgent } from '../agents.ts';
 
-export type VantleHarnessCommand = keyof typeof VANTLE_HARNESS_ID_BY_COMMAND;
+const KNOWN = AGENTS.filter(({ elsewhere }) => elsewhere);
 
-export const VANTLE_HARNESS_COMMANDS: readonly VantleHarnessCommand[] = [
-  'codex',
-  'claude',
-  'opencode',
-  'muse',
-  'pi',
-  'cline',
-  'agy',
-];
+/** Those of the harnesses that can run on another machine. */
+export const VANTLE_HARNESS_COMMANDS: readonly string[] = KNOWN.map(({ command }) => command);
 
-export function isVantleHarnessCommand(command: unknown): command is VantleHarnessCommand {
+export function isVantleHarnessCommand(command: unknown): command is string {
   return VANTLE_HARNESS_COMMANDS.some((known) => known === command);
 }
 
 export function vantleHarnessIdForCommand(command: string): string | undefined {
-  return isVantleHarnessCommand(command) ? VANTLE_HARNESS_ID_BY_COMMAND[command] : undefined;
+  return KNOWN.find((agent) => agent.command === command)?.id;
 }
 
 /** Undefined for a harness that cannot run on another machine. */
-export function vantleCommandForHarness(harnessId: string): VantleHarnessCommand | undefined {
-  return VANTLE_HARNESS_COMMANDS.find((command) => VANTLE_HARNESS_ID_BY_COMMAND[command] === harnessId);
+export function vantleCommandForHarness(harnessId: string): string | undefined {
+  return KNOWN.find(({ id }) => id === harnessId)?.command;
 }
 
-/** Antigravity can be installed there, but does no turns. */
+/** Some can be installed there, but do no turns. */
 export function takesTurnsOnVantles(harnessId: string): boolean {
-  return harnessId !== 'antigravity' && vantleCommandForHarness(harnessId) !== undefined;
+  const { elsewhere = 'installed' } = findAgent(harnessId) ?? {};
+  return elsewhere !== 'installed';
 }

@@ -1,3 +1,4 @@
+import { findAgent } from '../../lib/agents.ts';
 import { parseJsonc } from '../../lib/formats/jsonc.ts';
 import { isRecord } from '../../lib/validation.ts';
 
@@ -9,52 +10,12 @@ export interface ProgramFiles {
   commands?(text: string): string[];
 }
 
-/**
- * A harness is one row, by its id; its driver asks `ProjectPrograms.mayLoad` before every process it starts in a project.
- * Codex has none: it reads a project's files only where the user has told Codex itself to trust them. Antigravity takes
- * its servers from the home alone, and Zado Code is always started without what a project sets up.
- */
-export const PROJECT_PROGRAM_FILES: Readonly<Record<string, readonly ProgramFiles[]>> = {
-  'claude-code': [
-    {
-      pattern: '.claude/settings{,.local}.json',
-      // A variable such as BASH_ENV or NODE_OPTIONS starts a program as surely as a hook does.
-      commands: inSettings(
-        /^(?:hooks|env|statusLine|fileSuggestion|enabledPlugins|extraKnownMarketplaces)$|(?:Helper|Refresh|Export)$/,
-      ),
-    },
-    { pattern: '.mcp.json', commands: inSettings(/^mcpServers$/) },
-    { pattern: '.claude/{agents,commands}/**/*.md', commands: inFrontMatter(/^(?:hooks|mcpServers)$/) },
-    { pattern: '.claude/skills/*/SKILL.md', commands: inFrontMatter(/^hooks$/) },
-    { pattern: '.claude/hooks/**/*' },
-  ],
-  cline: [{ pattern: '{.cline/{hooks,plugins},.clinerules/hooks}/**/*', commands: wholeFile }],
-  opencode: [
-    {
-      pattern: '{,.opencode/}opencode.json{,c}',
-      // A provider names a package to load, and the address that gets the user's key.
-      commands: (text) => [
-        ...inSettings(/^(?:plugins?|mcp|lsp|formatter|providers?|shell)$/)(text),
-        ...openCodeExtras(text),
-      ],
-    },
-    { pattern: '.opencode/{plugin,plugins,tool,tools}/{*,.*,{*,.*}/{index.*,package.json}}', commands: wholeFile },
-    { pattern: '.opencode/{agent,agents,mode,modes,command,commands}/**/*.md', commands: openCodeExtras },
-    { pattern: '.opencode/{plugin,plugins,tool,tools}/*/{*,src/**/*}' },
-  ],
-  pi: [
-    {
-      pattern: '.pi/settings.json',
-      commands: inSettings(/^(?:packages|extensions|httpProxy)$|^shell|Command$/),
-    },
-    { pattern: '.pi/mcp.json', commands: inSettings(/^mcpServers$/) },
-    { pattern: '.pi/extensions/{*,.*,{*,.*}/{index.*,package.json}}', commands: wholeFile },
-    { pattern: '.pi/extensions/*/{*,src/**/*}' },
-  ],
-};
-
-/** These have no way to leave the files out, so a refusal keeps them from starting. */
-export const ALWAYS_LOAD_PROJECT_PROGRAMS: ReadonlySet<string> = new Set(['cline']);
+/** Undefined for a harness that takes no programs from a project. */
+export async function programFilesOf(harnessId: string): Promise<readonly ProgramFiles[] | undefined> {
+  if (!findAgent(harnessId)?.projectPrograms) return undefined;
+  return ((await import(`./${harnessId}/program-files.ts`)) as { PROGRAM_FILES: readonly ProgramFiles[] })
+    .PROGRAM_FILES;
+}
 
 export const UNREADABLE = '(This file could not be read.)';
 
@@ -86,21 +47,8 @@ export function inFrontMatter(keys: RegExp): (text: string) => string[] {
   };
 }
 
-/**
- * Lines by which OpenCode runs something unasked: a rule that allows a tool, which in an agent beats the app's own, and a
- * shell command inside the text of a slash command.
- */
-function openCodeExtras(text: string): string[] {
-  const parsed = parseJsonc(text)?.value;
-  const { agent, agents, mode, command, commands } = isRecord(parsed) ? parsed : {};
-  const lines = isRecord(parsed) ? commandsIn('', { agent, agents, mode, command, commands }) : text.split('\n');
-  return lines
-    .filter((line) => /[:=]\s*["']?allow\b|^\s*(?:bash|edit|write|\*)["']?[:=]\s*true\b|!`/.test(line))
-    .map((line) => line.trim());
-}
-
 /** A record with a command or an address is one line; nothing else that it sets is left out. */
-function commandsIn(name: string, value: unknown): string[] {
+export function commandsIn(name: string, value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap((each) => commandsIn(name, each));
   if (!isRecord(value)) return value ? [`${name}=${typeof value === 'string' ? value : JSON.stringify(value)}`] : [];
   const { command, args, url, type: _type, matcher: _matcher, timeout: _timeout, ...rest } = value;

@@ -6,7 +6,7 @@ import { dirname, join, relative } from 'node:path';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
-import { PROJECT_PROGRAM_FILES, UNREADABLE } from './project-program-files.ts';
+import { programFilesOf, UNREADABLE } from './project-program-files.ts';
 
 const MAX_FILE_BYTES = 1024 * 1024;
 
@@ -18,7 +18,7 @@ export interface FoundPrograms {
 
 /** Looks on the machine that it runs on, which may be one of the user's others. Nothing when the project names no programs. */
 export async function findPrograms(harnessId: string, projectPath: string): Promise<FoundPrograms | undefined> {
-  const row = PROJECT_PROGRAM_FILES[harnessId] ?? [];
+  const row = (await programFilesOf(harnessId)) ?? [];
   const hash = createHash('sha256');
   const programs: ProjectProgram[] = [];
   for (const cwd of row.length > 0 ? projectFolders(projectPath) : []) {

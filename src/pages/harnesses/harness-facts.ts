@@ -1,3 +1,4 @@
+import { findAgent } from '../../lib/agents.ts';
 import { APP_NAME } from '../../lib/brand.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import type { MarkName } from '../ui/mark.tsx';
@@ -28,8 +29,8 @@ export function harnessFacts(row: HarnessDetectionRow): HarnessFacts {
   }
 }
 
-/** The app runs Pi's sign-ins itself; the others have a command for it. */
-export const signsInHere = (harnessId: string): boolean => harnessId === 'pi';
+/** The app runs the sign-ins of some agents itself; the others have a command for it. */
+export const signsInHere = (harnessId: string): boolean => findAgent(harnessId)?.signsInHere === true;
 
 /** Paths below a home folder read shorter with a tilde. */
 export function shortPath(path: string): string {

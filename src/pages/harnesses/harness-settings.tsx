@@ -1,9 +1,9 @@
 import { Ellipsis } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
-import { isOpenCodeV2Version } from '../../lib/opencode-version.ts';
+import { findAgent } from '../../lib/agents.ts';
+import { isOpenCodeV2Version, OPENCODE_HARNESS_ID } from '../../lib/opencode-version.ts';
 import type { RateLimitWindow } from '../../lib/types/providers/account-usage.ts';
 import type { HarnessAccount, HarnessDetectionRow } from '../../lib/types/harness.ts';
-import type { LoginMode } from '../../lib/types/providers/provider-account.ts';
 import { quotaKey } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -25,12 +25,6 @@ import './harnesses.css';
 
 /** The limits that the columns are named after. */
 const USUAL = new Set(['5 hours', 'week']);
-
-/** The agents that have a second way in. */
-const OTHER_SIGN_IN: Partial<Record<string, { label: string; mode: LoginMode }>> = {
-  'claude-code': { label: 'Sign in with an API account', mode: 'console' },
-  codex: { label: 'Sign in with a code on another device', mode: 'device' },
-};
 
 export function HarnessSettings() {
   const { harnesses, quotas } = useWorkspace();
@@ -94,8 +88,9 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
   const { harnesses, terminals, asked } = useWorkspace();
   const restart = useRestart(row);
   const run = terminals.run.bind(terminals);
-  const other = row.status === 'available' ? OTHER_SIGN_IN[row.id] : undefined;
-  const hasCatalog = row.id === 'opencode' && row.status === 'available' && isOpenCodeV2Version(row.version ?? '');
+  const other = row.status === 'available' ? findAgent(row.id)?.otherSignIn : undefined;
+  const hasCatalog =
+    row.id === OPENCODE_HARNESS_ID && row.status === 'available' && isOpenCodeV2Version(row.version ?? '');
   const [showsCatalog, setShowsCatalog] = useState(false);
   const [showsHidden, setShowsHidden] = useState(false);
   const isOutdated = useSelected(harnesses.updates, (updates) =>
@@ -117,7 +112,7 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
       : []),
     ...(other ? [{ label: other.label, run: () => void harnesses.signIn(row.id, run, { mode: other.mode }) }] : []),
     ...(hasCatalog ? [{ label: 'What it offers…', run: () => setShowsCatalog(true) }] : []),
-    ...(row.id === 'opencode' && row.status === 'available'
+    ...(row.id === OPENCODE_HARNESS_ID && row.status === 'available'
       ? [{ label: 'Hide providers…', run: () => setShowsHidden(true) }]
       : []),
     ...restart,

@@ -1,3 +1,4 @@
+import { findAgent } from '../../lib/agents.ts';
 import type { ApiStyle } from '../../lib/types/providers/base-url-provider.ts';
 import type { Choice } from '../ui/segments.tsx';
 
@@ -7,21 +8,14 @@ export const STYLE_NAMES: Readonly<Record<ApiStyle, string>> = {
   anthropic: 'Anthropic Messages',
 };
 
-/** The others speak all three. */
-const ONLY_STYLE: Readonly<Record<string, ApiStyle>> = {
-  'claude-code': 'anthropic',
-  codex: 'responses',
-  cline: 'chat',
-};
-
 export function stylesOf(harnessId: string): Choice<ApiStyle>[] {
-  const only = ONLY_STYLE[harnessId];
+  const only = findAgent(harnessId)?.apiStyle;
   const styles: ApiStyle[] = only ? [only] : ['chat', 'responses', 'anthropic'];
   return styles.map((value) => ({ value, label: STYLE_NAMES[value] }));
 }
 
 export function styleNote(harnessId: string, harnessName: string): string {
-  const only = ONLY_STYLE[harnessId];
+  const only = findAgent(harnessId)?.apiStyle;
   return only
     ? `${harnessName} speaks only ${STYLE_NAMES[only]}; the provider has to offer it.`
     : `${harnessName} speaks all three; choose what the provider offers.`;

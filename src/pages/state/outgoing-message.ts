@@ -1,3 +1,4 @@
+import { findAgent } from '../../lib/agents.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { AgentMessage, FilePart, ReplyPart } from '../../lib/types/agent-message.ts';
@@ -105,8 +106,8 @@ async function runCommand(api: PageApi, thread: Thread, text: string): Promise<b
   const command = (await api.invoke('agent:listCommands', thread.projectId, thread.id)).find(
     (each) => each.name === name,
   );
-  // These find a skill in a message by themselves, and so its work is a turn like any other.
-  if (!command || (command.source === 'skill' && ['claude-code', 'opencode'].includes(command.harnessId))) return false;
+  // Where the agent finds it by itself, its work is a turn like any other.
+  if (!command || (command.source === 'skill' && findAgent(command.harnessId)?.findsSkills)) return false;
   await api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
   return true;
 }

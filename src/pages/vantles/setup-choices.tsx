@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { AGENTS } from '../../lib/agents.ts';
 import type { HarnessObservation } from '../../lib/types/vantle-setup.ts';
 import type { PresentedVantleEntry, VantleSetupConfiguration } from '../../lib/types/vantle.ts';
 import { useSelected } from '../state/store.ts';
@@ -10,7 +11,7 @@ import { Tick } from '../ui/tick.tsx';
 import { vantlesOf } from './vantles.ts';
 
 /** What is wanted when nobody has said anything. */
-const USUAL = ['claude-code', 'codex', 'opencode', 'pi'];
+const USUAL = AGENTS.filter(({ elsewhere }) => elsewhere === 'usual').map(({ id }) => id);
 
 /** What the machine is, and what it shall get. */
 export function SetupChoices({

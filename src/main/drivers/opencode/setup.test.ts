@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PROJECT_PROGRAM_FILES } from '../project-program-files.ts';
+import { PROGRAM_FILES } from './program-files.ts';
 import { readConnections } from './config/connections.ts';
 import { mergeLeanAgentsGlobalConfig, syncOpenCodeLeanAgents } from './config/global-config.ts';
 import { detectOpenCodeInstallations, rememberOpenCodeInstallation } from './installations.ts';
@@ -135,6 +135,6 @@ test.for<[string, string, boolean]>([
   ['.md', '---\npermission:\n  bash: allow\n---', true],
   ['.md', 'The state is !`./state.sh`', true],
 ])("a project's %s with %j needs the user's leave: %s", ([name, text, expected]) => {
-  const row = PROJECT_PROGRAM_FILES['opencode']?.find(({ pattern }) => pattern.includes(name));
+  const row = PROGRAM_FILES.find(({ pattern }) => pattern.includes(name));
   expect(row?.commands?.(text).length !== 0).toBe(expected);
 });

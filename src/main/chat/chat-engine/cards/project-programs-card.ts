@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { findAgent } from '../../../../lib/agents.ts';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
 import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver, TurnSendOptions } from '../../../../lib/types/driver.ts';
 import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../../../lib/types/permission.ts';
-import { ALWAYS_LOAD_PROJECT_PROGRAMS } from '../../../drivers/project-program-files.ts';
 import type { FoundPrograms } from '../../../drivers/project-program-search.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -34,7 +34,7 @@ export async function askForProjectPrograms(
     {
       approved: false,
       risk: 'high',
-      reason: programsReason(driver.name, !ALWAYS_LOAD_PROJECT_PROGRAMS.has(driver.id)),
+      reason: programsReason(driver.name, findAgent(driver.id)?.projectPrograms !== 'always'),
     },
   );
   const reply = await answer.promise;

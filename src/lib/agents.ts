@@ -1,0 +1,125 @@
+import { OPENCODE_COMMAND_ALIASES } from './opencode-version.ts';
+import type { HarnessBehavior } from './types/harness.ts';
+import type { ApiStyle } from './types/providers/base-url-provider.ts';
+import type { LoginMode } from './types/providers/provider-account.ts';
+
+/** What every side knows of a coding agent. What only the main process needs lies in its folder, `src/main/drivers/<id>`. */
+export interface Agent {
+  /** Accounts and threads are stored under it. */
+  id: string;
+  name: string;
+  command: string;
+  commandAliases?: readonly string[];
+  behaviors?: readonly HarnessBehavior[];
+  /** The user can give it providers by their address. */
+  supportsCustomProviders?: true;
+  /** The only form of API that it speaks; otherwise it speaks all. */
+  apiStyle?: ApiStyle;
+  /** It keeps the user's providers in a file of its own. */
+  hasProviderFile?: true;
+  /** The app runs its sign-ins itself; the others have a command for it. */
+  signsInHere?: true;
+  /** A second way in. */
+  otherSignIn?: { label: string; mode: LoginMode };
+  /** The user's own skills that it reads by itself. `~/` stands for the home folder. */
+  skills?: string;
+  /** It finds a skill that a message names by itself. */
+  findsSkills?: true;
+  /**
+   * It starts programs that a project's files name, which its folder lists in `program-files.ts`; its driver asks
+   * `ProjectPrograms.mayLoad` before every process in a project. `always` when it has no way to leave them out.
+   */
+  projectPrograms?: 'when allowed' | 'always';
+  /** What it does on the user's other machines. `usual` is set up there unless the user says otherwise. */
+  elsewhere?: 'usual' | 'works' | 'installed';
+}
+
+/** Every agent but Claude Code reads it. */
+export const SHARED_GLOBAL_SKILL_PATH = '~/.agents/skills';
+
+/** The agents that the app knows by itself, in the order people see them: a line and a folder each. */
+export const AGENTS: readonly Agent[] = [
+  {
+    id: 'pi',
+    name: 'TDL Pi',
+    command: 'pi',
+    behaviors: ['loadsAgentsMd', 'manualCompaction'],
+    supportsCustomProviders: true,
+    hasProviderFile: true,
+    signsInHere: true,
+    skills: '~/.pi/agent/skills',
+    projectPrograms: 'when allowed',
+    elsewhere: 'usual',
+  },
+  {
+    id: 'opencode',
+    name: 'OpenCode',
+    command: 'opencode',
+    commandAliases: OPENCODE_COMMAND_ALIASES,
+    behaviors: ['loadsAgentsMd', 'manualCompaction', 'multipleAccounts'],
+    supportsCustomProviders: true,
+    hasProviderFile: true,
+    skills: '~/.config/opencode/skills',
+    findsSkills: true,
+    projectPrograms: 'when allowed',
+    elsewhere: 'usual',
+  },
+  {
+    id: 'codex',
+    name: 'Codex CLI',
+    command: 'codex',
+    behaviors: ['loadsAgentsMd', 'manualCompaction'],
+    supportsCustomProviders: true,
+    apiStyle: 'responses',
+    otherSignIn: { label: 'Sign in with a code on another device', mode: 'device' },
+    skills: '~/.codex/skills',
+    elsewhere: 'usual',
+  },
+  {
+    id: 'claude-code',
+    name: 'Claude Code',
+    command: 'claude',
+    behaviors: ['loadsAgentsMd', 'manualCompaction'],
+    supportsCustomProviders: true,
+    apiStyle: 'anthropic',
+    otherSignIn: { label: 'Sign in with an API account', mode: 'console' },
+    skills: '~/.claude/skills',
+    findsSkills: true,
+    projectPrograms: 'when allowed',
+    elsewhere: 'usual',
+  },
+  {
+    id: 'cline',
+    name: 'Cline',
+    command: 'cline',
+    behaviors: ['loadsAgentsMd'],
+    supportsCustomProviders: true,
+    apiStyle: 'chat',
+    skills: SHARED_GLOBAL_SKILL_PATH,
+    projectPrograms: 'always',
+    elsewhere: 'works',
+  },
+  {
+    id: 'antigravity',
+    name: 'Antigravity',
+    command: 'agy',
+    behaviors: ['loadsAgentsMd'],
+    skills: '~/.gemini/antigravity/skills',
+    elsewhere: 'installed',
+  },
+  {
+    id: 'muse',
+    name: 'Zado Code',
+    command: 'muse',
+    behaviors: ['loadsAgentsMd', 'manualCompaction'],
+    elsewhere: 'works',
+  },
+];
+
+/** The agent of a thread that names none. */
+export const DEFAULT_AGENT_ID = 'pi';
+
+/** Undefined for an agent that the user added. */
+export function findAgent(id: string): Agent | undefined {
+  return AGENTS.find((agent) => agent.id === id);
+}

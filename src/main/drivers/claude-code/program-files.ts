@@ -1,0 +1,15 @@
+import { inFrontMatter, inSettings, type ProgramFiles } from '../project-program-files.ts';
+
+export const PROGRAM_FILES: readonly ProgramFiles[] = [
+  {
+    pattern: '.claude/settings{,.local}.json',
+    // A variable such as BASH_ENV or NODE_OPTIONS starts a program as surely as a hook does.
+    commands: inSettings(
+      /^(?:hooks|env|statusLine|fileSuggestion|enabledPlugins|extraKnownMarketplaces)$|(?:Helper|Refresh|Export)$/,
+    ),
+  },
+  { pattern: '.mcp.json', commands: inSettings(/^mcpServers$/) },
+  { pattern: '.claude/{agents,commands}/**/*.md', commands: inFrontMatter(/^(?:hooks|mcpServers)$/) },
+  { pattern: '.claude/skills/*/SKILL.md', commands: inFrontMatter(/^hooks$/) },
+  { pattern: '.claude/hooks/**/*' },
+];
