@@ -1,7 +1,8 @@
 import { Ajv } from 'ajv';
 import { expect, test } from 'vitest';
 import { ASSISTANT_PLAN_JSON_SCHEMA } from './contract.ts';
-import { patchOfRecap, readAssistantRecap } from './recap.ts';
+import type { Assistant } from '../types/assistant.ts';
+import { patchOfRecap, readAssistantRecap, recapIsSettled } from './recap.ts';
 
 const PLAN = {
   name: 'Kim',
@@ -38,6 +39,23 @@ test('a recap is read whole, and saving it changes what the plan names', () => {
     scheduled: false,
     connections: [],
   });
+});
+
+test('a recap waits until it is saved, or until what it names is changed by hand', () => {
+  const read = readAssistantRecap(recap(JSON.stringify(PLAN)))!;
+  const draft = { knowledge: '', scheduled: false, schedule: null, updatedAt: 5 } as Assistant;
+  const known = { ...draft, knowledge: KNOWLEDGE, knowledgeUpdatedAt: 1 };
+  const schedule = { cadence: 'weekdays' as const, times: ['08:30'] };
+  const settled = (assistant: Assistant) => recapIsSettled(read, 3, assistant);
+  expect(settled(draft)).toBe(false);
+  // It was renamed or pinned since: the clock that was agreed on is still to be saved.
+  expect(settled(known)).toBe(false);
+  expect(settled({ ...known, scheduled: true, schedule, scheduleUpdatedAt: 4 })).toBe(true);
+  expect(settled({ ...known, scheduled: true, schedule, scheduleUpdatedAt: 1, updatedAt: 2 })).toBe(false);
+  expect(
+    settled({ ...known, scheduled: true, schedule: { ...schedule, times: ['10:00'] }, scheduleUpdatedAt: 4 }),
+  ).toBe(true);
+  expect(settled({ ...known, knowledge: 'Other', knowledgeUpdatedAt: 4 })).toBe(true);
 });
 
 test.each(['{"schedule":', '[]', recap('{}').slice(0, -4)])('%j makes no recap', (plan) => {

@@ -1,7 +1,9 @@
 import { parseRecord } from '../formats/parse-json.ts';
 import type { Assistant, AssistantConnection, AssistantPatch } from '../types/assistant.ts';
+import type { AssistantSchedule } from '../types/assistant-schedule.ts';
 import type { Utility } from '../types/utility.ts';
 import { isRecord, type UnknownRecord } from '../validation.ts';
+import { assistantKnowledgeComplete } from './assistant.ts';
 import { KNOWLEDGE_BLOCK, PLAN_BLOCK } from './contract.ts';
 import { normalizePlanDelivery, normalizePlanPriority } from './reporting.ts';
 import { canonicalTimes, storedSchedule } from './schedule.ts';
@@ -67,6 +69,22 @@ export function patchOfRecap(
     ...(delivery && { delivery }),
     ...(priority && { priority }),
   };
+}
+
+/** The clock that the recap leaves its assistant with; null for one that runs only when it is asked. */
+export function scheduleOfRecap(recap: AssistantRecap, assistant: Assistant): AssistantSchedule | null {
+  const { scheduled, schedule = assistant.schedule } = patchOfRecap(recap, assistant, []);
+  return scheduled ? schedule : null;
+}
+
+/** It was saved, or what it names was changed since, which an old recap must not undo. */
+export function recapIsSettled(recap: AssistantRecap, presentedAt: number, assistant: Assistant): boolean {
+  const { knowledge, knowledgeUpdatedAt = 0, schedule, scheduleUpdatedAt = 0, updatedAt } = assistant;
+  if (!assistantKnowledgeComplete(assistant)) return false;
+  if (knowledgeUpdatedAt > presentedAt) return true;
+  if (knowledge.trim() !== recap.knowledge.trim()) return false;
+  const isOnClock = JSON.stringify(scheduleOfRecap(recap, assistant)) === JSON.stringify(schedule);
+  return (isOnClock ? updatedAt : scheduleUpdatedAt) > presentedAt;
 }
 
 function connectionOf(

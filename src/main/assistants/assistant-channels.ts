@@ -1,4 +1,8 @@
-import { ASSISTANT_SETUP_TITLE, assistantFirstKnowledgeSave } from '../../lib/assistants/assistant.ts';
+import {
+  ASSISTANT_SETUP_TITLE,
+  assistantFirstKnowledgeSave,
+  assistantKnowledgeComplete,
+} from '../../lib/assistants/assistant.ts';
 import { assistantPrimaryModel } from '../../lib/assistants/thread-settings.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
@@ -39,18 +43,19 @@ function serveRecords({ core: { ipc, ...core }, manager, scheduler, broadcastCha
     const input = validateCreateInput(value);
     await core.projectManager.ensureAssistantSpace();
     const model = assistantPrimaryModel(input) ?? (await core.storage.getConfig()).agentDefaults.seniorEngineer;
-    const assistant = manager.createAssistant(input);
-    const thread = await core.threadManager.createThread({
-      projectId: ASSISTANT_SPACE_ID,
-      providerId: model?.providerId ?? '',
-      title: ASSISTANT_SETUP_TITLE,
-      titleSource: 'manual',
-      assistantId: assistant.id,
-      assistantGettingStarted: true,
-      ...(model && { settings: { ...model, permissionLevel: 'auto_review' } }),
+    const { assistant, thread } = await manager.createWithConversation(input, async ({ id }) => {
+      const created = await core.threadManager.createThread({
+        projectId: ASSISTANT_SPACE_ID,
+        providerId: model?.providerId ?? '',
+        title: ASSISTANT_SETUP_TITLE,
+        titleSource: 'manual',
+        assistantId: id,
+        assistantGettingStarted: true,
+        ...(model && { settings: { ...model, permissionLevel: 'auto_review' } }),
+      });
+      return core.threadManager.setPinned(ASSISTANT_SPACE_ID, created.id, true);
     });
-    const knowledgeThread = await core.threadManager.setPinned(ASSISTANT_SPACE_ID, thread.id, true);
-    return { assistant: changed(assistant), knowledgeThread };
+    return { assistant: changed(assistant), knowledgeThread: thread };
   });
 
   ipc.handle('assistant:update', async (_event, givenId, value) => {
@@ -59,7 +64,7 @@ function serveRecords({ core: { ipc, ...core }, manager, scheduler, broadcastCha
     const { authoringThreadId, ...patch } = validateUpdateInput(value);
     if (patch.knowledge !== undefined && authoringThreadId && !manager.threadAuthoringBelongsTo(authoringThreadId, id))
       throw new Error('This conversation does not belong to that assistant, so its instructions cannot be saved here');
-    const updated = changed(manager.updateAssistant(id, patch));
+    const updated = changed(await manager.updateAssistant(id, patch));
     scheduler.refreshSchedule();
     // From now on it has work that its owner expects to run.
     if (before && assistantFirstKnowledgeSave(before, updated)) await offerStartAtLogin(core);
@@ -147,7 +152,11 @@ function serveTasks({ core: { ipc }, manager, scheduler }: Assistants): void {
 }
 
 function serveRuns({ core: { ipc, threadCreation }, manager, scheduler, ledger, runLists }: Assistants): void {
-  ipc.handle('assistant:runNow', (_event, id) => scheduler.runNow(assistantId(id)));
+  ipc.handle('assistant:runNow', async (_event, givenId) => {
+    const assistant = manager.getAssistant(assistantId(givenId));
+    if (assistant && assistantKnowledgeComplete(assistant)) await manager.ensureTask(assistant);
+    return scheduler.runNow(assistantId(givenId));
+  });
   ipc.handle('assistant:runTaskNow', async (_event, givenId) => {
     const id = threadId(givenId);
     await threadCreation.awaitReady(id);

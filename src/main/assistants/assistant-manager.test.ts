@@ -49,12 +49,30 @@ test('the clock starts when an assistant can run, and an equal save does not sta
     schedule: null,
   });
   const draft = manager.createAssistant({ ...input, knowledge: ' ' });
-  const first = manager.updateAssistant(draft.id, { knowledge: '# Be kind' });
+  const first = await manager.updateAssistant(draft.id, { knowledge: '# Be kind' });
   expect(first.scheduleUpdatedAt).toBe(first.updatedAt);
-  const again = manager.updateAssistant(draft.id, { schedule: input.schedule, knowledge: '# Be kind', name: 'Kim' });
+  const again = await manager.updateAssistant(draft.id, {
+    schedule: input.schedule,
+    knowledge: '# Be kind',
+    name: 'Kim',
+  });
   expect([again.name, again.scheduleUpdatedAt]).toEqual(['Kim', first.scheduleUpdatedAt]);
-  const off = manager.updateAssistant(draft.id, { scheduled: false });
+  const off = await manager.updateAssistant(draft.id, { scheduled: false });
   expect([off.schedule, off.scheduleName, off.scheduleUpdatedAt]).toEqual([null, undefined, undefined]);
+});
+
+test('a clock that is set later finds a task to run, and makes no second one', async () => {
+  using fixture = await assistants();
+  const { manager, addThread } = fixture;
+  const { id } = manager.createAssistant({ name: 'Kim', knowledge: 'Sum up the news.', scheduled: false });
+  await addThread({ assistantId: id, scheduled: false });
+  const schedule = { cadence: 'daily', times: ['08:00'] } as const;
+  const regular = () => manager.tasks.list(id).flatMap(({ title, scheduled }) => (scheduled === false ? [] : title));
+  await manager.updateAssistant(id, { name: 'Kimberly' });
+  expect(regular()).toEqual([]);
+  await manager.updateAssistant(id, { scheduled: true, schedule: { ...schedule, times: [...schedule.times] } });
+  await manager.updateAssistant(id, { schedule: { cadence: 'hourly', times: [] } });
+  expect(regular()).toEqual(['Everyday work']);
 });
 
 test('a restored version is a new one, and the text before the history is kept', async () => {
@@ -62,7 +80,7 @@ test('a restored version is a new one, and the text before the history is kept',
   const { manager, database } = fixture;
   const { id } = manager.createAssistant({ name: 'A', knowledge: 'one' });
   database.run('DELETE FROM assistant_knowledge_revisions');
-  manager.updateAssistant(id, { knowledge: 'two' });
+  await manager.updateAssistant(id, { knowledge: 'two' });
   const [, oldest] = await manager.listKnowledgeRevisions(id);
   await manager.restoreKnowledgeRevision(id, oldest!.id);
   expect(
@@ -86,7 +104,7 @@ test('only the user moves an assistant, and the built-in one stays on top', asyn
   manager.reorderAssistants(['gone', b!.id, 'orvo', a!.id, c!.id]);
   manager.setPinned(c!.id, true);
   manager.setPinned('orvo', false);
-  manager.updateAssistant('orvo', { name: 'Bob', paused: true });
+  await manager.updateAssistant('orvo', { name: 'Bob', paused: true });
   manager.createAssistant({ name: 'd' });
   expect(names()).toEqual(['Orvo', 'c', 'd', 'b', 'a']);
   await expect(manager.deleteAssistant('orvo')).rejects.toThrow('Orvo is part of Reroruv and cannot be deleted');

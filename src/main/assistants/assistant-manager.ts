@@ -4,8 +4,11 @@ import {
   ASSISTANT_PLACEHOLDER_NAME,
   assistantFirstKnowledgeSave,
   assistantIsBuiltin,
+  assistantKnowledgeComplete,
   ORVO_ASSISTANT_ID,
+  taskIsRegular,
 } from '../../lib/assistants/assistant.ts';
+import { modelSelectionFromThreadSettings } from '../../lib/assistants/thread-settings.ts';
 import { sortAssistants } from '../../lib/assistants/order.ts';
 import { generateId } from '../../lib/ids.ts';
 import type {
@@ -32,7 +35,8 @@ import { assistantThreadWorkspaceDirectory } from '../threads/thread-workspaces.
 
 interface AssistantManagerOptions {
   database: Database;
-  threadManager: Pick<ThreadManager, 'findThread' | 'updateThread' | 'deleteThread'>;
+  threadManager: Pick<ThreadManager, 'findThread' | 'createThread' | 'updateThread' | 'deleteThread'>;
+  announceThread?: (thread: Thread) => void;
   configRoot: string;
   now?: () => number;
   log?: Log;
@@ -42,6 +46,9 @@ export interface NewAssistantInput extends CreateAssistantInput {
   pinned?: boolean;
   builtin?: true;
 }
+
+/** What a task is called whose owner has not said what it does. */
+const FIRST_TASK = 'Everyday work';
 
 type RevisionSource = Partial<Pick<AssistantKnowledgeRevision, 'cause' | 'label'>>;
 
@@ -71,6 +78,20 @@ export class AssistantManager {
     return this.#writeNew(generateId(), input);
   }
 
+  /** Makes an assistant with its first conversation. A failure leaves neither, and so nothing in the way of another try. */
+  async createWithConversation(
+    input: NewAssistantInput,
+    open: (assistant: Assistant) => Promise<Thread>,
+  ): Promise<{ assistant: Assistant; thread: Thread }> {
+    const assistant = this.createAssistant(input);
+    try {
+      return { assistant, thread: await open(assistant) };
+    } catch (error) {
+      await this.deleteAssistant(assistant.id);
+      throw error;
+    }
+  }
+
   /** An existing one is left as it is, with all that the user changed. */
   ensureBuiltinAssistant(seed: NewAssistantInput): { created: boolean } {
     if (this.#repo.get(ORVO_ASSISTANT_ID)) return { created: false };
@@ -91,7 +112,13 @@ export class AssistantManager {
     return sortAssistants(await this.#repo.listViaWorker());
   }
 
-  updateAssistant(id: string, patch: AssistantPatch, source: RevisionSource = {}): Assistant {
+  /** A clock that starts with the change gets a task to run: without one it would pass in silence. */
+  async updateAssistant(id: string, patch: AssistantPatch, source: RevisionSource = {}): Promise<Assistant> {
+    const before = this.#require(id);
+    const planned = patchedAssistant(before, patch, this.#now());
+    const startsClock = Boolean(patch.schedule) || planned.scheduleUpdatedAt !== before.scheduleUpdatedAt;
+    if (startsClock && planned.schedule && !planned.paused && assistantKnowledgeComplete(planned))
+      await this.ensureTask(planned);
     const stored = this.#require(id);
     const updated = patchedAssistant(stored, patch, this.#now());
     this.#repo.upsert(updated);
@@ -209,6 +236,21 @@ export class AssistantManager {
     return this.#threadRows
       .listByProject(ASSISTANT_SPACE_ID, { includeArchived: true })
       .filter(({ assistantId }) => assistantId === id);
+  }
+
+  /** Gives an assistant something to do by itself, unless it has that. */
+  async ensureTask({ id, scheduleName, agents }: Assistant): Promise<void> {
+    if (this.tasks.list(id).some(taskIsRegular)) return;
+    const model = agents?.primary ?? modelSelectionFromThreadSettings(this.knowledgeThread(id)?.settings);
+    const task = await this.#options.threadManager.createThread({
+      projectId: ASSISTANT_SPACE_ID,
+      providerId: model?.providerId ?? '',
+      title: scheduleName ?? FIRST_TASK,
+      titleSource: 'manual',
+      assistantId: id,
+      ...(model && { settings: { permissionLevel: 'auto_review', ...model } }),
+    });
+    this.#options.announceThread?.(task);
   }
 
   /** Null lets the task follow its assistant again. */

@@ -44,7 +44,12 @@ export async function startAssistants(
   listVantles?: ListVantles,
 ): Promise<Assistants> {
   const { storage, database, threadManager, threadBroadcast, instances } = core;
-  const manager = new AssistantManager({ database, threadManager, configRoot: core.configRoot });
+  const manager = new AssistantManager({
+    database,
+    threadManager,
+    configRoot: core.configRoot,
+    announceThread: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
+  });
   const broadcastChanged = () => core.broadcast('assistant:changed', manager.listAssistants());
   const authoring = new ChatEngineAssistantAuthoring(core.chatEngine, manager, {
     broadcastChanged,

@@ -3,7 +3,6 @@ import {
   assistantIsOrvo,
   assistantKnowledgeComplete,
   ORVO_ASSISTANT_ID,
-  taskIsRegular,
 } from '../../lib/assistants/assistant.ts';
 import { sortAssistants } from '../../lib/assistants/order.ts';
 import { type AssistantRecap, patchOfRecap } from '../../lib/assistants/recap.ts';
@@ -23,9 +22,6 @@ import type { Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import type { Answer } from '../ui/use-answer.ts';
 import { unattendedOf } from '../unattended/unattended.ts';
-
-/** What a task is called whose owner has not said what it does. */
-const FIRST_TASK = 'Everyday work';
 
 /** The assistants of the window, and what can be done with them. */
 export class Assistants {
@@ -180,10 +176,7 @@ export class Assistants {
     });
     if (!saved) return false;
     this.#put(saved);
-    if (!assistantKnowledgeComplete(before)) {
-      if (saved.schedule) await this.#ensureTask(saved);
-      await notices.attempt(() => api.invoke('assistant:postSetup', before.id));
-    }
+    if (!assistantKnowledgeComplete(before)) await notices.attempt(() => api.invoke('assistant:postSetup', before.id));
     return true;
   }
 
@@ -334,13 +327,10 @@ export class Assistants {
   }
 
   /** Everything that it does by itself; what was asked for once is not done again. */
-  async runNow(assistant: Assistant): Promise<void> {
-    await this.#ensureTask(assistant);
-    await Promise.all(
-      this.tasksOf(assistant)
-        .filter(taskIsRegular)
-        .map((task) => this.runTask(task)),
-    );
+  async runNow({ id }: Assistant): Promise<void> {
+    const { api, notices, threads } = this.#workspace;
+    const runs = await notices.attempt(() => api.invoke('assistant:runNow', id));
+    if (runs) threads.put(runs);
   }
 
   async runTask(task: Thread): Promise<void> {
@@ -366,12 +356,6 @@ export class Assistants {
     const { api, notices } = this.#workspace;
     const channel = what === 'next' ? 'assistant:skipNextRun' : 'assistant:skipRunsToday';
     await notices.attempt(() => api.invoke(channel, assistant.id));
-  }
-
-  /** Without a task an assistant has nothing to run, however well it knows what to do. */
-  async #ensureTask(assistant: Assistant): Promise<void> {
-    if (!this.tasksOf(assistant).some(taskIsRegular))
-      await this.addTask(assistant, assistant.scheduleName ?? FIRST_TASK);
   }
 
   #settingsOf({ agents }: Assistant): ThreadSettings | undefined {

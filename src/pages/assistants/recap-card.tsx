@@ -1,6 +1,12 @@
 import { useState } from 'react';
 import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
-import { type AssistantRecap, patchOfRecap, readAssistantRecap } from '../../lib/assistants/recap.ts';
+import {
+  type AssistantRecap,
+  patchOfRecap,
+  readAssistantRecap,
+  recapIsSettled,
+  scheduleOfRecap,
+} from '../../lib/assistants/recap.ts';
 import { assistantDeliveryChannelLabel, assistantPriorityLabel } from '../../lib/assistants/reporting.ts';
 import { describeSchedule } from '../../lib/assistants/schedule.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
@@ -37,7 +43,7 @@ function Latest({
 }) {
   const { messages } = useStore(conversation.shown);
   const presented = latestRecap(messages);
-  if (!presented || isSettled(assistant, presented)) return null;
+  if (!presented || recapIsSettled(presented.recap, presented.at, assistant)) return null;
   return <RecapCard key={presented.id} thread={thread} assistant={assistant} recap={presented.recap} />;
 }
 
@@ -56,13 +62,6 @@ function latestRecap(messages: readonly AgentMessage[]): Presented | undefined {
   return undefined;
 }
 
-/** It was saved, or the assistant was changed since, which an old recap must not undo. */
-function isSettled(assistant: Assistant, { at, recap }: Presented): boolean {
-  const { knowledge, knowledgeUpdatedAt = 0, updatedAt } = assistant;
-  if (!assistantKnowledgeComplete(assistant)) return false;
-  return knowledgeUpdatedAt > at || (knowledge.trim() === recap.knowledge.trim() && updatedAt > at);
-}
-
 function RecapCard({ thread, assistant, recap }: { thread: Thread; assistant: Assistant; recap: AssistantRecap }) {
   const workspace = useWorkspace();
   const assistants = assistantsOf(workspace);
@@ -72,7 +71,7 @@ function RecapCard({ thread, assistant, recap }: { thread: Thread; assistant: As
   const name = plan.name ?? assistant.name;
   const isFirst = !assistantKnowledgeComplete(assistant);
   const { connections = [], delivery = assistant.delivery, priority = assistant.priority } = plan;
-  const schedule = plan.scheduled ? (plan.schedule ?? assistant.schedule) : null;
+  const schedule = scheduleOfRecap(recap, assistant);
   const save = async () => {
     setBusy(true);
     await assistants.saveRecap(thread, recap);

@@ -171,7 +171,7 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
 
   async saveAssistantIdentity(assistantId: string, { name }: { name: string }): Promise<void> {
     await this.#requireAssistant(assistantId);
-    this.#manager.updateAssistant(assistantId, { name });
+    await this.#manager.updateAssistant(assistantId, { name });
     this.#announce.broadcastChanged();
   }
 

@@ -48,7 +48,7 @@ test('the conversation that handed work on reads its answer once, and how it end
   };
 
   handOn();
-  it.manager.updateAssistant(assistantId, { name: 'Kimberly' });
+  await it.manager.updateAssistant(assistantId, { name: 'Kimberly' });
   const [followed] = listeners;
   for (const message of ['Used up', 'Still used up']) {
     const issue = { kind: 'quota', message, harnessId: 'pi', retryable: true } as const;

@@ -71,7 +71,7 @@ export async function ensureOrvoOrchestrator({
       orvoAssistantSeed(primary && { primary, fallbacks: [] }),
     );
     if (isRetiredOrvoKnowledge(assistantManager.getAssistant(ORVO_ASSISTANT_ID)?.knowledge ?? ''))
-      assistantManager.updateAssistant(ORVO_ASSISTANT_ID, { knowledge: ORVO_KNOWLEDGE });
+      await assistantManager.updateAssistant(ORVO_ASSISTANT_ID, { knowledge: ORVO_KNOWLEDGE });
     const settings = primary && orvoThreadSettings(primary);
     const stored = await threadManager.getThread(ASSISTANT_SPACE_ID, ORVO_THREAD_ID);
     if (stored)

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { isOrvoConversation, ORVO_THREAD_ID } from '../../../lib/assistants/orvo.ts';
 import type { AgentQuestion } from '../../../lib/types/agent-message.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
@@ -43,7 +43,7 @@ test('every start finds Orvo and its conversation, and keeps what the user chang
     thread: { title: 'Orvo', titleSource: 'manual', pinned: true, groupTitle: 'Orvo', providerId: '' },
   });
   await it.prefer(MODEL);
-  manager.updateAssistant('orvo', { knowledge: 'Ask tdl_delegate.' });
+  await manager.updateAssistant('orvo', { knowledge: 'Ask tdl_delegate.' });
   await threadManager.updateThread(ASSISTANT_SPACE_ID, ORVO_THREAD_ID, {
     title: 'Letters',
     titleSource: 'auto',
@@ -59,7 +59,7 @@ test('every start finds Orvo and its conversation, and keeps what the user chang
   expect(isOrvoConversation(repaired.thread!)).toBe(true);
   expect(manager.getAssistant('orvo')?.knowledge).toBe(ORVO_KNOWLEDGE);
 
-  manager.updateAssistant('orvo', { knowledge: 'Be kind.' });
+  await manager.updateAssistant('orvo', { knowledge: 'Be kind.' });
   await threadManager.updateThread(ASSISTANT_SPACE_ID, ORVO_THREAD_ID, { title: 'Mine', titleSource: 'manual' });
   expect(await ensure()).toMatchObject({ threadSettingsRepaired: false, thread: { title: 'Mine' } });
   expect(manager.getAssistant('orvo')?.knowledge).toBe('Be kind.');
@@ -108,6 +108,11 @@ test('an assistant is hired with a model or not at all, and never twice', async 
   await expect(hire('Kim')).rejects.toThrow('This conversation has no model to give the new assistant');
   await it.prefer(MODEL);
   await it.ensure();
+  const full = vi.spyOn(threadManager, 'prepareCreateThread').mockImplementationOnce(() => {
+    throw new Error('The disk is full');
+  });
+  await expect(hire('Kim')).rejects.toThrow('The disk is full');
+  full.mockRestore();
   const { assistantId, threadId } = await hire('Kim');
   expect(manager.getAssistant(assistantId)).toMatchObject({
     scheduled: false,

@@ -12,7 +12,7 @@ import { type RecruitBrief, recruitedAssistantKnowledge } from './recruited-know
 import { teammateAuthor, writeTeammateLine } from './teammate-lines.ts';
 
 interface RecruitmentServices {
-  manager: Pick<AssistantManager, 'listAssistants' | 'createAssistant'>;
+  manager: Pick<AssistantManager, 'listAssistants' | 'createWithConversation'>;
   threadManager: Pick<ThreadManager, 'getThread' | 'prepareCreateThread' | 'upsertMessages'>;
   announceThread: (thread: Thread) => void;
   broadcastChanged: () => void;
@@ -56,20 +56,19 @@ export class Recruitment {
     const primary = modelSelectionFromThreadSettings(settings);
     if (!settings || !primary) throw new Error('This conversation has no model to give the new assistant');
     const { name, purpose } = brief;
-    const assistant = manager.createAssistant({
+    const input = {
       name,
       description: purpose,
       knowledge: recruitedAssistantKnowledge(brief),
       agents: { primary, fallbacks: [] },
       scheduled: false,
-    });
-    broadcastChanged();
-    const thread = await this.openRecruitedAssistantConversation({
-      assistant,
-      purpose,
-      settings,
-      initiator: requester,
-    });
+    };
+    const { assistant, thread } = await manager
+      .createWithConversation(input, (hired) => {
+        broadcastChanged();
+        return this.openRecruitedAssistantConversation({ assistant: hired, purpose, settings, initiator: requester });
+      })
+      .finally(broadcastChanged);
     return { assistantId: assistant.id, name: assistant.name, threadId: thread.id };
   }
 

@@ -164,7 +164,7 @@ test('skipped, paused, archived and manually run slots neither fire nor count as
   const manual = await addTask('Manual');
   const { scheduler } = instance();
   await scheduler.start();
-  manager.updateAssistant(paused.assistantId, { paused: true });
+  await manager.updateAssistant(paused.assistantId, { paused: true });
   database.run("INSERT INTO archives (kind, entity_id, archived_at) VALUES ('thread', ?, 0)", archived.taskId);
 
   clock = NINE - DAY - HOUR + 10 * SECOND;
@@ -181,7 +181,7 @@ test('skipped, paused, archived and manually run slots neither fire nor count as
   await scheduler.evaluate();
   // What fell into the pause was not missed.
   clock += HOUR / 2;
-  manager.updateAssistant(paused.assistantId, { paused: false });
+  await manager.updateAssistant(paused.assistantId, { paused: false });
   await scheduler.evaluate();
   expect([runs, scheduler.listMissedRuns()]).toEqual([['Manual'], []]);
 
