@@ -5,14 +5,12 @@ import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../.
 import type { Utility } from '../../lib/types/utility.ts';
 import { validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import { CapabilityDiscoveryService, mcpDetail } from '../capabilities/capability-discovery-service.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
 import type { Core } from '../core/core.ts';
 import { scopeApplies } from '../utilities/registry/utility-matching.ts';
 import { serveCapabilityEdits } from './capability-edits.ts';
 import type { Utilities } from './install.ts';
 import { ToolCatalogs } from './tool-catalog.ts';
-
-/** Their turns are launched with a configuration of the app's own in place of the user's. */
-const LOAD_APP_SERVERS_ONLY: ReadonlySet<string> = new Set(['claude-code', 'cline']);
 
 /** Answers the pages' questions about the tools, servers and skills that agents have. */
 export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Utilities, 'registry' | 'gateway'>): void {
@@ -31,7 +29,9 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
     const harnessId = chosen ?? thread.settings?.harnessId ?? 'pi';
     const [driver, native, utilities] = await Promise.all([
       chatEngine.sharedDriver(harnessId),
-      chatEngine.resolveThreadPath(projectId, threadId).then((path) => discovery.discover(path, harnessId)),
+      chatEngine.units['thread-lifecycle']
+        .resolveThreadPath(projectId, threadId)
+        .then((path) => discovery.discover(path, harnessId)),
       registry.list(),
     ]);
     const own = utilities
@@ -39,7 +39,7 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
       .flatMap(registryEntry);
     const listOf = (kind: CapabilityEntry['kind']): CapabilityEntry[] =>
       firstOfEachName([...native[kind], ...own.filter((entry) => entry.kind === kind)]);
-    const loadsOwnServers = !LOAD_APP_SERVERS_ONLY.has(harnessId);
+    const loadsOwnServers = !agentRecord(harnessId)?.loadsAppServersOnly;
     return {
       harnessId,
       harnessName: driver?.name ?? harnessId,

@@ -6,7 +6,7 @@ import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
 import { assertUniqueLabel, isGeneratedLabel, nextGeneratedLabel } from './account-labels.ts';
 import { harnessHomeAccount, legacyHarnessAccountId, reconciledLegacyAccounts } from './legacy-accounts.ts';
-import { linkMacosLoginKeychain } from '../drivers/antigravity/login-keychain.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
 
 export { legacyHarnessAccountId } from './legacy-accounts.ts';
 
@@ -14,9 +14,6 @@ const DOCUMENT = 'harness-accounts.json';
 const CONTAINERS = 'harness-accounts';
 /** Lies beside the container of a sign-in under way, and names the process that keeps it in mind. */
 const PENDING = '.pending.json';
-
-/** Claude Code prefers these to what it finds in the folder, so that every account would be the one of the user's shell. */
-const NO_CLAUDE_CREDENTIALS = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: '' };
 
 export interface AccountStorage extends JsonStoreStorage {
   ensureDirectory(relativePath: string): Promise<void>;
@@ -118,29 +115,7 @@ export class HarnessAccountRegistry {
   /** The variables that point the account's harness at its credentials; none for the harness's own home. */
   environment(account: Pick<HarnessAccount, 'id' | 'harnessId' | 'containerKind'>): Record<string, string> {
     if (account.containerKind !== 'managed') return {};
-    const root = this.containerPath(account.id);
-    switch (account.harnessId) {
-      case 'pi':
-        return { PI_CODING_AGENT_DIR: root };
-      case 'opencode':
-        return {
-          XDG_CONFIG_HOME: `${root}/config`,
-          XDG_DATA_HOME: `${root}/data`,
-          XDG_STATE_HOME: `${root}/state`,
-          XDG_CACHE_HOME: `${root}/cache`,
-          OPENCODE_CONFIG_DIR: `${root}/config/opencode`,
-        };
-      case 'codex':
-        return { CODEX_HOME: root };
-      case 'claude-code':
-        return { CLAUDE_CONFIG_DIR: root, ...NO_CLAUDE_CREDENTIALS };
-      case 'muse':
-        return { XDG_CONFIG_HOME: `${root}/config`, XDG_DATA_HOME: `${root}/data` };
-      case 'antigravity':
-        return { HOME: root, USERPROFILE: root };
-      default:
-        return {};
-    }
+    return agentRecord(account.harnessId)?.accounts?.environment(this.containerPath(account.id)) ?? {};
   }
 
   /** Where a managed account's harness keeps its credentials. */
@@ -336,15 +311,15 @@ export class HarnessAccountRegistry {
 
   async #ensureContainerHome({ id, harnessId }: Pick<HarnessAccount, 'id' | 'harnessId'>): Promise<void> {
     await this.#storage.ensureDirectory(`${CONTAINERS}/${id}`);
-    if (harnessId === 'antigravity') await linkMacosLoginKeychain(this.containerPath(id), undefined, this.#platform);
+    await agentRecord(harnessId)?.accounts?.prepare?.(this.containerPath(id), this.#platform);
   }
 
   /** Containers made before they were linked to the login keychain. */
   async #repairContainerHomes(rows: readonly HarnessAccount[]): Promise<void> {
     if (this.#platform !== 'darwin') return;
     for (const row of rows) {
-      if (row.containerKind !== 'managed' || row.harnessId !== 'antigravity' || this.#repairedHomes.has(row.id))
-        continue;
+      const needsMore = row.containerKind === 'managed' && agentRecord(row.harnessId)?.accounts?.prepare;
+      if (!needsMore || this.#repairedHomes.has(row.id)) continue;
       this.#repairedHomes.add(row.id);
       await this.#ensureContainerHome(row);
     }

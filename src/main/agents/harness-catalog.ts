@@ -1,73 +1,27 @@
-import { OPENCODE_COMMAND_ALIASES } from '../../lib/opencode-version.ts';
+import { AGENTS } from '../../lib/agents.ts';
 import type { HarnessBehavior, HarnessDescriptor, HarnessManifest } from '../../lib/types/harness.ts';
 
 export const HARNESS_BEHAVIORS: readonly HarnessBehavior[] = ['loadsAgentsMd', 'manualCompaction', 'multipleAccounts'];
 
-type Entry = Pick<HarnessDescriptor, 'id' | 'name' | 'command' | 'commandAliases' | 'supportsCustomProviders'> & {
-  behaviors: readonly HarnessBehavior[];
-};
-
-/** Some ids differ from their commands; accounts and threads are stored under the ids. */
-const ENTRIES: readonly Entry[] = [
-  {
-    id: 'pi',
-    name: 'TDL Pi',
-    command: 'pi',
-    supportsCustomProviders: true,
-    behaviors: ['loadsAgentsMd', 'manualCompaction'],
-  },
-  {
-    id: 'opencode',
-    name: 'OpenCode',
-    command: 'opencode',
-    commandAliases: OPENCODE_COMMAND_ALIASES,
-    supportsCustomProviders: true,
-    behaviors: HARNESS_BEHAVIORS,
-  },
-  {
-    id: 'codex',
-    name: 'Codex CLI',
-    command: 'codex',
-    supportsCustomProviders: true,
-    behaviors: ['loadsAgentsMd', 'manualCompaction'],
-  },
-  {
-    id: 'claude-code',
-    name: 'Claude Code',
-    command: 'claude',
-    supportsCustomProviders: true,
-    behaviors: ['loadsAgentsMd', 'manualCompaction'],
-  },
-  { id: 'cline', name: 'Cline', command: 'cline', supportsCustomProviders: true, behaviors: ['loadsAgentsMd'] },
-  {
-    id: 'antigravity',
-    name: 'Antigravity',
-    command: 'agy',
-    supportsCustomProviders: false,
-    behaviors: ['loadsAgentsMd'],
-  },
-  {
-    id: 'muse',
-    name: 'Zado Code',
-    command: 'muse',
-    supportsCustomProviders: false,
-    behaviors: ['loadsAgentsMd', 'manualCompaction'],
-  },
-];
-
-const HARNESSES: readonly HarnessDescriptor[] = ENTRIES.map(({ behaviors, ...entry }) => ({
-  ...entry,
-  versionArgs: ['--version'],
-  integration: 'ready',
-  manifest: {
-    schemaVersion: 1,
-    behaviors: {
-      loadsAgentsMd: behaviors.includes('loadsAgentsMd'),
-      manualCompaction: behaviors.includes('manualCompaction'),
-      multipleAccounts: behaviors.includes('multipleAccounts'),
+const HARNESSES: readonly HarnessDescriptor[] = AGENTS.map(
+  ({ id, name, command, commandAliases, supportsCustomProviders = false, behaviors = [] }) => ({
+    id,
+    name,
+    command,
+    ...(commandAliases && { commandAliases }),
+    supportsCustomProviders,
+    versionArgs: ['--version'],
+    integration: 'ready',
+    manifest: {
+      schemaVersion: 1,
+      behaviors: {
+        loadsAgentsMd: behaviors.includes('loadsAgentsMd'),
+        manualCompaction: behaviors.includes('manualCompaction'),
+        multipleAccounts: behaviors.includes('multipleAccounts'),
+      },
     },
-  },
-}));
+  }),
+);
 
 /** Every coding agent the app knows how to drive, in the order people see them. */
 export function listHarnesses(): readonly HarnessDescriptor[] {

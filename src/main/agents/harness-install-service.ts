@@ -14,14 +14,14 @@ import {
   prepareWslTerminalHandoff,
   type TerminalCommand,
 } from '../drivers/harness-terminal.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { findHarness } from './harness-catalog.ts';
 import {
   documentedInstallMethods,
-  harnessInstallChannels,
   harnessUninstallCommand,
-  installPage,
+  preferredHarnessInstallChannel,
 } from './install-channels.ts';
 import { npmPrefixOf, ownNpmPrefix } from './npm-prefix.ts';
 
@@ -74,7 +74,7 @@ export class HarnessInstallService {
     requireHarness(harnessId);
     const row = this.#row(harnessId);
     const platform = row?.executionTarget?.kind === 'wsl' ? 'linux' : this.#platform;
-    const pageUrl = installPage(harnessId, platform);
+    const pageUrl = agentRecord(harnessId)?.installation?.pageUrl;
     if (pageUrl === undefined) throw new Error(`No install page is configured for harness: ${harnessId}`);
     return {
       harnessId,
@@ -91,14 +91,12 @@ export class HarnessInstallService {
     if (row?.executionTarget?.kind === 'bundled')
       throw new Error(`${name} is bundled with Reroruv and needs no install.`);
     const isInLinux = row?.executionTarget?.kind === 'wsl';
-    const channel = harnessInstallChannels(harnessId, isInLinux ? 'linux' : this.#platform)?.find(
-      ({ command }) => command !== undefined,
-    );
-    if (channel?.command === undefined)
+    const channel = preferredHarnessInstallChannel(harnessId, isInLinux ? 'linux' : this.#platform);
+    if (!channel)
       throw new Error(
         `No one-click install is documented for ${name} on this platform   use the install page instead.`,
       );
-    const { method, command, args = [] } = channel;
+    const { method, command, args } = channel;
     const needsNode = method === 'npm' && !isInLinux && !(await this.#isOnPath('node'));
     const run = needsNode ? await this.#withNodeBootstrap(name, args.at(-1)) : { command, args };
     const prefix = method === 'npm' && !needsNode && !isInLinux ? await this.#npmPrefix() : undefined;

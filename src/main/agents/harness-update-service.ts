@@ -10,35 +10,27 @@ import {
   prepareTerminalCommandHandoff,
   prepareWslTerminalHandoff,
 } from '../drivers/harness-terminal.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
+import type { UpdateSource } from '../drivers/installation.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { acpCommandName, acpUpdateCommandFor } from './acp-agent-rules.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { findHarness, listHarnesses } from './harness-catalog.ts';
 import { requireHarnessId } from './harness-install-service.ts';
 import { homebrewPackageFor, homebrewUpgradeArgs, HomebrewVersionReader } from './homebrew-packages.ts';
-import { npmPackageOf, OPENCODE_INSTALLER, OPENCODE_NPM_INSTALL } from './install-channels.ts';
+import { npmPackageOf } from './install-channels.ts';
 import { npmPrefixOf } from './npm-prefix.ts';
 import {
   ACP_UPDATE_SOURCES,
   extractHarnessVersion,
   fetchLatest,
   type FetchLatest,
-  UPDATE_SOURCES,
-  type UpdateSource,
+  updateSourceOf,
 } from './published-versions.ts';
 
 const PASS_LIFETIME_MS = 30 * 60_000;
 /** Lets the main loop keep up between the programs. */
 const PAUSE_MS = 100;
-/** By which each harness brings itself up to date. */
-const UPDATE_ARGS: Readonly<Record<string, readonly string[]>> = {
-  opencode: ['upgrade'],
-  antigravity: ['update'],
-  codex: ['update'],
-  'claude-code': ['update'],
-  cline: ['update'],
-  pi: ['update'],
-};
 
 export interface HarnessUpdateOptions {
   detection: { getAll(): HarnessDetectionRow[] };
@@ -117,8 +109,8 @@ export class HarnessUpdateService {
     const harness = findHarness(harnessId);
     if (!harness) throw new Error(`Unknown harness: ${harnessId}`);
     const { name } = harness;
-    const selfUpdate = harnessSelfUpdateArgs(harnessId);
-    if (!selfUpdate) throw new Error(`No self-update command is configured for harness: ${harnessId}`);
+    const update = agentRecord(harnessId)?.update;
+    if (!update) throw new Error(`No self-update command is configured for harness: ${harnessId}`);
     const row = this.#row(harnessId);
     if (row?.executionTarget?.kind === 'bundled' || isAppOwnedInstall(this.#options.appFolder, row?.resolvedPath)) {
       throw new Error(`${name} is bundled with Reroruv   it updates with the app.`);
@@ -132,13 +124,12 @@ export class HarnessUpdateService {
     if (row?.executionTarget?.kind === 'wsl' && row.resolvedPath) {
       return terminal(
         `Update ${name}`,
-        await prepareWslTerminalHandoff(row.executionTarget.distribution, row.resolvedPath, selfUpdate),
+        await prepareWslTerminalHandoff(row.executionTarget.distribution, row.resolvedPath, update.args),
       );
     }
     const prefix = await npmPrefixOf(row?.resolvedPath);
     const npmPackage = npmPackageOf(harnessId);
-    // The others' own commands ask npm for its common folder.
-    if (prefix && npmPackage !== undefined && (harnessId === 'cline' || prefix.isOwn))
+    if (prefix && npmPackage !== undefined && (update.byNpm || prefix.isOwn))
       return terminal(
         `Update ${name}`,
         await prepareTerminalCommandHandoff(prefix.npm, [
@@ -149,13 +140,14 @@ export class HarnessUpdateService {
           prefix.path,
         ]),
       );
-    if (harnessId === 'opencode' && !(parseMajorVersion(row?.version ?? '') >= 2)) {
-      const [command, ...args] = process.platform === 'win32' ? OPENCODE_NPM_INSTALL : OPENCODE_INSTALLER;
+    const { reinstall } = update;
+    if (reinstall && !(parseMajorVersion(row?.version ?? '') >= reinstall.below)) {
+      const [command, ...args] = reinstall.command;
       return terminal(`Update ${name}`, await prepareTerminalCommandHandoff(command, args));
     }
     return terminal(
       `Update ${name}`,
-      await prepareHarnessTerminalHandoff(row?.activeCommand ?? harness.command, selfUpdate),
+      await prepareHarnessTerminalHandoff(row?.activeCommand ?? harness.command, update.args),
     );
   }
 
@@ -183,7 +175,7 @@ export class HarnessUpdateService {
     }
     const homebrew = await this.#homebrewOutcome(row, currentVersion);
     if (homebrew) return homebrew;
-    const source = UPDATE_SOURCES[id];
+    const source = updateSourceOf(id);
     if (!source) return { state: 'error', ...known, detail: 'No update source is configured for this harness.' };
     const latestVersion = await this.#latest(id, source);
     if (latestVersion === undefined)
@@ -259,7 +251,7 @@ export class HarnessUpdateService {
 }
 
 export function harnessSelfUpdateArgs(harnessId: string): readonly string[] | undefined {
-  return Object.hasOwn(UPDATE_ARGS, harnessId) ? UPDATE_ARGS[harnessId] : undefined;
+  return agentRecord(harnessId)?.update?.args;
 }
 
 /** A program that came with the app changes only with it. */

@@ -8,20 +8,11 @@ import type { UnknownRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
 import { runProgram } from '../base/run-program.ts';
 
 /** OpenUsage is a program that some users have installed. It reads their quotas with providers, under ids of its own. */
 
-const HARNESS_PLANS: Readonly<Record<string, string>> = {
-  'claude-code': 'claude',
-  codex: 'codex',
-  antigravity: 'antigravity',
-};
-/** Where a harness calls a provider differently. */
-const HARNESS_PROVIDERS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
-  pi: { 'openai-codex': 'codex', 'kimi-coding': 'kimi', 'google-antigravity': 'antigravity' },
-  opencode: { 'zai-coding-plan': 'zai', 'kimi-for-coding': 'kimi' },
-};
 const PROVIDER_ALIASES: Readonly<Record<string, string>> = {
   anthropic: 'claude',
   openai: 'codex',
@@ -35,12 +26,8 @@ const MAX_OUTPUT_BYTES = 2_000_000;
 
 /** The ids to try, most specific first. */
 export function openUsageProviderCandidates(harnessId: string | undefined, providerId: string): string[] {
-  return distinctIds([
-    harnessId === undefined ? undefined : HARNESS_PLANS[harnessId],
-    harnessId === undefined ? undefined : HARNESS_PROVIDERS[harnessId]?.[providerId],
-    providerId,
-    PROVIDER_ALIASES[providerId],
-  ]);
+  const own = harnessId === undefined ? undefined : agentRecord(harnessId)?.openUsage;
+  return distinctIds([own?.plan, own?.providers?.[providerId], providerId, PROVIDER_ALIASES[providerId]]);
 }
 
 export function distinctIds(ids: readonly (string | undefined)[]): string[] {

@@ -1,33 +1,24 @@
 import { APP_NAME } from '../../lib/brand.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
 import { runHarnessCommand } from '../drivers/harness-runtime.ts';
+import type { UpdateSource } from '../drivers/installation.ts';
 import { type Log, Logger } from '../base/logger.ts';
-import { ANTIGRAVITY_SITE } from './install-channels.ts';
+import { npmPackageOf } from './install-channels.ts';
 
 const GITHUB_API = process.env['RERORUV_GITHUB_API_URL'] || 'https://api.github.com';
 const FETCH_TIMEOUT_MS = 15_000;
 const MAX_ANSWER_BYTES = 4 * 1_048_576;
 
-/** Where the newest published version of a program is told. */
-export type UpdateSource =
-  | { kind: 'npm'; package: string }
-  /** A maker's installer script names the release it installs. */
-  | { kind: 'installer'; url: string }
-  /** `owner/name`. */
-  | { kind: 'github'; repo: string };
+/** Of a harness's own record, or else of its package at npm. */
+export function updateSourceOf(harnessId: string): UpdateSource | undefined {
+  const source = agentRecord(harnessId)?.update?.source;
+  const npmPackage = npmPackageOf(harnessId);
+  return source ?? (npmPackage === undefined ? undefined : npm(npmPackage));
+}
 
 const npm = (name: string): UpdateSource => ({ kind: 'npm', package: name });
-
-/** Zado Code publishes no list of its releases. */
-export const UPDATE_SOURCES: Readonly<Record<string, UpdateSource>> = {
-  opencode: npm('@opencode/cli'),
-  codex: npm('@openai/codex'),
-  'claude-code': npm('@anthropic-ai/claude-code'),
-  pi: npm('@earendil-works/pi-coding-agent'),
-  cline: npm('cline'),
-  antigravity: { kind: 'installer', url: `${ANTIGRAVITY_SITE}/cli/install.sh` },
-};
 
 /** By the name of the program that an added agent starts. */
 export const ACP_UPDATE_SOURCES: Readonly<Record<string, UpdateSource>> = {
@@ -73,7 +64,7 @@ export async function latestHarnessVersion(
   harnessId: string,
   log: Log = Logger,
 ): Promise<{ ok: true; version: string } | { ok: false; detail: string }> {
-  const source = UPDATE_SOURCES[harnessId];
+  const source = updateSourceOf(harnessId);
   if (!source) return { ok: false, detail: 'No update source is configured for this harness.' };
   try {
     const version = await fetchLatest(source);

@@ -1,7 +1,9 @@
+import { AGENTS } from '../../lib/agents.ts';
 import type { AdmissionDecision } from '../../lib/types/admission.ts';
 import type { AgentDriver } from '../../lib/types/driver.ts';
 import type { BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
+import { agentRecord } from './agent-records.ts';
 import type { EstimateModelCost } from './cli-session.ts';
 
 /** What every driver is made with; each takes what it needs. */
@@ -21,22 +23,11 @@ export interface DriverOptions {
   environment: Readonly<Record<string, string>>;
 }
 
-type DriverClass = new (options: DriverOptions) => AgentDriver;
-
-/** A harness is one row, by its id. The code of one that is not installed is never loaded. */
-const DRIVERS: Readonly<Record<string, () => Promise<DriverClass>>> = {
-  'claude-code': async () => (await import('./claude-code/claude-code-driver.ts')).ClaudeCodeDriver,
-  codex: async () => (await import('./codex/codex-driver.ts')).CodexDriver,
-  cline: async () => (await import('./cline/cline-driver.ts')).ClineDriver,
-  antigravity: async () => (await import('./antigravity/antigravity-driver.ts')).AntigravityDriver,
-  muse: async () => (await import('./muse/muse-driver.ts')).MuseDriver,
-  opencode: async () => (await import('./opencode/installed-driver.ts')).loadOpenCodeDriver(),
-  pi: async () => (await import('./pi/pi-driver.ts')).PiDriver,
-};
+export type DriverClass = new (options: DriverOptions) => AgentDriver;
 
 /** Makes the drivers of the harnesses that the app knows by itself. */
 export class DriverTable {
-  readonly ids: readonly string[] = Object.keys(DRIVERS);
+  readonly ids: readonly string[] = AGENTS.map(({ id }) => id);
   readonly #options: Omit<DriverOptions, 'environment'>;
   readonly #loaded = new Map<string, DriverClass>();
 
@@ -44,13 +35,13 @@ export class DriverTable {
     this.#options = options;
   }
 
-  /** Does nothing for a harness without a row. */
+  /** Does nothing for an agent that the user added. */
   async load(harnessId: string): Promise<void> {
-    const row = Object.hasOwn(DRIVERS, harnessId) ? DRIVERS[harnessId] : undefined;
-    if (row) this.#loaded.set(harnessId, await row());
+    const agent = agentRecord(harnessId);
+    if (agent) this.#loaded.set(harnessId, await agent.driver());
   }
 
-  /** Undefined unless its row is loaded. */
+  /** Undefined unless its code is loaded. */
   create(harnessId: string, environment: DriverOptions['environment'] = {}): AgentDriver | undefined {
     const Driver = this.#loaded.get(harnessId);
     return Driver && new Driver({ ...this.#options, environment });

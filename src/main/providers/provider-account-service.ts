@@ -2,6 +2,7 @@ import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { HarnessAccount, HarnessAuthEntry, HarnessAuthStatus } from '../../lib/types/harness.ts';
 import type { LoginOptions, ProviderAuthStatus } from '../../lib/types/providers/provider-account.ts';
 import { type HarnessAccountRegistry, legacyHarnessAccountId } from '../agents/harness-account-registry.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
 import { credentialsAreReadable } from './auth-status.ts';
 import type { ProviderAccountOrchestrator } from './provider-account-orchestrator.ts';
 
@@ -121,7 +122,7 @@ export class ProviderAccounts {
       };
     }
     const isHomeFree = !(await this.list(harnessId)).some(({ containerKind }) => containerKind === 'legacy-default');
-    if (isHomeFree || !this.#keepsAccounts(harnessId)) return { environment: {} };
+    if (isHomeFree || !agentRecord(harnessId)?.accounts?.driver) return { environment: {} };
     const id = await this.#registry.beginPending(harnessId, providerId);
     return { id, environment: this.#registry.environment(this.#registry.pendingAccount(harnessId, id)) };
   }
@@ -194,13 +195,5 @@ export class ProviderAccounts {
 
   async #managed(harnessId: string): Promise<HarnessAccount[]> {
     return (await this.#registry.list(harnessId)).filter(({ containerKind }) => containerKind === 'managed');
-  }
-
-  /** Zado Code can be pointed at other credentials, but no driver of it runs with them. */
-  #keepsAccounts(harnessId: string): boolean {
-    return (
-      harnessId !== 'muse' &&
-      Object.keys(this.#registry.environment({ id: 'any', harnessId, containerKind: 'managed' })).length > 0
-    );
   }
 }

@@ -5,15 +5,13 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import { INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { agentRecord } from '../../../drivers/agent-records.ts';
 import { removeHarnessAccount } from './account-removal.ts';
 import { readHarnessAccountUsage } from './account-usage-chain.ts';
 import type { AccountUsageTarget } from './account-usage-chain.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
 export type { AccountUsageTarget } from './account-usage-chain.ts';
-
-/** Harnesses that can be pointed at credentials of the app's own. */
-const ISOLATED_HARNESSES: readonly string[] = ['opencode', 'codex', 'claude-code', 'pi', 'antigravity'];
 
 /** The drivers of accounts, and the failures of providers. */
 export class ChatEngineProvidersAccounts extends EngineUnit {
@@ -30,7 +28,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   }
 
   createAccountDriver(harnessId: string, environment: Record<string, string>): AgentDriver {
-    if (!ISOLATED_HARNESSES.includes(harnessId))
+    if (!agentRecord(harnessId)?.accounts?.driver)
       throw new Error(`${harnessId} does not support isolated account containers.`);
     const driver = this.host.state.accountDriverFactory(harnessId, environment);
     if (!driver) throw new Error(`Harness driver "${harnessId}" is not available.`);

@@ -2,12 +2,12 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
 import { availableHarnesses } from '../../../agents/harness-availability.ts';
+import { agentRecord } from '../../../drivers/agent-records.ts';
 import { mergeProviderCatalogs } from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { CATALOG_DRIVER_BUDGET_MS, CATALOG_PROBES } from '../engine-limits.ts';
 import { persistProviders, readProviderCatalogFingerprints, snapshotOf } from './provider-catalog-snapshot.ts';
 
-const ISOLATED_CATALOG_HARNESSES: readonly string[] = ['pi', 'opencode', 'codex', 'claude-code'];
 const DISCOVERY_FOLDER = 'chats-cwd';
 const ACCOUNT_DRIVERS_AT_A_TIME = 2;
 
@@ -134,7 +134,9 @@ export async function catalogDrivers(host: ChatEngine): Promise<AgentDriver[]> {
   const shared = (await Promise.all([...available].map((id) => host.sharedDriver(id)))).filter((driver) => !!driver);
   const accounts = (await accountRegistry.list()).filter(
     ({ containerKind, harnessId }) =>
-      containerKind === 'managed' && available.has(harnessId) && ISOLATED_CATALOG_HARNESSES.includes(harnessId),
+      containerKind === 'managed' &&
+      available.has(harnessId) &&
+      agentRecord(harnessId)?.accounts?.driver === 'turns and models',
   );
   const own = await mapInBatches(accounts, ACCOUNT_DRIVERS_AT_A_TIME, async ({ harnessId, id }) => {
     try {

@@ -132,7 +132,7 @@ export class VantleHarnessService {
       const { platform, wslDistributions } = await this.#parts.service.probe(vantleId);
       const distribution = platform === 'win32' ? wslDistributions[0] : undefined;
       const channel = preferredHarnessInstallChannel(harnessId, distribution === undefined ? platform : 'linux');
-      if (channel?.command === undefined || !channel.args)
+      if (!channel)
         throw new Error(`${name} documents no one-command install on this platform. Install it on the Vantle itself.`);
       Logger.info('Installing a harness on a vantle', {
         vantleId,

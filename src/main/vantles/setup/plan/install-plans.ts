@@ -249,10 +249,9 @@ export function harnessInstallCommands({
   if (harnessId === undefined) return { commands: [], skippedReason: 'not a registered harness' };
   if (!shouldInstall && !shouldUpdate) return { commands: [], skippedReason: 'not selected for this setup' };
   const channel = preferredHarnessInstallChannel(harnessId, platform);
-  if (channel?.command === undefined || !channel.args)
+  if (!channel)
     return {
       commands: [],
-      ...(channel && { channel }),
       skippedReason: 'no one-command documented install channel for this platform',
     };
   const planned = (name: string, args: readonly string[]): HarnessInstallPlan => ({

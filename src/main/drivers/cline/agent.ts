@@ -1,0 +1,13 @@
+import type { AgentRecord } from '../agent-record.ts';
+import { everywhere, npm } from '../installation.ts';
+
+export const agent: AgentRecord = {
+  driver: async () => (await import('./cline-driver.ts')).ClineDriver,
+  installation: { pageUrl: 'https://cline.bot', commands: everywhere({ npm: npm('cline') }) },
+  update: { args: ['update'], byNpm: true },
+  capabilities: {
+    globalConfigPaths: ['.cline/data/settings/cline_mcp_settings.json'],
+    projectSkillDirs: ['.cline/skills'],
+  },
+  loadsAppServersOnly: true,
+};

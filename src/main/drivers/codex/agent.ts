@@ -1,0 +1,27 @@
+import type { AgentRecord } from '../agent-record.ts';
+import { npm } from '../installation.ts';
+
+const PACKAGE = npm('@openai/codex');
+
+/** It reads a project's files only where the user has told Codex itself to trust them. */
+export const agent: AgentRecord = {
+  driver: async () => (await import('./codex-driver.ts')).CodexDriver,
+  installation: {
+    pageUrl: 'https://github.com/openai/codex',
+    commands: {
+      darwin: { npm: PACKAGE, brew: ['brew', 'install', '--cask', 'codex'] },
+      linux: { npm: PACKAGE },
+      win32: { npm: PACKAGE },
+    },
+  },
+  update: { args: ['update'] },
+  accounts: { environment: (folder) => ({ CODEX_HOME: folder }), driver: 'turns and models' },
+  capabilities: {
+    globalConfigPaths: ['.codex/config.toml'],
+    projectConfigPaths: ['.codex/config.toml'],
+    mcpFormat: 'codex-toml',
+    globalSkillDirs: ['.codex/skills'],
+    projectSkillDirs: ['.codex/skills'],
+  },
+  openUsage: { plan: 'codex' },
+};
