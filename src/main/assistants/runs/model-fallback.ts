@@ -40,8 +40,7 @@ export class AssistantModelFallback {
   async tryNext(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean> {
     const { threadManager, state, log } = this.#host;
     const { projectId, threadId } = record;
-    const key = `${projectId}:${threadId}`;
-    if (state.assistantFallbackResumes.has(key)) return true;
+    if (state.assistantFallbackResumes.has(threadId)) return true;
     let thread: Thread | undefined;
     try {
       thread = await threadManager.getThread(projectId, threadId);
@@ -52,16 +51,16 @@ export class AssistantModelFallback {
       return false;
     }
     if (!thread?.settings || thread.archived || thread.sessionId !== sessionId || !failedJustNow(thread)) return false;
-    if (state.assistantFallbackResumes.has(key)) return true;
+    if (state.assistantFallbackResumes.has(threadId)) return true;
     const resume = Symbol(threadId);
     const agents = this.#assistantAgentsResolver(thread);
     const next = agents && nextAssistantModel(thread.settings, agents);
     if (!next) return false;
-    state.assistantFallbackResumes.set(key, resume);
+    state.assistantFallbackResumes.set(threadId, resume);
     try {
       await threadManager.updateSettings(projectId, threadId, settingsWithAssistantModel(thread.settings, next));
     } catch (error) {
-      state.assistantFallbackResumes.delete(key);
+      state.assistantFallbackResumes.delete(threadId);
       log.error('Assistant model fallback could not be persisted:', error);
       return false;
     }
@@ -85,7 +84,6 @@ export class AssistantModelFallback {
     const { units, state, log } = this.#host;
     const { projectId, id: threadId } = thread;
     const { sessionId } = record;
-    const key = `${projectId}:${threadId}`;
     try {
       await this.#failedTurnEnded(record, issue);
       const outcome = await units['thread-lifecycle'].resumeAssistantFallback({ projectId, threadId, sessionId });
@@ -98,9 +96,9 @@ export class AssistantModelFallback {
     } catch (error) {
       log.error('Assistant model fallback resume failed:', error);
       // Its turn had begun, so the engine has handled its failure like any other.
-      if (state.assistantFallbackResumes.get(key) !== resume) return;
+      if (state.assistantFallbackResumes.get(threadId) !== resume) return;
     } finally {
-      if (state.assistantFallbackResumes.get(key) === resume) state.assistantFallbackResumes.delete(key);
+      if (state.assistantFallbackResumes.get(threadId) === resume) state.assistantFallbackResumes.delete(threadId);
     }
     await this.#goOnWithoutIt(thread, sessionId, issue);
   }

@@ -1,8 +1,7 @@
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AgentEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
-import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Database } from '../../database/database.ts';
 import type { DriverTable } from '../../drivers/driver-table.ts';
@@ -74,13 +73,11 @@ export class ChatEngine {
   readonly log: Log;
   /** The shared drivers that are made so far, by harness id. */
   readonly drivers = new Map<string, AgentDriver>();
-  readonly sessionRegistry = new Map<string, SessionRecord>();
-  readonly sessionStatuses = new Map<string, SessionStatus>();
-  /** Sessions whose idle signal was taken for the current turn. */
-  readonly handledIdleSessions = new Set<string>();
-  /** By request id. */
-  readonly pendingQuestions = new Map<string, PendingQuestion>();
   readonly state: EngineState;
+  readonly sessionRegistry: EngineState['sessionRegistry'];
+  readonly sessionStatuses: EngineState['sessionStatuses'];
+  readonly handledIdleSessions: EngineState['handledIdleSessions'];
+  readonly pendingQuestions: EngineState['pendingQuestions'];
   readonly units: ChatEngineUnits;
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
   /** The user stopped whatever a thread was doing, or deletes the thread. */
@@ -106,6 +103,10 @@ export class ChatEngine {
     this.#driverTable = options.driverTable;
     this.#newTurnHold = options.newTurnHold;
     this.state = createEngineState(options.services);
+    this.sessionRegistry = this.state.sessionRegistry;
+    this.sessionStatuses = this.state.sessionStatuses;
+    this.handledIdleSessions = this.state.handledIdleSessions;
+    this.pendingQuestions = this.state.pendingQuestions;
     this.units = buildChatEngineUnits(this);
   }
 

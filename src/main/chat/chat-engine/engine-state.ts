@@ -3,10 +3,12 @@ import type { HistoryTailSummary } from '../../../lib/conversation/history-recap
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
+import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
+import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SubagentPart, MessageReference, PartTime } from '../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
-import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import type { ThreadModelSelection, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { TransferPreflight } from '../../../lib/types/thread-transfer.ts';
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import type { WorkQueue } from '../../../lib/async/work-queue.ts';
@@ -81,76 +83,125 @@ export interface MemoryInput {
   references: readonly MessageReference[];
 }
 
-/** Per-session fields are keyed by harness session id and dropped together when the session is retired. */
-export interface EngineState extends EngineServices {
-  // Sessions
-  activeCompactions: Set<string>;
-  agentCreatedFiles: Map<string, Set<string>>;
-  /** By Assignment: the turns in a row that its coordinator ended without progress. */
-  assignmentContinuationStalls: Map<string, number>;
-  /** By `projectId:threadId`: tasks that move on to another model, until that has its turn. */
-  assistantFallbackResumes: Map<string, symbol>;
-  capacityContinues: Map<string, { attempts: number; owed?: string }>;
-  /** What their parent last said of them. */
-  childSessionCards: Map<string, SubagentPart>;
-  childSessionOwners: Map<string, ChildSessionOwner>;
-  completionWaiters: Map<string, CompletionWaiter>;
-  /** How long the next wait is where nobody says when it ends; forgotten once the session produces something. */
-  retryDelays: Map<string, number>;
-  /** Features add theirs. */
-  documentTurnKinds: DocumentTurnKind[];
-  ghostWorkingCandidates: Set<string>;
+/** Kept by the id of a session or a thread, and gone with it. */
+interface Notes {
+  delete(id: string): unknown;
+}
+
+/** One for each session; a new one takes the place of the one before. */
+class Timers extends Map<string, ReturnType<typeof setTimeout>> {
+  override set(id: string, timer: ReturnType<typeof setTimeout>): this {
+    clearTimeout(this.get(id));
+    return super.set(id, timer);
+  }
+
+  override delete(id: string): boolean {
+    clearTimeout(this.get(id));
+    return super.delete(id);
+  }
+}
+
+/** What no longer counts once the session's next turn begins. It outlives the turn's end: harnesses go on talking. */
+const turnNotes = () =>
+  ({
+    /** Their idle signal was taken. */
+    handledIdleSessions: new Set<string>(),
+    /** The turn was stopped on the user's behalf. */
+    userAbortedSessions: new Set<string>(),
+    /** Their turn waits for no description any more. */
+    cancelledImageDescriptorSessions: new Set<string>(),
+    /** What the user said, in case something of it is worth remembering. */
+    pendingMemoryDecisions: new Map<string, MemoryInput>(),
+  }) satisfies Record<string, Notes>;
+
+/** What the engine has done of its own to fulfil the user's last words, in however many turns. */
+const requestNotes = () =>
+  ({
+    capacityContinues: new Map<string, { attempts: number; owed?: string }>(),
+    incompleteTurnRecoveryAttempts: new Map<string, number>(),
+  }) satisfies Record<string, Notes>;
+
+/** What was noted of single messages while they streamed. It grows with every turn, and stored messages have what they need of it. */
+const messageNotes = () =>
+  ({
+    outboundMessageIdsBySession: new Map<string, Set<string>>(),
+    /** By part id. */
+    reasoningTimes: new Map<string, Map<string, PartTime>>(),
+    /** By part id. */
+    toolTimes: new Map<string, Map<string, PartTime>>(),
+  }) satisfies Record<string, Notes>;
+
+const sessionNotes = () =>
+  ({
+    sessionRegistry: new Map<string, SessionRecord>(),
+    sessionStatuses: new Map<string, SessionStatus>(),
+    activeCompactions: new Set<string>(),
+    agentCreatedFiles: new Map<string, Set<string>>(),
+    /** What their parent last said of them. */
+    childSessionCards: new Map<string, SubagentPart>(),
+    childSessionOwners: new Map<string, ChildSessionOwner>(),
+    /** Vision models at work. */
+    imageDescriptorSessions: new Map<string, ImageDescriptorSession>(),
+    parkedSessionReplay: new Map<string, ParkedSessionReplay>(),
+    planningSessions: new Set<string>(),
+    /** What sessions that were filled with the newest messages only are missing. */
+    prefilledHistoryBoundaries: new Map<string, { summary: HistoryTailSummary; delivered: boolean }>(),
+    /** How long the next wait is where nobody says when it ends; forgotten once the session produces something. */
+    retryDelays: new Map<string, number>(),
+    sessionModelIds: new Map<string, SessionModel>(),
+    /** False once the harness said that it does not hold the conversation. */
+    sessionNativeHistory: new Map<string, boolean>(),
+    sessionWatchdogs: new Timers(),
+    /** Their current turn only puts the task list in order. */
+    taskReconcileTurns: new Set<string>(),
+    /** How often a session was asked for that since the user's last words. */
+    todoReconcileAttempts: new Map<string, number>(),
+    workingStatusReconciledAt: new Map<string, number>(),
+  }) satisfies Record<string, Notes>;
+
+/** Somebody waits for these, and is told when their session ends: `retireSessionState` says how. */
+const sessionWaits = () => ({
+  completionWaiters: new Map<string, CompletionWaiter>(),
+  heldSteers: new Map<string, HeldSteer>(),
+  sessionIdleFinalizationWaiters: new Map<string, IdleWaiter[]>(),
+  /** By card id. */
+  pendingImageDescriptorDecisions: new Map<string, PendingImageDescriptorDecision>(),
+  /** By request id. */
+  pendingPermissions: new Map<string, PendingPermission>(),
+  /** By request id. */
+  pendingQuestions: new Map<string, PendingQuestion>(),
+  /** By `sessionId:callID`. */
+  pendingToolCreations: new Map<string, string[]>(),
+});
+
+const threadNotes = () =>
+  ({
+    /** Tasks that move on to another model, until that has its turn. */
+    assistantFallbackResumes: new Map<string, symbol>(),
+    chatAttachmentAllowlists: new Map<string, string[]>(),
+    /** The model that the user chose to describe images. */
+    imageDescriptorSelections: new Map<string, ThreadModelSelection>(),
+  }) satisfies Record<string, Notes>;
+
+/** What lives from a start of the app to its end, or ends by itself. */
+interface StartState {
   /** How long models write. */
   generationClock: GenerationClock;
-  heldSteers: Map<string, HeldSteer>;
-  incompleteTurnRecoveryAttempts: Map<string, number>;
-  outboundMessageIdsBySession: Map<string, Set<string>>;
-  parkedSessionReplay: Map<string, ParkedSessionReplay>;
-  /** What the user said in the running turn, in case something of it is worth remembering. */
-  pendingMemoryDecisions: Map<string, MemoryInput>;
-  planningSessions: Set<string>;
-  /** What sessions that were filled with the newest messages only are missing. */
-  prefilledHistoryBoundaries: Map<string, { summary: HistoryTailSummary; delivered: boolean }>;
-  preparedImplementationSessions: Set<string>;
-  /** By part id. */
-  reasoningTimes: Map<string, Map<string, PartTime>>;
+  /** By Assignment: the turns in a row that its coordinator ended without progress. */
+  assignmentContinuationStalls: Map<string, number>;
+  /** Features add theirs. */
+  documentTurnKinds: DocumentTurnKind[];
+  /** Replaced at each look for turns that no harness runs. */
+  ghostWorkingCandidates: ReadonlySet<string>;
   /** By thread and account; callers of one moment share a session. */
   sessionBindings: SingleFlight<string>;
   sessionIdleFinalizations: Map<string, Promise<void>>;
-  sessionIdleFinalizationWaiters: Map<string, IdleWaiter[]>;
-  sessionModelIds: Map<string, SessionModel>;
-  /** False once the harness said that it does not hold the conversation. */
-  sessionNativeHistory: Map<string, boolean>;
-  sessionWatchdogs: Map<string, ReturnType<typeof setTimeout>>;
+  workingStatusReconciliations: Map<string, Promise<void>>;
   /** Ends what follows the sessions of other instances. */
   stopRemoteRetryReconciliation: (() => void) | null;
   /** Asked before a prompt to a session that another instance may still hold. */
   threadTransferPreflight: TransferPreflight | null;
-  /** Their current turn only puts the task list in order. */
-  taskReconcileTurns: Set<string>;
-  /** How often a session was asked for that since the user's last words. */
-  todoReconcileAttempts: Map<string, number>;
-  /** By part id. */
-  toolTimes: Map<string, Map<string, PartTime>>;
-  /** The user stopped these; cleared by the next turn. */
-  userAbortedSessions: Set<string>;
-  workingStatusReconciledAt: Map<string, number>;
-  workingStatusReconciliations: Map<string, Promise<void>>;
-
-  // Cards
   cardIds: CardIds;
-  /** By request id. */
-  pendingPermissions: Map<string, PendingPermission>;
-  /** By `sessionId:callID`. */
-  pendingToolCreations: Map<string, string[]>;
-  /** By card id. */
-  pendingImageDescriptorDecisions: Map<string, PendingImageDescriptorDecision>;
-  /** Vision models at work, by their own session id. */
-  imageDescriptorSessions: Map<string, ImageDescriptorSession>;
-  /** Sessions whose turn waits for no description any more. */
-  cancelledImageDescriptorSessions: Set<string>;
-  /** By thread id. */
-  chatAttachmentAllowlists: Map<string, string[]>;
 
   // Drivers and catalogs
   /** By account id. */
@@ -197,51 +248,59 @@ export interface EngineState extends EngineServices {
   endedToolWindows: readonly EndedToolWindow[];
 }
 
+export type SessionWaits = ReturnType<typeof sessionWaits>;
+
+/**
+ * Everything the engine remembers. What goes by a session or a thread belongs to the notes that end when it should; nobody
+ * clears it one by one.
+ */
+export interface EngineState
+  extends
+    EngineServices,
+    Readonly<ReturnType<typeof turnNotes>>,
+    Readonly<ReturnType<typeof requestNotes>>,
+    Readonly<ReturnType<typeof messageNotes>>,
+    Readonly<ReturnType<typeof sessionNotes>>,
+    Readonly<SessionWaits>,
+    Readonly<ReturnType<typeof threadNotes>>,
+    StartState {
+  readonly notes: Readonly<Record<Lifetime, Readonly<Record<string, Notes>>>>;
+}
+
+export type Lifetime = 'turn' | 'request' | 'messages' | 'session' | 'thread';
+
 export function createEngineState(services: EngineServices): EngineState {
+  const turn = turnNotes();
+  const request = requestNotes();
+  const messages = messageNotes();
+  const generationClock = new GenerationClock();
+  const session = sessionNotes();
+  const thread = threadNotes();
   return {
     ...services,
-    activeCompactions: new Set(),
-    agentCreatedFiles: new Map(),
+    ...turn,
+    ...request,
+    ...messages,
+    ...session,
+    ...sessionWaits(),
+    ...thread,
+    generationClock,
+    notes: {
+      turn,
+      request,
+      messages: { ...messages, clock: { delete: (id) => generationClock.dropSession(id) } },
+      session,
+      thread,
+    },
     assignmentContinuationStalls: new Map(),
-    assistantFallbackResumes: new Map(),
-    capacityContinues: new Map(),
-    childSessionCards: new Map(),
-    childSessionOwners: new Map(),
-    completionWaiters: new Map(),
-    retryDelays: new Map(),
     documentTurnKinds: [],
     ghostWorkingCandidates: new Set(),
-    generationClock: new GenerationClock(),
-    heldSteers: new Map(),
-    incompleteTurnRecoveryAttempts: new Map(),
-    outboundMessageIdsBySession: new Map(),
-    parkedSessionReplay: new Map(),
-    pendingMemoryDecisions: new Map(),
-    planningSessions: new Set(),
-    prefilledHistoryBoundaries: new Map(),
-    preparedImplementationSessions: new Set(),
-    reasoningTimes: new Map(),
     sessionBindings: new SingleFlight(),
     sessionIdleFinalizations: new Map(),
-    sessionIdleFinalizationWaiters: new Map(),
-    sessionModelIds: new Map(),
-    sessionNativeHistory: new Map(),
-    sessionWatchdogs: new Map(),
     stopRemoteRetryReconciliation: null,
     threadTransferPreflight: null,
-    taskReconcileTurns: new Set(),
-    todoReconcileAttempts: new Map(),
-    toolTimes: new Map(),
-    userAbortedSessions: new Set(),
-    workingStatusReconciledAt: new Map(),
     workingStatusReconciliations: new Map(),
     cardIds: new CardIds(),
-    pendingPermissions: new Map(),
-    pendingToolCreations: new Map(),
-    pendingImageDescriptorDecisions: new Map(),
-    imageDescriptorSessions: new Map(),
-    cancelledImageDescriptorSessions: new Set(),
-    chatAttachmentAllowlists: new Map(),
     accountDrivers: new Map(),
     catalogFingerprints: new Map(),
     providerCache: new Map(),
@@ -271,9 +330,7 @@ export function createEngineState(services: EngineServices): EngineState {
   };
 }
 
-/** Drops what was noted of a session's single messages while they streamed. It grows with every turn, and stored messages have what they need of it. */
-export function forgetMessageNotes(state: EngineState, sessionId: string): void {
-  for (const notes of [state.reasoningTimes, state.toolTimes, state.outboundMessageIdsBySession])
-    notes.delete(sessionId);
-  state.generationClock.dropSession(sessionId);
+/** Ends one lifetime of these notes; what follows from that is the caller's. */
+export function forget({ notes }: EngineState, id: string, ...lifetimes: readonly Lifetime[]): void {
+  for (const lifetime of lifetimes) for (const kept of Object.values(notes[lifetime])) kept.delete(id);
 }

@@ -9,7 +9,7 @@ import {
   type DisposableSession,
   openDisposableSession,
 } from '../../chat/chat-engine/sessions/disposable-session.ts';
-import { clearCompletionWaiter, rejectCompletionWaiter } from '../../chat/chat-engine/turns/completion-waiters.ts';
+import { rejectCompletionWaiter } from '../../chat/chat-engine/turns/completion-waiters.ts';
 
 /** Of silence: a model that thinks hard about a large document says nothing for minutes. */
 const SILENCE_LIMIT_MS = 15 * 60_000;
@@ -75,8 +75,7 @@ export class GenerationSession {
   async ask(prompt: GenerationPrompt): Promise<GeneratedOutput> {
     const { text, schema, settings = this.#owner.settings, ...options } = prompt;
     const { sessionId, driver, projectPath, isolated } = this.#session;
-    this.#host.handledIdleSessions.delete(sessionId);
-    this.#host.state.userAbortedSessions.delete(sessionId);
+    this.#host.units.turns.beginTurn(sessionId, driver);
     const ended = this.#host.units['turns-sessions'].waitForSessionCompletion(
       sessionId,
       SILENCE_LIMIT_MS,
@@ -125,12 +124,7 @@ export class GenerationSession {
 
   /** Accounts for the session and removes it. Never rejects. */
   async dispose(): Promise<void> {
-    const { sessionId } = this;
-    const { questions, permissions } = this.#host.units;
-    clearCompletionWaiter(this.#host, sessionId);
     await this.recordUsage();
-    questions.clearPendingQuestionsForSession(sessionId);
-    permissions.clearPendingPermissionsForSession(sessionId);
     await discardSession(this.#host, this.#session);
   }
 

@@ -16,6 +16,7 @@ import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './ca
 import { startCountdown, stopCountdown } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { closeCards } from '../sessions/session-end.ts';
 import { recordPermissionDecision } from './permission-log.ts';
 import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
@@ -302,8 +303,7 @@ export class ChatEnginePermissions extends EngineUnit {
     const { sessionId, projectId, threadId } = session;
     state.userAbortedSessions.add(sessionId);
     this.#announceReply({ request }, 'reject');
-    units.questions.clearPendingQuestionsForSession(sessionId);
-    this.clearPendingPermissionsForSession(sessionId);
+    closeCards(this.host, sessionId);
     if (!sideChatOf(this.host, sessionId))
       await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);

@@ -1,5 +1,6 @@
 import { stopCountdown } from '../cards/card-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { forget } from '../engine-state.ts';
 import { AppClosingError, clearCompletionWaiter } from '../turns/completion-waiters.ts';
 
 /** The engine's end at quit. A step that fails must not leave harnesses running behind the app, so the first failure is reported last. */
@@ -94,8 +95,6 @@ function forgetWaits({ state }: ChatEngine): void {
   state.retryScheduler?.dispose();
   delete state.retryScheduler;
   delete state.connectivity;
-  for (const timer of state.sessionWatchdogs.values()) clearTimeout(timer);
-  state.sessionWatchdogs.clear();
   for (const { timer } of state.userTerminalWindows.values()) clearTimeout(timer);
   state.userTerminalWindows.clear();
 }
@@ -115,18 +114,9 @@ function rejectWaiters(host: ChatEngine): void {
     clearCompletionWaiter(host, sessionId)?.reject(new AppClosingError());
 }
 
-function forgetSessions({ state, sessionRegistry, sessionStatuses, handledIdleSessions }: ChatEngine): void {
-  for (const kept of [
-    sessionRegistry,
-    sessionStatuses,
-    handledIdleSessions,
-    state.childSessionOwners,
-    state.childSessionCards,
-    state.activeCompactions,
-    state.preparedImplementationSessions,
-    state.planningSessions,
-    state.userAbortedSessions,
-    state.providerCache,
-  ])
-    kept.clear();
+/** Waits for a provider stay: the next start goes on with them. */
+function forgetSessions({ state }: ChatEngine): void {
+  for (const sessionId of [...state.sessionRegistry.keys(), ...state.childSessionOwners.keys()])
+    forget(state, sessionId, 'turn', 'request', 'messages', 'session');
+  state.providerCache.clear();
 }

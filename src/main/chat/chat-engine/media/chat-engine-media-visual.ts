@@ -22,9 +22,6 @@ import type { ImageDescriptorSession } from './vision-calls.ts';
 
 /** Gives models that cannot see a description of images. */
 export class ChatEngineMediaVisual extends EngineUnit {
-  /** What the user chose on a card, by thread. */
-  readonly #selections = new Map<string, ThreadModelSelection>();
-
   /** One result for each image, in order. Never rejects. */
   executeImageDescriptor(request: DescriptorRequest): Promise<DescriptorResult[]> {
     return executeImageDescriptor(this.host, request);
@@ -63,11 +60,11 @@ export class ChatEngineMediaVisual extends EngineUnit {
   }
 
   rememberedSelection(threadId: string): ThreadModelSelection | undefined {
-    return this.#selections.get(threadId);
+    return this.host.state.imageDescriptorSelections.get(threadId);
   }
 
   rememberSelection(projectId: string, threadId: string, selection: ThreadModelSelection): void {
-    this.#selections.set(threadId, selection);
+    this.host.state.imageDescriptorSelections.set(threadId, selection);
     void this.persistImageDescriptorSelection(projectId, threadId, selection);
   }
 

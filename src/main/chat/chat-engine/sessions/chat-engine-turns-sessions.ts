@@ -25,6 +25,7 @@ import {
   publishCompactionFallback,
 } from './session-compaction.ts';
 import { waitForSessionCompletion } from './session-completion.ts';
+import { retireSessionState } from './session-end.ts';
 import { onSessionError } from './session-errors.ts';
 import {
   dismissSessionError,
@@ -33,7 +34,6 @@ import {
   moveSessionToNewHost,
   publishWorkingNote,
   restoredRetryWaitStatus,
-  retireSessionState,
 } from './session-status.ts';
 import type { SessionMove } from './session-status.ts';
 import {

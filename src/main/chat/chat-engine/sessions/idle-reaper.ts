@@ -1,7 +1,7 @@
 import type { ChatEngine } from '../chat-engine.ts';
 import { IDLE_PROJECT_GRACE_MS, IDLE_REAP_INTERVAL_MS } from '../engine-limits.ts';
 import type { HarnessIdle } from '../engine-services.ts';
-import { forgetMessageNotes } from '../engine-state.ts';
+import { forget } from '../engine-state.ts';
 
 type HarnessRelease = ReturnType<HarnessIdle['releaseDue']>[number];
 
@@ -82,6 +82,6 @@ async function releaseHarness(host: ChatEngine, { projectId, driverId, paths }: 
   for (const record of sessionRegistry.values()) {
     if (record.projectId !== projectId || record.driverId !== driverId) continue;
     for (const kept of [sessionStatuses, handledIdleSessions]) kept.delete(record.sessionId);
-    forgetMessageNotes(state, record.sessionId);
+    forget(state, record.sessionId, 'messages');
   }
 }

@@ -1,5 +1,7 @@
 import type { ChatEngine } from '../chat-engine.ts';
+import { forget } from '../engine-state.ts';
 import { reportFailedSession } from './failed-session-reports.ts';
+import { closeCards } from './session-end.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 import { captureFailedTurnTranscript } from '../turns/turn-rereads.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
@@ -37,11 +39,9 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   units['search-nudges']?.forget(sessionId);
   units.turns.releaseTurnStart(sessionId);
   state.pendingMemoryDecisions.delete(sessionId);
-  state.incompleteTurnRecoveryAttempts.delete(sessionId);
-  units['capacity-continue'].clear(sessionId);
-  // Nobody hears their answers any more, and the next try asks anew.
-  units.questions.clearPendingQuestionsForSession(sessionId);
-  units.permissions.clearPendingPermissionsForSession(sessionId);
+  // The next try, if one is scheduled, starts afresh.
+  forget(state, sessionId, 'request');
+  closeCards(host, sessionId);
   const userMessageId = record.activeTurnUserMessageId;
   const messages = await captureFailedTurnTranscript(host, record, sessionId);
   try {
@@ -51,7 +51,7 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     const owned =
       thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
     // Its assistant's next model takes the work over at once, so the thread never rests.
-    const movesOn = state.assistantFallbackResumes.has(`${projectId}:${threadId}`);
+    const movesOn = state.assistantFallbackResumes.has(threadId);
     const paused = retryScheduled || movesOn || thread?.status === 'working-paused';
     const settled =
       owned &&

@@ -5,7 +5,6 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
-import { forgetMessageNotes } from '../engine-state.ts';
 
 const PAUSED_WITHOUT_RETRY = 'This turn is paused. No automatic retry is scheduled.';
 
@@ -136,46 +135,9 @@ export async function dismissSessionError(
   if (sessionId !== undefined) host.broadcast({ type: 'session.status', sessionId, status: { state: 'idle' } });
 }
 
-export function forgetRetry(host: ChatEngine, sessionId: string): void {
-  host.state.retryScheduler?.clear(sessionId);
-  host.state.updateRetryWakeWindow(sessionId, null);
-}
-
-/** Forgets everything kept for the session; its later events are no longer anybody's. */
-export function retireSessionState(host: ChatEngine, sessionId: string): void {
-  const { state, units } = host;
-  const threadId = host.sessionRegistry.get(sessionId)?.threadId;
-  if (threadId !== undefined) state.displayDeviceAttention?.forget(threadId);
-  host.sessionRegistry.delete(sessionId);
-  host.sessionStatuses.delete(sessionId);
-  host.handledIdleSessions.delete(sessionId);
-  forgetRetry(host, sessionId);
-  for (const kept of [
-    state.planningSessions,
-    state.preparedImplementationSessions,
-    state.userAbortedSessions,
-    state.activeCompactions,
-    state.workingStatusReconciledAt,
-    state.incompleteTurnRecoveryAttempts,
-    state.capacityContinues,
-    state.sessionNativeHistory,
-    state.parkedSessionReplay,
-    state.cancelledImageDescriptorSessions,
-    state.pendingMemoryDecisions,
-    state.taskReconcileTurns,
-    state.todoReconcileAttempts,
-    state.retryDelays,
-    state.sessionModelIds,
-  ])
-    kept.delete(sessionId);
-  forgetMessageNotes(state, sessionId);
-  units.turns.forgetSession(sessionId);
-  units.permissions.dropSessionCreations(sessionId);
-  units['turns-sessions'].clearSessionWatchdog(sessionId);
-  units.questions.clearPendingQuestionsForSession(sessionId);
-  units.permissions.clearPendingPermissionsForSession(sessionId);
-  units['media-visual'].clearPendingImageDescriptorDecisionsForSession(sessionId);
-  void host.sessionRetired.run(sessionId);
+export function forgetRetry({ state }: ChatEngine, sessionId: string): void {
+  state.retryScheduler?.clear(sessionId);
+  state.updateRetryWakeWindow(sessionId, null);
 }
 
 /** Resumes a session in a harness process of its own, with its history. */

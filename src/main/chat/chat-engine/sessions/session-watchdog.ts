@@ -10,7 +10,6 @@ import { HARNESS_ANSWER_MS, probeSessionLiveness } from './session-liveness.ts';
 
 /** Replaces the session's timer, if it has one. */
 export function startSessionWatchdog(host: ChatEngine, sessionId: string, windowMs: number): void {
-  clearSessionWatchdog(host, sessionId);
   host.state.sessionWatchdogs.set(
     sessionId,
     setTimeout(() => {
@@ -27,7 +26,6 @@ export function resetSessionWatchdog(host: ChatEngine, sessionId: string): void 
 }
 
 export function clearSessionWatchdog(host: ChatEngine, sessionId: string): void {
-  clearTimeout(host.state.sessionWatchdogs.get(sessionId));
   host.state.sessionWatchdogs.delete(sessionId);
 }
 

@@ -13,8 +13,8 @@ import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { messagesAfterDeletion, validateMessageId } from '../threads/chat-engine-threads-delete.ts';
 import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
-import { forgetMessageNotes } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { retireSessionState } from '../sessions/session-end.ts';
 import { setSessionStatus } from '../sessions/session-status.ts';
 import { displayedConversation, displayOf, recordOfWords } from './temporary-chat-display.ts';
 import { finishTemporaryTurn, startTemporaryTurn, TemporaryChatCancelledError } from './temporary-chat-turn.ts';
@@ -238,21 +238,16 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 
   /** False when there was none. */
   async destroyTemporaryChat(chatId: string): Promise<boolean> {
-    const { state, units, sessionRegistry, sessionStatuses, log } = this.host;
+    const { state, units, log } = this.host;
     const chat = state.temporaryChats.get(chatId);
     if (!chat) return false;
     const { sessionId, projectPath, isolated } = chat;
     state.temporaryChats.delete(chatId);
     state.temporaryChatDisplayMessages.delete(chatId);
     clearTimeout(chat.expiryTimer);
-    units.permissions.clearPendingPermissionsForSession(sessionId);
-    units.questions.clearPendingQuestionsForSession(sessionId);
     clearCompletionWaiter(this.host, sessionId)?.reject(new TemporaryChatCancelledError('Temporary chat closed'));
     const driver = units['turns-dispatch'].driverForRuntime(chat.driverId, chat.accountId);
-    sessionRegistry.delete(sessionId);
-    sessionStatuses.delete(sessionId);
-    state.sessionModelIds.delete(sessionId);
-    forgetMessageNotes(state, sessionId);
+    retireSessionState(this.host, sessionId);
     if (!driver) return true;
     await driver
       .abort(projectPath, sessionId, isolated)

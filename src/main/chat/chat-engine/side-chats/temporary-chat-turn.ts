@@ -8,6 +8,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
+import { closeCards } from '../sessions/session-end.ts';
 import { setSessionStatus } from '../sessions/session-status.ts';
 import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
 import { resolveAccountId } from '../threads/thread-session.ts';
@@ -81,8 +82,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
     references,
     sent,
   );
-  host.handledIdleSessions.delete(sessionId);
-  state.userAbortedSessions.delete(sessionId);
+  units.turns.beginTurn(sessionId, driver);
   state.sessionModelIds.set(sessionId, {
     providerId: settings.providerId,
     modelId: settings.modelId,
@@ -199,8 +199,7 @@ export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: Tem
     throw error;
   } finally {
     // Nobody hears their answers any more.
-    host.units.questions.clearPendingQuestionsForSession(sessionId);
-    host.units.permissions.clearPendingPermissionsForSession(sessionId);
+    closeCards(host, sessionId);
     chats.refreshTemporaryChatExpiry(chat);
     await recordEphemeralSessionUsage(host, {
       projectId,

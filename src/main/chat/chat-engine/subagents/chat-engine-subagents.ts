@@ -23,6 +23,7 @@ import {
   presentableMessages,
   restoreMirrorAccount,
 } from '../messages/chat-engine-message-merge.ts';
+import { closeCards } from '../sessions/session-end.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
 import { setSessionStatus } from '../sessions/session-status.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
@@ -90,7 +91,7 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** The child goes on in its own session. */
   async retryChildSession(projectId: string, threadId: string, sessionId: string): Promise<void> {
-    const { units, state, threadManager, log } = this.host;
+    const { units, threadManager, log } = this.host;
     units.messages.touchUserActivity();
     const pawn = this.#pawnOf(projectId, threadId, sessionId);
     if (pawn) {
@@ -105,8 +106,7 @@ export class ChatEngineSubagents extends EngineUnit {
     const stored = await threadManager.loadSubagentMessages(projectId, threadId, sessionId);
     const { providerId, modelId } = stored.findLast((message) => message.providerId && message.modelId) ?? {};
     const settings = validateThreadSettings({ ...thread.settings, ...(modelId && { providerId, modelId }) });
-    state.userAbortedSessions.delete(sessionId);
-    this.host.handledIdleSessions.delete(sessionId);
+    units.turns.beginTurn(sessionId, driver);
     this.#noteStatus(child, 'running');
     setSessionStatus(this.host, sessionId, { state: 'working' });
     try {
@@ -174,13 +174,12 @@ export class ChatEngineSubagents extends EngineUnit {
 
   async #stop(child: ChildSession, driver: AgentDriver | undefined): Promise<void> {
     const { sessionId, parentSessionId, projectPath } = child;
-    const { state, units } = this.host;
+    const { state } = this.host;
     state.userAbortedSessions.add(sessionId);
     try {
       if (parentSessionId) await driver?.abortSubagent?.(projectPath, parentSessionId, sessionId);
     } finally {
-      units.questions.clearPendingQuestionsForSession(sessionId);
-      units.permissions.clearPendingPermissionsForSession(sessionId);
+      closeCards(this.host, sessionId);
       this.#noteStatus(child, 'aborted');
       setSessionStatus(this.host, sessionId, { state: 'idle' });
     }

@@ -2,8 +2,9 @@ import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
-import { forgetMessageNotes } from '../engine-state.ts';
+import { forget } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { isUnderWay } from '../turns/turn-stop.ts';
 import { type EndingThread, tearDownThread } from './thread-teardown.ts';
 
 /**
@@ -24,11 +25,17 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     validateMessageId(messageId);
-    const thread = await this.host.threadManager.getThread(projectId, threadId);
+    const { threadManager } = this.host;
+    const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
-    const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
-    const kept = messagesAfterDeletion(messages, messageId, mode);
-    await this.host.threadManager.saveMessages(projectId, threadId, kept);
+    const messages = await threadManager.loadMessageRecords(projectId, threadId);
+    let kept = messagesAfterDeletion(messages, messageId, mode);
+    if (endsTurn(thread, messages, kept)) {
+      await this.host.abort(projectId, threadId);
+      // The end of the turn has stored what was said in it.
+      kept = messagesAfterDeletion(await threadManager.loadMessageRecords(projectId, threadId), messageId, mode);
+    }
+    await threadManager.saveMessages(projectId, threadId, kept);
     if (thread.sessionId) await this.#trimSession(thread, thread.sessionId, kept);
     return presentableMessages(kept);
   }
@@ -49,9 +56,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 
   /** The session forgets the same messages, or it is given up: the next prompt then replays the kept ones to a new one. */
   async #trimSession(thread: Thread, sessionId: string, kept: AgentMessage[]): Promise<void> {
-    const { state, units, sessionRegistry, sessionStatuses, log } = this.host;
+    const { state, units, sessionRegistry, log } = this.host;
     units['turns-steer'].clearHeldSteers(sessionId);
-    forgetMessageNotes(state, sessionId);
+    forget(state, sessionId, 'messages');
 
     const record = sessionRegistry.get(sessionId);
     const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
@@ -68,23 +75,24 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       if (trimmed) return;
     }
 
-    // A harness that still works would go on changing files for a conversation that is gone.
-    if (projectPath && sessionStatuses.get(sessionId)?.state === 'working') {
-      await driver
-        ?.abort(projectPath, sessionId)
-        .catch((error: unknown) => log.dev('Stopping a session before its deletion failed:', error));
-    }
-    sessionRegistry.delete(sessionId);
-    sessionStatuses.delete(sessionId);
-    state.planningSessions.delete(sessionId);
-    state.preparedImplementationSessions.delete(sessionId);
-    state.prefilledHistoryBoundaries.delete(sessionId);
-    await this.host.threadManager.clearSessionId(thread.projectId, thread.id);
+    // Nothing can go on in a session that is given up.
+    const { id: threadId, projectId } = thread;
+    const { status } = (await this.host.threadManager.getThread(projectId, threadId)) ?? thread;
+    if (isUnderWay(status)) await this.host.abort(projectId, threadId);
+    units['turns-sessions'].retireSessionState(sessionId);
+    await this.host.threadManager.clearSessionId(projectId, threadId);
     if (!projectPath) return;
     await driver?.deleteSession?.(projectPath, sessionId).catch((error: unknown) => {
       log.dev('Stale session cleanup after message deletion failed:', error);
     });
   }
+}
+
+/** Of a turn that runs, nothing can be taken away. One that waits for its provider goes on for as long as its question stands. */
+function endsTurn({ status }: Thread, messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
+  const question = messages.findLast(({ role, visibility }) => role === 'user' && visibility !== 'hidden');
+  const cut = status === 'working-paused' ? question && !kept.includes(question) : kept.length < messages.length;
+  return isUnderWay(status) && cut === true;
 }
 
 /** Some harnesses name their messages with a colon. */

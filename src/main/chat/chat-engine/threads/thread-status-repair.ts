@@ -155,7 +155,7 @@ export async function idleTurnThread(
   sessionId: string,
 ): Promise<Thread | undefined> {
   if (host.sessionStatuses.get(sessionId)?.state === 'working') return undefined;
-  if (host.state.assistantFallbackResumes.has(`${projectId}:${threadId}`)) return undefined;
+  if (host.state.assistantFallbackResumes.has(threadId)) return undefined;
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
     return thread && !thread.archived && (thread.sessionId ?? sessionId) === sessionId ? thread : undefined;

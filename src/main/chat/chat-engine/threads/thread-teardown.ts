@@ -1,6 +1,7 @@
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { forget } from '../engine-state.ts';
 
 /** A thread that another instance has deleted is known by its names alone. */
 export type EndingThread = Pick<Thread, 'projectId' | 'id'> & Partial<Thread>;
@@ -25,7 +26,6 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
     await attempt('stop the description of its images', () =>
       units['media-visual'].abortImageDescriptorWork(sessionId, threadId),
     );
-    units['turns-steer'].clearHeldSteers(sessionId);
     // What the harness still says belongs to nobody, so the thread is not shown again.
     units['turns-sessions'].retireSessionState(sessionId);
     await attempt('release its session', async () => {
@@ -47,7 +47,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   await attempt('stop its processes', () => units.processes.killThreadProcesses(projectId, threadId));
   state.retryScheduler?.dropThread(threadId);
   state.displayDeviceAttention?.forget(threadId);
-  state.chatAttachmentAllowlists.delete(threadId);
+  forget(state, threadId, 'thread');
   await attempt('forget its secrets', async () => state.agentSecrets?.deleteThreadSecrets(threadId));
   await attempt('close its stream log', () => units['thread-lifecycle'].forgetThreadStream(projectId, threadId));
 }

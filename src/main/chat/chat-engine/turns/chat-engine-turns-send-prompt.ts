@@ -296,10 +296,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { host } = this;
     const { projectId, threadId, settings, origin } = request;
     const { state, units } = host;
+    units.turns.beginTurn(sessionId, driver);
     host.sessionStatuses.set(sessionId, { state: 'idle' });
-    host.handledIdleSessions.delete(sessionId);
-    state.userAbortedSessions.delete(sessionId);
-    state.assistantFallbackResumes.delete(`${projectId}:${threadId}`);
+    state.assistantFallbackResumes.delete(threadId);
     const outbound = state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
     state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
     state.sessionModelIds.set(sessionId, {
@@ -334,7 +333,6 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         references: request.promptReferences,
       });
     }
-    units.turns.beginTurn(sessionId, driver);
     units['turns-sessions'].markSessionWorking(sessionId);
   }
 

@@ -12,6 +12,7 @@ import { continuationRequestPrompt, pendingContinuationRequest } from '../prompt
 import type { ContinuationRequest } from '../prompts/continuation-request.ts';
 import { forgetOpenTools, isOver, keepStreamEvent } from '../events/driver-event-parts.ts';
 import { handleDriverEvent } from '../events/driver-events.ts';
+import { forget } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { reopenSettledTurnForLateClaim } from '../changes/late-claims.ts';
 import { IdleSignalParking } from './parked-idles.ts';
@@ -69,12 +70,14 @@ export class ChatEngineTurns extends EngineUnit {
     this.#signals.streamedDeltas.flushAll();
   }
 
-  /** A new turn starts without the failure, the parked idle and the open calls of the one before it. */
-  beginTurn(sessionId: string, driver: AgentDriver): void {
+  /** A new turn starts without the stop, the failure, the parked idle and the open calls of the one before it. */
+  beginTurn(sessionId: string, driver?: AgentDriver): void {
+    forget(this.host.state, sessionId, 'turn');
     this.#signals.parkedIdles.cancel(sessionId);
     this.#signals.failures.delete(sessionId);
     forgetOpenTools(this.host, sessionId);
-    this.#signals.emitters.set(sessionId, driver);
+    if (driver) this.#signals.emitters.set(sessionId, driver);
+    else this.#signals.emitters.delete(sessionId);
   }
 
   /** Settles at the first sign of the session's new turn. */

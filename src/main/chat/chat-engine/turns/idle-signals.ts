@@ -8,24 +8,29 @@ export function handleSessionIdleSignal(host: ChatEngine, sessionId: string): vo
   host.handledIdleSessions.add(sessionId);
   host.units.turns.releaseTurnStart(sessionId);
   host.units.turns.announceTurnActivityChange();
-  const { sessionIdleFinalizations: running, sessionIdleFinalizationWaiters: waiters } = host.state;
+  const { sessionIdleFinalizations: running } = host.state;
   const finalization = finalize(host, sessionId).finally(() => {
     if (running.get(sessionId) === finalization) running.delete(sessionId);
   });
   running.set(sessionId, finalization);
   finalization.then(
-    () => settleWaiters((waiter) => waiter.resolve()),
+    () => releaseIdleWaiters(host, sessionId),
     (error: unknown) => {
       host.log.error('Delivery of a held steer failed:', { sessionId }, error);
-      settleWaiters((waiter) => waiter.reject(error));
+      for (const waiter of takeWaiters(host, sessionId)) waiter.reject(error);
     },
   );
+}
 
-  function settleWaiters(settle: (waiter: IdleWaiter) => void): void {
-    const waiting = waiters.get(sessionId) ?? [];
-    waiters.delete(sessionId);
-    waiting.forEach(settle);
-  }
+/** The turn that they wait for is over, or will never be. */
+export function releaseIdleWaiters(host: ChatEngine, sessionId: string): void {
+  for (const waiter of takeWaiters(host, sessionId)) waiter.resolve();
+}
+
+function takeWaiters({ state }: ChatEngine, sessionId: string): IdleWaiter[] {
+  const waiting = state.sessionIdleFinalizationWaiters.get(sessionId) ?? [];
+  state.sessionIdleFinalizationWaiters.delete(sessionId);
+  return waiting;
 }
 
 /** Somebody who waits for a finalisation that has not begun. */

@@ -22,6 +22,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { AnswerContract } from './answer-contract.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
+import { endRequest } from '../sessions/session-end.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
 import {
   artifactInstruction,
@@ -122,7 +123,8 @@ export async function prepareTurn(
   const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
   bindRecord(host, request, runtime, sessionId);
   await units['thread-lifecycle'].claimWorkflowOwnershipForThread(projectId, thread);
-  if (origin === 'user') forgetEarlierWaits(host, sessionId);
+  // No old wait wakes up into the user's own prompt, and every correction may be tried again.
+  if (origin === 'user') endRequest(host, sessionId);
   const allowed = await timer.step('programs', () => allowPrograms(host, request, runtime, sessionId));
   await timer.step('compaction', () =>
     units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings),
@@ -356,14 +358,6 @@ function bindRecord(
   );
   const record = host.sessionRegistry.get(sessionId);
   if (record) record.accountId = runtime.accountId;
-}
-
-/** A prompt of the user's own starts afresh: no old wait wakes up into it, and every correction may be tried again. */
-function forgetEarlierWaits(host: ChatEngine, sessionId: string): void {
-  host.state.incompleteTurnRecoveryAttempts.delete(sessionId);
-  host.units['capacity-continue'].clear(sessionId);
-  host.state.retryScheduler?.clear(sessionId);
-  host.state.updateRetryWakeWindow(sessionId, null);
 }
 
 function kindOfTurn({ projectId, settings, specAction }: DispatchRequest): { scope: ExecutionScope; mode: PromptMode } {

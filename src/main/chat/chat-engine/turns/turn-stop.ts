@@ -1,6 +1,7 @@
-import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import { isThreadBusyStatus, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { closeCards, endRequest } from '../sessions/session-end.ts';
 import { refuseForeignTurn } from './foreign-turns.ts';
 
 /** A harness that was told to stop has this long to say that it did. */
@@ -9,6 +10,11 @@ const STOP_SETTLE_MS = 5_000;
 export interface StopOptions {
   /** The turn goes on in another instance, so the user has not stopped it. */
   reason?: 'transfer';
+}
+
+/** The thread has a turn, which works or waits for a person or a provider. */
+export function isUnderWay(status: ThreadStatus): boolean {
+  return isThreadBusyStatus(status) || status === 'awaiting_approval' || status === 'working-paused';
 }
 
 /** Stops the thread's running turn, its sub-agents and whatever it waits for. */
@@ -39,23 +45,14 @@ export async function stopTurn(
   if (byUser) {
     units.messages.touchUserActivity();
     await threadManager.markStoppedByUser(projectId, threadId);
-    if (
-      isThreadBusyStatus(thread.status) ||
-      thread.status === 'awaiting_approval' ||
-      thread.status === 'working-paused'
-    ) {
-      await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
-    }
+    if (isUnderWay(thread.status)) await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     await host.threadStopped.run(projectId, threadId);
   }
   if (!sessionId) return;
 
   units['turns-steer'].clearHeldSteers(sessionId);
-  units['capacity-continue'].clear(sessionId);
-  state.retryScheduler?.clear(sessionId);
-  state.updateRetryWakeWindow(sessionId, null);
-  units.questions.clearPendingQuestionsForSession(sessionId);
-  units.permissions.clearPendingPermissionsForSession(sessionId);
+  endRequest(host, sessionId);
+  closeCards(host, sessionId);
   await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
   await Promise.all([
     // Those of a thread that moves go along.

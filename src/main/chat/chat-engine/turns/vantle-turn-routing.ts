@@ -60,10 +60,7 @@ export async function sendVantleTurn(
   const { projectId, threadId, settings, text, attachments } = request;
   await host.threadManager.updateSettings(projectId, threadId, settings);
   const sessionId = await host.ensureSession(projectId, threadId);
-  // What an earlier turn left behind would hide this one's failure.
-  host.units.turns.forgetSession(sessionId);
-  host.state.userAbortedSessions.delete(sessionId);
-  host.handledIdleSessions.delete(sessionId);
+  host.units.turns.beginTurn(sessionId);
   const context = await remoteContext(host, request, before);
   const startTitle = await titleByFirstMessage(host, request, before);
   const stored = await storeMessage(host, request);

@@ -11,6 +11,7 @@ import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { closeCards } from '../sessions/session-end.ts';
 
 const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until it is back.';
 /** A harness needs a while to give up on a connection that is gone. */
@@ -49,8 +50,7 @@ export function enterRetryWait(host: ChatEngine, sessionId: string, issue: Provi
   host.sessionStatuses.set(sessionId, status);
   host.state.updateRetryWakeWindow(sessionId, shown.retryAt ?? null);
   host.units['turns-sessions'].clearSessionWatchdog(sessionId);
-  host.units.questions.clearPendingQuestionsForSession(sessionId);
-  host.units.permissions.clearPendingPermissionsForSession(sessionId);
+  closeCards(host, sessionId);
   host.broadcast({ type: 'session.status', sessionId, status });
   host
     .handleProviderFailure(sessionId, shown, error)

@@ -90,6 +90,42 @@ test.for<{ error: string; kind: AgentProviderIssueKind; after: number; shown: nu
   expect(driver.prompts[1]?.text).toContain('Find the totals');
 });
 
+test.for([
+  { turn: 'waits for a limit', trims: true, deletes: 'Find the totals', left: ['interrupted', 2, false] },
+  { turn: 'waits for a limit', trims: true, deletes: 'Hello', left: ['working-paused', 2, true] },
+  { turn: 'waits for a limit', trims: false, deletes: 'Hello', left: ['interrupted', 2, false] },
+  { turn: 'runs', trims: false, deletes: 'Find the totals', left: ['interrupted', 2, false] },
+] as const)(
+  'deleting "$deletes" while the turn for "Find the totals" $turn (history can be cut: $trims) leaves $left',
+  async ({ turn, trims, deletes, left }) => {
+    const driver = new ScriptedDriver();
+    const isWaiting = turn !== 'runs';
+    driver.play(
+      answer('Hello.'),
+      isWaiting ? fail('Usage limit reached. It resets in 2 hours.') : (script) => script.accept(),
+    );
+    if (trims) Object.assign(driver, { trimSessionHistory: async () => true });
+    await using running = await start(driver);
+    const { engine, retries, checkpoints } = running;
+    for (const text of ['Hello', 'Find the totals']) {
+      await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, text);
+      await pass(1_000);
+    }
+    const messages = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
+    const { id = '' } = messages.find(({ parts: [part] }) => part?.type === 'text' && part.text === deletes) ?? {};
+    const deleted = engine.units['threads-delete'].deleteMessages(TEST_PROJECT, 'thread', id, 'single');
+    await pass(10_000);
+    expect((await deleted).map((message) => message.id)).not.toContain(id);
+    expect([await statusOf(running), driver.prompts.length, retries.listPending().length > 0]).toEqual(left);
+    expect(checkpoints.all.filter(({ status }) => status === 'active')).toEqual([]);
+    if (left[2]) return;
+    await pass(130 * MINUTE);
+    expect([await statusOf(running), driver.prompts.length]).toEqual(left.slice(0, 2));
+    const stored = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
+    expect(stored.map((message) => message.id)).not.toContain(id);
+  },
+);
+
 test('a connection that stays away is tried less and less, and as soon as ever after some progress', async () => {
   const driver = new ScriptedDriver();
   const lost = fail('socket hang up');

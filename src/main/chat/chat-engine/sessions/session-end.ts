@@ -1,0 +1,48 @@
+import type { ChatEngine } from '../chat-engine.ts';
+import { forget, type SessionWaits } from '../engine-state.ts';
+import { rejectCompletionWaiter } from '../turns/completion-waiters.ts';
+import { releaseIdleWaiters } from '../turns/idle-signals.ts';
+import { forgetRetry } from './session-status.ts';
+
+type End = (host: ChatEngine, sessionId: string) => void;
+
+/** Cards that nobody can answer any more, since nobody hears the answer. */
+const CARD_ENDS = {
+  pendingQuestions: ({ units }, sessionId) => units.questions.clearPendingQuestionsForSession(sessionId),
+  pendingPermissions: ({ units }, sessionId) => units.permissions.clearPendingPermissionsForSession(sessionId),
+  pendingImageDescriptorDecisions: ({ units }, sessionId) =>
+    units['media-visual'].clearPendingImageDescriptorDecisionsForSession(sessionId),
+} satisfies Partial<Record<keyof SessionWaits, End>>;
+
+const WAIT_ENDS: Record<keyof SessionWaits, End> = {
+  ...CARD_ENDS,
+  completionWaiters: (host, sessionId) => rejectCompletionWaiter(host, sessionId, 'The session was closed.'),
+  heldSteers: ({ units }, sessionId) => units['turns-steer'].clearHeldSteers(sessionId),
+  pendingToolCreations: ({ units }, sessionId) => units.permissions.dropSessionCreations(sessionId),
+  sessionIdleFinalizationWaiters: releaseIdleWaiters,
+};
+
+/** The session's turn is over, or stands still. */
+export function closeCards(host: ChatEngine, sessionId: string): void {
+  for (const end of Object.values(CARD_ENDS)) end(host, sessionId);
+}
+
+/** Nothing goes on by itself any more for what the user said last: no retry and no correction. */
+export function endRequest(host: ChatEngine, sessionId: string): void {
+  forget(host.state, sessionId, 'request');
+  forgetRetry(host, sessionId);
+}
+
+/** Forgets everything kept for the session and for its sub-agents; their later events are no longer anybody's. */
+export function retireSessionState(host: ChatEngine, sessionId: string): void {
+  const { state, units } = host;
+  const record = state.sessionRegistry.get(sessionId);
+  if (record && !record.ephemeral) state.displayDeviceAttention?.forget(record.threadId);
+  const children = [...state.childSessionOwners].filter(([, { parentSessionId }]) => parentSessionId === sessionId);
+  endRequest(host, sessionId);
+  forget(state, sessionId, 'turn', 'messages', 'session');
+  for (const end of Object.values(WAIT_ENDS)) end(host, sessionId);
+  units.turns.forgetSession(sessionId);
+  void host.sessionRetired.run(sessionId);
+  for (const [child] of children) if (child !== sessionId) retireSessionState(host, child);
+}
