@@ -205,6 +205,35 @@ describe.each([
     ]);
   });
 
+  test('a turn ends once, and its undo deletes nothing that was there before it', async () => {
+    write({ 'a.txt': 'a' });
+    const earlier = await turn(() => write({ 'mine.txt': 'm' }));
+    // Until the file is older by any clock.
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    const done = await turn(() => write({ 'a.txt': 'A', 'new.txt': 'n' }));
+    expect(changesOf(await end(done))).toEqual(['modified a.txt', 'created new.txt']);
+
+    // As earlier versions stored a turn that had ended twice.
+    database.run(
+      "UPDATE turn_checkpoints SET data = json_set(data, '$.changes', json(?)) WHERE turn_id = ?",
+      JSON.stringify([...done.changes, ...earlier.changes]),
+      done.id,
+    );
+    await expect(manager.rollbackPaths('p', 't', done.id, ['mine.txt'])).rejects.toThrow('older than the turn');
+    expect((await manager.rollback('p', 't', done.id)).rolledBackPaths).toEqual(['a.txt', 'new.txt']);
+    expect([read('a.txt'), read('mine.txt'), existsSync(join(project, 'new.txt'))]).toEqual(['a', 'm', false]);
+  });
+
+  test('a turn that was opened again goes on when it is undone meanwhile', async () => {
+    write({ 'a.txt': 'a', 'b.txt': 'b' });
+    const settled = await turn(() => write({ 'a.txt': 'A' }));
+    await manager.reopenTurn('p', 't', 60_000);
+    await manager.rollback('p', 't', settled.id);
+    write({ 'c.txt': 'c' });
+    const done = await end(settled);
+    expect([changesOf(done), done.rolledBackPaths]).toEqual([['modified a.txt', 'created c.txt'], ['a.txt']]);
+  });
+
   test('a file too large to keep is named, but never removed or overwritten', async () => {
     const large = 'x'.repeat(17 * 1024 * 1024);
     write({ 'shrinks.bin': large, 'grows.bin': 'small', 'stays.bin': large });

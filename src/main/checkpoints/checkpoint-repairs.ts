@@ -5,7 +5,7 @@ import { withoutAbsent } from '../../lib/without-absent.ts';
 import { EXCLUDED_DIRECTORY_NAMES, isExcludedRelativePath } from '../git/change-tracking-service.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { diffCheckpointFiles } from '../database/checkpoint-summary.ts';
+import { diffCheckpointFiles, sourcesOfPath } from '../database/checkpoint-summary.ts';
 import { calculateLineStats } from './line-stats.ts';
 import { evidenceOfChanges } from './transcript-evidence.ts';
 import { readTranscript, referenceTo } from './turn-completion.ts';
@@ -155,19 +155,21 @@ export function dropExcludedPathChanges(store: CheckpointStore): Promise<number>
     listingFailed: 'Excluded-path repair could not list candidates (non-fatal):',
     rowFailed: 'Excluded-path repair skipped a checkpoint (non-fatal):',
     async repair(record) {
-      const changes = record.changes.filter(({ path }) => !isExcludedRelativePath(path));
-      if (changes.length === record.changes.length) return undefined;
-      const { changeSourceRefs = {}, toolSources = {} } = record;
-      return withChanges(store, record, changes, (path) =>
-        (Object.hasOwn(changeSourceRefs, path) ? (changeSourceRefs[path] ?? []) : []).flatMap(
-          ({ toolPartId, ...reference }) => {
-            const source = Object.hasOwn(toolSources, toolPartId) ? toolSources[toolPartId] : undefined;
-            return source ? [{ ...source, ...reference }] : [];
-          },
-        ),
-      );
+      const excluded = record.changes.map(({ path }) => path).filter(isExcludedRelativePath);
+      return excluded.length > 0 ? withoutPaths(store, record, new Set(excluded)) : undefined;
     },
   });
+}
+
+/** The record as if its turn had never been credited with these. */
+export async function withoutPaths(
+  store: CheckpointStore,
+  record: TurnCheckpoint,
+  paths: ReadonlySet<string>,
+): Promise<TurnCheckpoint> {
+  const changes = record.changes.filter(({ path }) => !paths.has(path));
+  const cut = await withChanges(store, record, changes, (path) => sourcesOfPath(record, path) ?? []);
+  return { ...cut, changeFilterApplied: true };
 }
 
 /** Clears cards without any proof that were recorded while another thread's turn wrote in the same folder. */

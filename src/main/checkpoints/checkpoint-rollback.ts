@@ -8,9 +8,11 @@ import type {
 } from '../../lib/types/checkpoint.ts';
 import { describeContent, isBinary } from '../git/file-capture.ts';
 import { isInside } from '../base/contained-path.ts';
+import { withoutPaths } from './checkpoint-repairs.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { assertId, comparePaths, fileAt } from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
+import { olderFiles } from './older-files.ts';
 
 const MAX_DIFF_WINDOW_BYTES = 262_144;
 const DIFF_WINDOW_CONTEXT_BYTES = 8_192;
@@ -42,12 +44,19 @@ export async function rollbackPaths(
   paths: readonly string[],
 ): Promise<TurnCheckpoint> {
   return store.withBlobLock(projectId, async () => {
-    const record = await requireRecord(store, projectId, threadId, turnId);
+    let record = await requireRecord(store, projectId, threadId, turnId);
     if (!record.after) throw new Error('Checkpoint has no completed after-state');
-    const changes = selectedChanges(record, paths, 'Select at least one checkpoint path to restore').filter(
+    const selected = selectedChanges(record, paths, 'Select at least one checkpoint path to restore').filter(
       ({ path }) => !record.rolledBackPaths?.includes(path),
     );
-    if (changes.length === 0) return record;
+    if (selected.length === 0) return record;
+    const older = await olderFiles(store, record, selected);
+    const changes = selected.filter(({ path }) => !older.has(path));
+    if (older.size > 0) {
+      record = await withoutPaths(store, record, older);
+      await store.save(record);
+    }
+    if (changes.length === 0) throw new Error('Nothing was undone: these files are older than the turn.');
     return restore(store, record, changes, 'before', (restored) => {
       const undone = new Set([...(record.rolledBackPaths ?? []), ...restored]);
       const isWhole = record.changes.every(({ path }) => undone.has(path));
@@ -55,7 +64,8 @@ export async function rollbackPaths(
         ...record,
         rolledBackPaths: [...undone].toSorted(comparePaths),
         rolledBackAt: Date.now(),
-        ...(isWhole && { status: 'rolled_back' }),
+        // A turn that was opened again goes on.
+        ...(isWhole && record.status !== 'active' && { status: 'rolled_back' }),
       };
     });
   });
@@ -77,7 +87,8 @@ export async function redoPaths(
     if (never) throw new Error(`Path has not been undone: ${never.path}`);
     return restore(store, record, changes, 'after', (restored) => {
       const rolledBackPaths = undone.filter((path) => !restored.has(path));
-      return { ...record, rolledBackPaths, status: rolledBackPaths.length === 0 ? 'completed' : 'rolled_back' };
+      const status = rolledBackPaths.length === 0 ? 'completed' : 'rolled_back';
+      return { ...record, rolledBackPaths, status: record.status === 'active' ? 'active' : status };
     });
   });
 }

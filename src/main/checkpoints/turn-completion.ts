@@ -54,6 +54,11 @@ export function completeTurn(store: CheckpointStore, request: TurnEnd): Promise<
   assertId(threadId);
   const ended = store.withBlobLock(projectId, async () => {
     const running = await store.require(projectId, threadId, turnId);
+    if (running.status !== 'active') {
+      // Several may report one end. What the turn found is not known any more, so all files would seem to be its own.
+      await store.releaseTurn(running);
+      return running;
+    }
     const record = await store.saveCaptured(
       projectId,
       () => finish(store, running, request),
@@ -126,7 +131,8 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     failure: text === '' ? undefined : boundCheckpointFailure(text),
     ...(undone.length > 0 && { rolledBackAt, rolledBackPaths: undone.map(({ path }) => path) }),
   });
-  store.settled.keep(threadId, { turnId: id, before, after });
+  // A record that could not be stored is finished once more.
+  store.settled.keep(threadId, { turnId: id, before, after, ...(doubtful && { doubtfulPaths: doubtful }) });
   // When others are credited with everything, the record still keeps what it would take to find the turn's own again.
   return cutToChanges(record, changes.length > 0 ? changes : difference);
 }

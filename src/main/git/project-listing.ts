@@ -129,6 +129,27 @@ export class ProjectRepositories {
   }
 }
 
+/** The files that a project had, by what git told of it then. Those that were ignored are not among them. */
+export async function filesAt(
+  projectRoot: string,
+  { repositoryRoot, head, porcelainStatus }: CheckpointGitState,
+): Promise<ReadonlySet<string>> {
+  const prefix = prefixOf(repositoryRoot, projectRoot);
+  // The commit may be gone, and the repository too.
+  const committed =
+    head === null
+      ? ''
+      : await runGit(projectRoot, ['ls-tree', '-r', '-z', '--name-only', head], STATUS_BYTES).catch(() => '');
+  const files = new Set(committed.split('\0'));
+  for (const line of porcelainStatus.split('\n')) {
+    const path = line.slice(3);
+    if (!path.startsWith(prefix)) continue;
+    if (/^(?:.D|D )/.test(line)) files.delete(path.slice(prefix.length));
+    else files.add(path.slice(prefix.length));
+  }
+  return files;
+}
+
 /** Where the project lies in its repository: empty, or ending in `/`. */
 function prefixOf(repositoryRoot: string, projectRoot: string): string {
   const place = relative(repositoryRoot, projectRoot).split(sep).join('/');

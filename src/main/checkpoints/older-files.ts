@@ -1,0 +1,36 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CheckpointChange, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import { filesAt } from '../git/project-listing.ts';
+import type { CheckpointStore } from './checkpoint-store.ts';
+
+/** A file that the turn wrote at once may seem a little older, for the file system's clock lags behind. */
+const CLOCK_STEP_MS = 20;
+
+/**
+ * The files that a turn is said to have created although git or an earlier turn shows that they were there before. Earlier
+ * versions could credit a turn with every file of its project, and its undo would delete them.
+ */
+export async function olderFiles(
+  store: CheckpointStore,
+  { id, projectId, before }: TurnCheckpoint,
+  changes: readonly CheckpointChange[],
+): Promise<ReadonlySet<string>> {
+  const created = changes.filter(({ kind }) => kind === 'created').map(({ path }) => path);
+  if (created.length === 0) return new Set();
+  const { projectRoot, createdAt, git } = before;
+  const known = git && (await filesAt(projectRoot, git));
+  const touched = await store.queryRows<{ path: string }>(
+    `SELECT DISTINCT json_extract(entry.value, '$.path') AS path FROM turn_checkpoints r, json_each(r.data, '$.changes') entry
+     WHERE r.project_id = ? AND r.turn_id <> ? AND r.created_at <= ? AND json_extract(r.data, '$.completedAt') <= ?
+       AND json_extract(r.data, '$.before.projectRoot') = ? AND json_extract(entry.value, '$.kind') <> 'deleted'
+       AND json_extract(entry.value, '$.path') IN (SELECT value FROM json_each(?))`,
+    [projectId, id, createdAt, createdAt, projectRoot, JSON.stringify(created)],
+    0,
+  );
+  const earlier = new Set(touched.map(({ path }) => path));
+  // Somebody may have deleted meanwhile what the earlier turn left.
+  const isUntouched = (path: string) =>
+    (lstatSync(join(projectRoot, path), { throwIfNoEntry: false })?.mtimeMs ?? Infinity) < createdAt - CLOCK_STEP_MS;
+  return new Set(created.filter((path) => known?.has(path) || (earlier.has(path) && isUntouched(path))));
+}
