@@ -1,8 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   renameSync,
@@ -140,6 +144,24 @@ test('links lead nowhere, neither in reading nor in writing', async () => {
   await expect(tracker.capturePath(project, '../outside/f')).rejects.toThrow('Unsafe checkpoint path: ../outside/f');
   await expect(tracker.snapshot(join(project, 'dir'))).rejects.toThrow('Project path is not a directory');
   await expect(tracker.snapshot(' ')).rejects.toThrow('Project path is required');
+});
+
+test('a restored file is never half written, and what a killed restore left is removed', async () => {
+  write('dir/run.sh', 'old');
+  chmodSync(join(project, 'dir/run.sh'), 0o750);
+  const tracker = new ChangeTrackingService(new MemoryBlobs());
+  const before = await tracker.snapshot(project);
+  write('dir/run.sh', 'new');
+  const after = await tracker.snapshot(project);
+  write(`dir/.run.sh.999999999.${crypto.randomUUID()}.tmp`, 'o');
+  const reader = openSync(join(project, 'dir/run.sh'), 'r');
+  await tracker.restoreBefore(before, after);
+  expect([readFileSync(reader, 'utf8'), readFileSync(join(project, 'dir/run.sh'), 'utf8')]).toEqual(['new', 'old']);
+  closeSync(reader);
+  expect([readdirSync(join(project, 'dir')), statSync(join(project, 'dir/run.sh')).mode & 0o777]).toEqual([
+    ['run.sh'],
+    0o750,
+  ]);
 });
 
 test('a refusal to restore leaves every file as it is', async () => {

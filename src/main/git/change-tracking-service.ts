@@ -6,6 +6,7 @@ import { isMissing } from '../../lib/error-code.ts';
 import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import { comparePaths, diffCheckpointFiles } from '../database/checkpoint-summary.ts';
+import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
 import { isInside } from '../base/contained-path.ts';
 import { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';
 import { describeContent, readRegularFile } from './file-capture.ts';
@@ -312,6 +313,9 @@ export class ChangeTrackingService {
       else await writeFileWithin(root, target, await this.#requireBlob(hash));
       onRestored?.(path);
     }
+    // An earlier restore may have been killed.
+    for (const folder of new Set(steps.map(({ target }) => dirname(target))))
+      await removeAbandonedWrites(folder, ['.']).catch(() => undefined);
     return changes;
   }
 

@@ -1,8 +1,9 @@
 import { constants } from 'node:fs';
-import { access, lstat, mkdir, open, realpath, rm, unlink } from 'node:fs/promises';
+import { access, chmod, lstat, mkdir, realpath, unlink, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { isMissing, whenMissing } from '../../lib/error-code.ts';
 import { isInside } from '../base/contained-path.ts';
+import { writeWhole } from '../base/stored-files.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 
 /** The absolute path of a file that is named by its path in the project. */
@@ -18,9 +19,10 @@ export function resolveTrackedPath(root: string, path: string): string {
 
 /** Fails while nothing is written yet when a target can't be replaced. */
 export async function assertReplaceable(root: string, target: string, action: 'overwrite' | 'remove'): Promise<void> {
-  await assertFolderWithin(root, dirname(target));
+  const folder = await folderWithin(root, dirname(target));
   const entry = await statusOf(target);
   if (entry?.isDirectory()) throw new CheckpointSafetyError(`Refusing to ${action} directory: ${target}`);
+  if (entry || action === 'overwrite') await access(folder, constants.W_OK);
   if (entry?.isFile() && action === 'overwrite') await access(target, constants.W_OK);
 }
 
@@ -30,26 +32,19 @@ export async function removeFile(root: string, target: string): Promise<void> {
   await unlink(target).catch(whenMissing(undefined));
 }
 
-/** An existing file keeps its permissions; a link gives way to a file of its own. */
+/** Whatever cuts it off, the old content or the new stands there. A file keeps its permissions; a link gives way to a file of its own. */
 export async function writeFileWithin(root: string, target: string, content: Uint8Array): Promise<void> {
   await assertReplaceable(root, target, 'overwrite');
   await mkdir(dirname(target), { recursive: true });
   const entry = await statusOf(target);
-  if (entry && !entry.isFile()) await rm(target);
-  const file = await open(
-    target,
-    constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | constants.O_NOFOLLOW,
-    0o666,
-  );
-  try {
-    await file.writeFile(content);
-  } finally {
-    await file.close();
-  }
+  await writeWhole(target, async (temporary) => {
+    await writeFile(temporary, content, { flag: 'wx' });
+    if (entry?.isFile()) await chmod(temporary, entry.mode & 0o7777);
+  });
 }
 
-/** The real place of a folder, or of the nearest one above it that exists, must lie in the project. */
-async function assertFolderWithin(root: string, folder: string): Promise<void> {
+/** The folder, or the nearest one above it that exists. Its real place must lie in the project. */
+async function folderWithin(root: string, folder: string): Promise<string> {
   for (let place = folder; ; place = dirname(place)) {
     const real = await realpath(place).catch((error: unknown) => {
       if (!isMissing(error)) throw error;
@@ -58,7 +53,7 @@ async function assertFolderWithin(root: string, folder: string): Promise<void> {
     if (real === undefined && !(await statusOf(place))) continue;
     if (real === undefined || !isInside(root, real))
       throw new CheckpointSafetyError(`Path escapes project root: ${real ?? place}`);
-    return;
+    return real;
   }
 }
 
