@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testDatabase } from '../../database/test-database.ts';
+import { DesignHistoryBlobStore } from './design-history-blob-store.ts';
 import { DesignHistoryService, type DesignHistoryTarget } from './design-history-service.ts';
 
 async function start() {
@@ -69,6 +70,18 @@ test('a folder goes back and forth byte for byte, and an edit after going back d
   expect(again.revisions.at(-1)?.label).toBe('Hero title');
   await expect(history.checkpoint(target, 'style.css', 'x')).rejects.toThrow('Checkpoint requires a screen');
   await expect(history.checkpoint(target, 'gone.html', 'x')).rejects.toThrow('Checkpoint screen is missing');
+});
+
+test('nothing goes back while its present state can not be kept', async () => {
+  using studio = await start();
+  const { history, target, write, read, look } = studio;
+  write('index.html', 'one');
+  const [first] = (await look()).revisions;
+  write('index.html', 'two');
+  const full = vi.spyOn(DesignHistoryBlobStore.prototype, 'put').mockRejectedValue(new Error('No space'));
+  await expect(history.restore(target, first?.id ?? '')).rejects.toThrow('Nothing was restored');
+  full.mockRestore();
+  expect(read('index.html')).toBe('two');
 });
 
 test('one page goes back alone, and the folder finds its place again', async () => {

@@ -296,6 +296,8 @@ export class DesignHistoryService {
     await mkdir(target.absolute, { recursive: true });
     const tracker = this.#tracker(target);
     const present = await tracker.snapshot(target.absolute);
+    if (present.unavailableFiles)
+      throw new Error('Nothing was restored, for the present state could not be kept. Is the disk full?');
     const before: CheckpointSnapshot = {
       id: wanted.id,
       projectRoot: present.projectRoot,
