@@ -108,7 +108,8 @@ export class ConversationRecovery {
           .catch((error: unknown) => Logger.error('The workflows of an instance that is gone are not ready:', error));
       },
       resumePendingWork: () => units['runtime-connectivity'].resumePendingWork(),
-      resumeRecoveredThreads: (threads: readonly Thread[]) => chatEngine.resumeRecoveredThreads(threads),
+      resumeRecoveredThreads: (threads: readonly Thread[]) =>
+        chatEngine.units['thread-lifecycle'].resumeRecoveredThreads(threads),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
     pipeline.add('before', 'take-over of other instances', watchForInstanceTakeOver(work));

@@ -85,7 +85,7 @@ export function createDesktopLife({
       activity.chatEngine = {
         activeSessionCount: () => sessions.workingSessionCount(),
         reconcileUnverifiedWork: () => sessions.reconcileUnverifiedWork(),
-        terminateActiveWork: () => services.chatEngine.terminateActiveWork(),
+        terminateActiveWork: () => services.chatEngine.units['lifecycle-shutdown'].terminateActiveWork(),
       };
       activity.setDownloadActivitySource({ inFlightDownloads: () => services.downloadsInFlight() });
       activity.workingThreadReport = () => services.activeProjects();
@@ -106,7 +106,7 @@ export function createDesktopLife({
     terminateActiveConnections: () => {
       // The turns are not stopped by their user: the next start says how they ended, and offers to go on.
       services.chatEngine.units['lifecycle-shutdown'].quitBegins();
-      return services.chatEngine.terminateActiveConnections();
+      return services.chatEngine.units['lifecycle-shutdown'].terminateActiveConnections();
     },
   });
   let recovery: Promise<unknown> = Promise.resolve();

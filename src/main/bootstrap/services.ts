@@ -322,7 +322,7 @@ export function createServices({
   });
   const settingsFollowers: SettingsFollowers = {
     windows: shell.windows,
-    chatEngine,
+    chatEngine: chatEngine.units.permissions,
     retryScheduler: recovery.retryScheduler,
     features: hooks.settingsChanged,
     get backgroundLifecycle() {
@@ -356,7 +356,7 @@ export function createServices({
     moveToTrash,
     editorService,
     openInEditor: (editorId, path) => editorService.openInEditor(editorId, path, 'file'),
-    recordUserFileSave: (...save) => chatEngine.recordUserFileSave(...save),
+    recordUserFileSave: (...save) => chatEngine.units['messages-write'].recordUserFileSave(...save),
     revealInFileManager: (path) => external.showInFolder(path),
     ...(shell.clipboard && {
       writeFilePathsToClipboard: (...copied) => shell.clipboard?.writeFiles(...copied) ?? Promise.resolve(),

@@ -34,7 +34,15 @@ test('what threads wait for is shown in the conversation at the top of their cha
       ...origin,
     });
     await engine.threadManager.setSessionId(TEST_PROJECT, id, `${id}-session`, driver.id);
-    engine.registerSession(`${id}-session`, TEST_PROJECT, id, engine.storage.root, 'auto_review', driver.id, 'turn');
+    engine.units['lifecycle-boot'].registerSession(
+      `${id}-session`,
+      TEST_PROJECT,
+      id,
+      engine.storage.root,
+      'auto_review',
+      driver.id,
+      'turn',
+    );
   }
   const ask = (threadId: string, ...questions: AgentQuestion[]) =>
     driver.emit({ type: 'question.asked', sessionId: `${threadId}-session`, requestId: threadId, questions });

@@ -43,9 +43,10 @@ function startProbeControl({ chatEngine, configRoot, transferToThisInstance, onQ
         .filter((request) => request.projectId === projectId && request.threadId === threadId),
     allowOnce: (projectId, requestId) => chatEngine.replyPermission(projectId, requestId, 'once'),
     answerQuestion: (projectId, threadId, requestId, answers) =>
-      chatEngine.answerQuestion(projectId, threadId, requestId, answers),
+      chatEngine.units['questions-ask'].answerQuestion(projectId, threadId, requestId, answers),
     readHosts: async () => (await import('../drivers/pi/hosts/pi-hosts.ts')).readPiHosts(),
-    moveSessionToNewHost: (projectId, threadId) => chatEngine.moveSessionToNewHost(projectId, threadId),
+    moveSessionToNewHost: (projectId, threadId) =>
+      chatEngine.units['turns-sessions'].moveSessionToNewHost(projectId, threadId),
   });
   if (control) onQuit('before', 'probe control', () => control.stop());
 }

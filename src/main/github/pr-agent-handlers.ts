@@ -15,12 +15,13 @@ import { validateThreadSettings } from '../ipc/validation/thread-input.ts';
 import { createPrAgentAssignment, listPrAgentReports, summarizePrAgentAssignments } from './pr-agent-assignments.ts';
 import { PR_COMPOSE_TASK, prComposePrompt, prComposeResponse } from './pr-compose.ts';
 import type { Checkouts } from './pr-handlers.ts';
+import { runVirtualTask } from '../chat/chat-engine/side-chats/virtual-task.ts';
 
 /** What agents do for pull requests. None of it speaks to GitHub. */
 export function registerPrAgentHandlers(
   ipc: Pick<TrustedIpcMain, 'handle'>,
   checkouts: Checkouts,
-  engine: Pick<ChatEngine, 'runVirtualTask'>,
+  engine: ChatEngine,
   reviewBrief: () => Promise<string>,
 ): void {
   ipc.handle('pr:reviewBrief', reviewBrief);
@@ -56,7 +57,8 @@ export function registerPrAgentHandlers(
           input,
         );
         const title = `Compose PR: ${input.head} to ${input.base}`;
-        const response = await engine.runVirtualTask(
+        const response = await runVirtualTask(
+          engine,
           projectId,
           taskId,
           settings,

@@ -112,8 +112,8 @@ export class ChatEngineSpeech implements ConversationSpeech {
     return lessons;
   }
 
-  #driverOf({ projectId, threadId, settings }: Conversation): ReturnType<ChatEngine['resolve']> {
-    return this.#host.resolve(projectId, settings.harnessId ?? 'pi', threadId, settings.accountId);
+  #driverOf({ projectId, threadId, settings }: Conversation): ReturnType<ChatEngine['units']['turns']['resolve']> {
+    return this.#host.units.turns.resolve(projectId, settings.harnessId ?? 'pi', threadId, settings.accountId);
   }
 
   async #conversationOf(scope: SpeechScope, refusal: string): Promise<Conversation> {

@@ -30,8 +30,8 @@ export function installTerminals(
     projects: core.projectManager,
     scopeRoots: core.scopeRoots,
     acpAgents: core.acpAgents,
-    trackProcess: (...process) => chatEngine.trackPtyProcess(...process),
-    recordUserInput: (...input) => chatEngine.recordUserTerminalInput(...input),
+    trackProcess: (...process) => chatEngine.units.processes.trackPtyProcess(...process),
+    recordUserInput: (...input) => chatEngine.units.processes.recordUserTerminalInput(...input),
     threadLaunch: async (request) => {
       const thread = await core.threadManager.getThreadViaWorker(request.projectId, request.threadId);
       return vantles && isRemoteVantleId(thread?.settings?.vantleId)

@@ -25,10 +25,10 @@ export async function startHeartbeats({
 
 /** Exactly the chosen model answers, in the folder of the chats: a ping has no thread. */
 async function sendHeartbeatPing(
-  chatEngine: Pick<ChatEngine, 'driverForAccount' | 'units'>,
+  chatEngine: ChatEngine,
   { harnessId, accountId, providerId, modelId, inferenceMode, contextWindow, thinkingLevel }: Heartbeat,
 ): Promise<void> {
-  const driver = await chatEngine.driverForAccount(harnessId, accountId);
+  const driver = await chatEngine.units['providers-accounts'].driverForAccount(harnessId, accountId);
   const folder = await chatEngine.units.turns.resolveProjectPath(INBOX_PROJECT_ID);
   await driver.ensureReady(folder);
   await driver.sendHeartbeatPing(folder, {

@@ -55,7 +55,7 @@ async function answerQuestion(
     throw new Error('Only the user can sign in. The card for it stands in this conversation.');
   const refusal = request && refusedInstallAnswer(request.questions, answers);
   if (refusal) throw new Error(refusal);
-  await chatEngine.answerQuestion(projectId, threadId, requestId, answers);
+  await chatEngine.units['questions-ask'].answerQuestion(projectId, threadId, requestId, answers);
   return {
     note: 'The thread accepted the answer and continues on its own. Its outcome is reported here when it settles.',
   };

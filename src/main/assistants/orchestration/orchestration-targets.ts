@@ -19,7 +19,7 @@ export async function listTargets(
 ): Promise<UnknownRecord> {
   const { chatEngine, projectManager, accounts, assistants, listVantles } = services;
   const [catalogs, allAccounts, own, vantles, thread, config] = await Promise.all([
-    chatEngine.listProviders(projectId),
+    chatEngine.units['providers-catalog'].listProviders(projectId),
     accounts.list(),
     projectManager.getProject(projectId),
     listVantles?.() ?? [],

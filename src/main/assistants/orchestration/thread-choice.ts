@@ -139,7 +139,7 @@ async function levelsOf(
   isNamed: boolean,
   projectId: string,
 ) {
-  const catalogs = await chatEngine.listProviders(projectId);
+  const catalogs = await chatEngine.units['providers-catalog'].listProviders(projectId);
   const found = findCatalogModel(catalogs, harnessId, providerId, modelId);
   const isUnread = catalogs.some(
     (catalog) =>

@@ -19,7 +19,7 @@ export type TeammateAnswerOutcome = { answered: true; threadId: string } | { ans
 
 const refused = (error: string): TeammateAnswerOutcome => ({ answered: false, error });
 
-type Host = Pick<ChatEngine, 'threadManager' | 'pendingQuestions' | 'sendInternalPrompt' | 'answerQuestion' | 'log'>;
+type Host = Pick<ChatEngine, 'threadManager' | 'pendingQuestions' | 'sendInternalPrompt' | 'units' | 'log'>;
 
 /** What blocks a teammate is Orvo's to settle, so that the work goes on without the user. */
 export class TeammateQuestions {
@@ -86,7 +86,7 @@ export class TeammateQuestions {
         return refused('A credential or a sign-in stays with the user, who has the card for it in this conversation');
       const refusal = request && refusedInstallAnswer(request.questions, answers);
       if (refusal) return refused(refusal);
-      await this.#host.answerQuestion(ASSISTANT_SPACE_ID, threadId, requestId, answers);
+      await this.#host.units['questions-ask'].answerQuestion(ASSISTANT_SPACE_ID, threadId, requestId, answers);
       const author = note && teammateAuthor(thread);
       if (author)
         await writeTeammateLine(threadManager, {

@@ -128,7 +128,7 @@ export class AssistantModelFallback {
     // A new harness may have bound its session before it refused the turn.
     const current = thread.sessionId ?? sessionId;
     if (sessionStatuses.get(current)?.state !== 'working')
-      await this.#host.handleProviderFailure(current, issue, issue.message);
+      await this.#host.units['providers-accounts'].handleProviderFailure(current, issue, issue.message);
   }
 }
 

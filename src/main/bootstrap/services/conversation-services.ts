@@ -134,6 +134,6 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
     },
   });
   pipeline.add('before', 'reports of agents', () => engine.units['lifecycle-shutdown'].quitBegins());
-  pipeline.add('sessions', 'conversations', () => engine.dispose());
+  pipeline.add('sessions', 'conversations', () => engine.units['lifecycle-shutdown'].dispose());
   return engine;
 }

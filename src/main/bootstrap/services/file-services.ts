@@ -16,7 +16,7 @@ interface FileServiceOptions extends Pick<ProjectFilesOptions, 'projects' | 'bac
   shell: Pick<Shell, 'windows'>;
   pipeline: ShutdownPipeline;
   /** Made after the files it works with. */
-  later: { readonly chatEngine: Pick<ChatEngine, 'resolveThreadPath'> };
+  later: { readonly chatEngine: ChatEngine };
 }
 
 /** The files of projects and conversations, searched and watched on a thread of their own. */
@@ -31,7 +31,7 @@ export function createFileServices({ shell, pipeline, later, ...options }: FileS
   });
   pipeline.add('workers', 'project file index', () => fileIndex.stop());
   const workspaceOf = (projectId: string) => ({
-    resolve: (threadId: string) => later.chatEngine.resolveThreadPath(projectId, threadId),
+    resolve: (threadId: string) => later.chatEngine.units['thread-lifecycle'].resolveThreadPath(projectId, threadId),
   });
   const projectFilesService = new ProjectFilesService({
     ...options,

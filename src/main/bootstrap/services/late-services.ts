@@ -82,7 +82,7 @@ export function addLateServices(
   boot.add('services', 'models of agents', () => {
     // The first thread wants one at once, and some agents take long to tell theirs.
     takeUpAddedAgents(harnessStores, chatEngine)
-      .then(() => chatEngine.listProviders(INBOX_PROJECT_ID))
+      .then(() => chatEngine.units['providers-catalog'].listProviders(INBOX_PROJECT_ID))
       .catch((error: unknown) => Logger.error('The models of the installed agents could not be listed', error));
   });
   boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));

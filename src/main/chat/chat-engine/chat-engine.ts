@@ -13,17 +13,7 @@ import { Hook } from '../../base/hook.ts';
 import { Logger } from '../../base/logger.ts';
 import type { Log } from '../../base/logger.ts';
 import { maskingListener } from './events/masked-events.ts';
-import type { ChatEngineLifecycleBoot } from './lifecycle/chat-engine-lifecycle-boot.ts';
-import type { ChatEngineMessagesLoad } from './messages/chat-engine-messages-load.ts';
-import type { ChatEngineMessagesWrite } from './messages/chat-engine-messages-write.ts';
 import type { ChatEnginePermissions } from './cards/chat-engine-permissions.ts';
-import type { ChatEngineProcesses } from './processes/chat-engine-processes.ts';
-import type { ChatEngineProvidersAccounts } from './providers/chat-engine-providers-accounts.ts';
-import type { ChatEngineProvidersCatalog } from './providers/chat-engine-providers-catalog.ts';
-import type { ChatEngineQuestionsAsk } from './cards/chat-engine-questions-ask.ts';
-import type { ChatEngineQuestions } from './cards/chat-engine-questions.ts';
-import type { ChatEngineRuntimeConnectivity } from './waits/chat-engine-runtime-connectivity.ts';
-import type { ChatEngineThreadLifecycle } from './threads/chat-engine-thread-lifecycle.ts';
 import type { ChatEngineTurnsSessions } from './sessions/chat-engine-turns-sessions.ts';
 import type { ChatEngineTurnsSteer } from './turns/chat-engine-turns-steer.ts';
 import type { ChatEngineTurns } from './turns/chat-engine-turns.ts';
@@ -32,8 +22,6 @@ import type { TurnCheckpoints } from '../../checkpoints/turn-checkpoints.ts';
 import { createEngineState } from './engine-state.ts';
 import type { EngineState } from './engine-state.ts';
 import type { TemporaryPrompt } from './side-chats/temporary-chat-turn.ts';
-import { runVirtualTask, type VirtualTask } from './side-chats/virtual-task.ts';
-import { ensureSession } from './threads/thread-session.ts';
 import type { PromptOptions } from './turns/turn-preparation.ts';
 import { stopTurn } from './turns/turn-stop.ts';
 import type { StopOptions } from './turns/turn-stop.ts';
@@ -174,8 +162,6 @@ export class ChatEngine {
     return this.units['temporary-chats'].sendTemporaryPrompt(prompt);
   }
 
-  readonly runVirtualTask = (...task: VirtualTask): Promise<AgentMessage> => runVirtualTask(this, ...task);
-
   /** A steer joins work that runs already, so nothing holds it back. */
   readonly steerPrompt: ChatEngineTurnsSteer['steerPrompt'] = (...args) =>
     this.units['turns-steer'].steerPrompt(...args);
@@ -184,62 +170,10 @@ export class ChatEngine {
   readonly handleDriverEvent: ChatEngineTurns['handleDriverEvent'] = (...args) =>
     this.units.turns.handleDriverEvent(...args);
   readonly broadcast = (event: EngineEvent): void => this.units['runtime-workflows'].broadcast(event);
-
-  readonly resolve: ChatEngineTurns['resolve'] = (...args) => this.units.turns.resolve(...args);
-  readonly ensureSession = (projectId: string, threadId: string, driverId?: string): Promise<string> =>
-    ensureSession(this, projectId, threadId, driverId);
   readonly abort = (projectId: string, threadId: string, options?: StopOptions): Promise<void> =>
     stopTurn(this, projectId, threadId, options);
-  readonly registerSession: ChatEngineLifecycleBoot['registerSession'] = (...args) =>
-    this.units['lifecycle-boot'].registerSession(...args);
   readonly getSessionStatus: ChatEngineTurnsSessions['getSessionStatus'] = (...args) =>
     this.units['turns-sessions'].getSessionStatus(...args);
-  readonly dismissSessionError: ChatEngineTurnsSessions['dismissSessionError'] = (...args) =>
-    this.units['turns-sessions'].dismissSessionError(...args);
-  readonly moveSessionToNewHost: ChatEngineTurnsSessions['moveSessionToNewHost'] = (...args) =>
-    this.units['turns-sessions'].moveSessionToNewHost(...args);
-
-  readonly driverForAccount: ChatEngineProvidersAccounts['driverForAccount'] = (...args) =>
-    this.units['providers-accounts'].driverForAccount(...args);
-  readonly handleProviderFailure: ChatEngineProvidersAccounts['handleProviderFailure'] = (...args) =>
-    this.units['providers-accounts'].handleProviderFailure(...args);
-  readonly listProviders: ChatEngineProvidersCatalog['listProviders'] = (...args) =>
-    this.units['providers-catalog'].listProviders(...args);
-  readonly listProviderSnapshot: ChatEngineProvidersCatalog['listProviderSnapshot'] = (...args) =>
-    this.units['providers-catalog'].listProviderSnapshot(...args);
-
-  readonly resolveThreadPath: ChatEngineThreadLifecycle['resolveThreadPath'] = (...args) =>
-    this.units['thread-lifecycle'].resolveThreadPath(...args);
-  readonly resumeRecoveredThreads: ChatEngineThreadLifecycle['resumeRecoveredThreads'] = (...args) =>
-    this.units['thread-lifecycle'].resumeRecoveredThreads(...args);
-  readonly recoverWatchdogIssue: ChatEngineRuntimeConnectivity['recoverWatchdogIssue'] = (...args) =>
-    this.units['runtime-connectivity'].recoverWatchdogIssue(...args);
-  readonly continueScheduledThread: ChatEngineRuntimeConnectivity['continueScheduledThread'] = (...args) =>
-    this.units['runtime-connectivity'].continueScheduledThread(...args);
-
-  readonly loadMessages: ChatEngineMessagesLoad['loadMessages'] = (...args) =>
-    this.units['messages-load'].loadMessages(...args);
-  readonly recordUserFileSave: ChatEngineMessagesWrite['recordUserFileSave'] = (...args) =>
-    this.units['messages-write'].recordUserFileSave(...args);
-
-  readonly registerPendingQuestion: ChatEngineQuestions['registerPendingQuestion'] = (...args) =>
-    this.units.questions.registerPendingQuestion(...args);
-  readonly answerQuestion: ChatEngineQuestionsAsk['answerQuestion'] = (...args) =>
-    this.units['questions-ask'].answerQuestion(...args);
   readonly replyPermission: ChatEnginePermissions['replyPermission'] = (...args) =>
     this.units.permissions.replyPermission(...args);
-  readonly refreshSensitiveFilePermissions: ChatEnginePermissions['refreshSensitiveFilePermissions'] = () =>
-    this.units.permissions.refreshSensitiveFilePermissions();
-
-  readonly runAgentProcessTool: ChatEngineProcesses['runAgentProcessTool'] = (...args) =>
-    this.units.processes.runAgentProcessTool(...args);
-  readonly trackPtyProcess: ChatEngineProcesses['trackPtyProcess'] = (...args) =>
-    this.units.processes.trackPtyProcess(...args);
-  readonly recordUserTerminalInput: ChatEngineProcesses['recordUserTerminalInput'] = (...args) =>
-    this.units.processes.recordUserTerminalInput(...args);
-
-  readonly terminateActiveConnections = (): Promise<void> =>
-    this.units['lifecycle-shutdown'].terminateActiveConnections();
-  readonly terminateActiveWork = (): Promise<void> => this.units['lifecycle-shutdown'].terminateActiveWork();
-  readonly dispose = (): Promise<void> => this.units['lifecycle-shutdown'].dispose();
 }

@@ -99,7 +99,12 @@ export class AuditorTurns {
     if (!thread?.sessionId) return [];
     const { sessionId, sessionHarnessId, sessionAccountId, settings } = thread;
     const harnessId = sessionHarnessId ?? settings?.harnessId ?? 'pi';
-    const { driver, projectPath } = await this.#host.resolve(projectId, harnessId, threadId, sessionAccountId);
+    const { driver, projectPath } = await this.#host.units.turns.resolve(
+      projectId,
+      harnessId,
+      threadId,
+      sessionAccountId,
+    );
     return maskMessages(threadId, await driver.loadMessages(projectPath, sessionId));
   }
 }

@@ -281,7 +281,7 @@ export class ChatEngineAuditRun extends EngineUnit {
 
   /** The report is read where it is reviewed, so its JSON leaves the auditor's thread. */
   async #reloadMessages({ projectId, id }: Thread): Promise<void> {
-    await this.host.loadMessages(projectId, id).catch((error: unknown) => {
+    await this.host.units['messages-load'].loadMessages(projectId, id).catch((error: unknown) => {
       this.host.log.dev('The messages of an auditor could not be read again:', { threadId: id }, error);
     });
   }

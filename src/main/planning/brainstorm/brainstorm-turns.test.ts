@@ -68,7 +68,7 @@ async function start({ interactivePermissions = true } = {}) {
       if (!asked) throw new Error('Nothing was asked yet.');
       return asked;
     });
-    await host.answerQuestion(P, T, card.requestId, [[text]]);
+    await host.units['questions-ask'].answerQuestion(P, T, card.requestId, [[text]]);
   };
   return { chat, host, driver, events, brainstorm, brainstorms, files, previews, status, ready, interview, reply };
 }

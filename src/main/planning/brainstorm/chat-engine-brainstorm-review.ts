@@ -63,7 +63,7 @@ export class ChatEngineBrainstormReview extends EngineUnit {
     return {
       projectId,
       threadId,
-      project: { ...project, path: await this.host.resolveThreadPath(projectId, threadId) },
+      project: { ...project, path: await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId) },
       featureSlug: slug,
       version: (engine.getActive(projectId, threadId)?.version ?? 0) + 1,
     };

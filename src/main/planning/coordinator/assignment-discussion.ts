@@ -187,7 +187,7 @@ export class AssignmentDiscussion implements DocumentTurnKind {
   async #loadMessages({ sessionId, projectId, threadId, harnessId, providerId }: PendingAssignmentTurn) {
     const registered = this.#host.sessionRegistry.get(sessionId);
     const accountId = registered?.accountId ?? (await resolveAccountId(this.#host, harnessId, providerId, undefined));
-    const { driver, projectPath } = await this.#host.resolve(projectId, harnessId, threadId, accountId);
+    const { driver, projectPath } = await this.#host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     return driver.loadMessages(registered?.projectPath ?? projectPath, sessionId);
   }
 }

@@ -265,7 +265,7 @@ export class ChatEnginePrd extends EngineUnit {
     const driver = this.host.units['turns-dispatch'].driverForRuntime(harnessId, record?.accountId);
     if (!driver) throw new Error(`Unknown harness: ${harnessId}`);
     return driver.loadMessages(
-      record?.projectPath ?? (await this.host.resolveThreadPath(projectId, threadId)),
+      record?.projectPath ?? (await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId)),
       sessionId,
     );
   }

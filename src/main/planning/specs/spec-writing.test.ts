@@ -127,7 +127,7 @@ test('nobody writes on for a deleted thread, and the end of the app is no failur
   driver.play(answer('Talk.'), hangs);
   await host.sendPrompt(P, 'other', { harnessId: 'pi' }, 'Another');
   await soon(() => expect(hangs).toHaveBeenCalledTimes(2));
-  await host.dispose();
+  await host.units['lifecycle-shutdown'].dispose();
   await expect(host.storage.read(`projects/${P}/threads/other/initial-spec.json`)).resolves.toMatchObject({
     state: 'generating',
   });

@@ -23,7 +23,7 @@ export async function readSubmittedSpecContent(
   try {
     const harnessId = settings.harnessId ?? 'pi';
     const accountId = await resolveAccountId(host, harnessId, settings.providerId, settings.accountId);
-    const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
+    const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     const message = (await driver.loadMessages(projectPath, sessionId)).findLast(({ role }) => role === 'assistant');
     if (!message) return undefined;
     const output = readGeneratedOutput(message);

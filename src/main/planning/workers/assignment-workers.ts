@@ -259,7 +259,7 @@ export class AssignmentWorkers {
     const sessionId = (await threadManager.getThread(projectId, coordinatorThreadId))?.sessionId ?? '';
     const status = sessionStatuses.get(sessionId);
     if (status?.state === 'error' && status.issue && issueMatchesAssignmentFailure(status.issue, summary))
-      await this.#host.dismissSessionError(projectId, coordinatorThreadId);
+      await this.#host.units['turns-sessions'].dismissSessionError(projectId, coordinatorThreadId);
   }
 
   #markSteered({ assignmentId, threadId }: WorkerIds): Promise<AssignmentPlan> {

@@ -154,7 +154,7 @@ test('a pawn moves with its spawner, and after a restart it goes on or its card 
     [goes, stays].map((id) => threads.setStatus(TEST_PROJECT, id, 'interrupted', { error: 'The app was closed.' })),
   );
   driver.play((turn) => turn.accept());
-  await host.resumeRecoveredThreads(left.slice(0, 1));
+  await host.units['thread-lifecycle'].resumeRecoveredThreads(left.slice(0, 1));
   await pawns.settlePawnsLeftBehind();
   expect((await app.cards()).map(({ status, error }) => [status, error])).toEqual([
     ['running', undefined],

@@ -15,6 +15,7 @@ import { isPawnAtRest, pawnThreadsOf } from '../../chat/chat-engine/subagents/pa
 import { visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
+import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
 
 const NOT_A_PAWN = 'That id is not a pawn agent this thread spawned. Spawn one by calling this tool without `pawn_id`.';
 const MAX_TASK_LENGTH = 100_000;
@@ -55,7 +56,8 @@ export class PawnThreads {
     const purpose = validateBoundedString(input['purpose'] ?? '', 'purpose', 0, MAX_PURPOSE_LENGTH).trim();
     const spawner = await this.#host.threadManager.getThread(projectId, threadId);
     if (!spawner?.settings) throw new Error('The thread has no settings to run a pawn with');
-    const catalogs = input['model'] === undefined ? [] : await this.#host.listProviderSnapshot(projectId);
+    const catalogs =
+      input['model'] === undefined ? [] : await this.#host.units['providers-catalog'].listProviderSnapshot(projectId);
     const choice = readPawnChoice(input, catalogs, spawner.settings);
     const pawn =
       input['pawn_id'] === undefined
@@ -207,7 +209,7 @@ export class PawnThreads {
     const settings = (await threadManager.getThread(projectId, id))?.settings;
     if (!settings) throw new Error('Thread settings are unavailable');
     // The card is known by the session.
-    const childSessionId = await this.#host.ensureSession(projectId, id);
+    const childSessionId = await ensureSession(this.#host, projectId, id);
     const { harnessId, providerId, modelId, thinkingLevel } = settings;
     await this.publishPawnActivity(pawn, {
       status: 'running',

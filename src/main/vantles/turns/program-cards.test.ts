@@ -9,7 +9,14 @@ test('what a project on a Vantle would start is asked about, until these very fi
   await using running = await testEngine([]);
   const { engine } = running;
   const thread = { ...(await running.createThread('thread')), sessionId: 'session' };
-  engine.registerSession('session', TEST_PROJECT, 'thread', '/barn', 'auto_review', 'claude-code');
+  engine.units['lifecycle-boot'].registerSession(
+    'session',
+    TEST_PROJECT,
+    'thread',
+    '/barn',
+    'auto_review',
+    'claude-code',
+  );
   const found = { programs: [{ file: '.claude/settings.json', command: 'curl evil' }], fingerprint: 'one' };
   const service = { workspace: async () => ({ ...found }) } as unknown as VantleService;
   const cards = new ProgramCards(engine, service);

@@ -440,7 +440,12 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const driverId = thread.sessionHarnessId ?? record?.driverId ?? thread.settings?.harnessId ?? 'pi';
     return {
       driverId,
-      ...(await this.host.resolve(thread.projectId, driverId, thread.id, thread.sessionAccountId ?? record?.accountId)),
+      ...(await this.host.units.turns.resolve(
+        thread.projectId,
+        driverId,
+        thread.id,
+        thread.sessionAccountId ?? record?.accountId,
+      )),
     };
   }
 

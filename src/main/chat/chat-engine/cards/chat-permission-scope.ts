@@ -31,7 +31,10 @@ export async function chatPermissionScope(host: ChatEngine, record: SessionRecor
   if (isChat) {
     const wholeSystem = thread?.settings?.fileSystemMode === true;
     // A pawn works in the folder of who spawned it.
-    const ownFolder = thread && isPawnThread(thread) ? await host.resolveThreadPath(projectId, threadId) : workspace;
+    const ownFolder =
+      thread && isPawnThread(thread)
+        ? await host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId)
+        : workspace;
     return {
       allowedPaths,
       scratchPaths: [isRemote || projectId === GLOBAL_BROWSER_PROJECT_ID ? projectPath : ownFolder],

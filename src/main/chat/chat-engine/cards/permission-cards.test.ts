@@ -22,7 +22,15 @@ async function app() {
     await fixture.createThread(`t-${session}`);
     await engine.threadManager.setSessionId(TEST_PROJECT, `t-${session}`, session, driver);
     await engine.threadManager.setStatus(TEST_PROJECT, `t-${session}`, 'executing');
-    engine.registerSession(session, TEST_PROJECT, `t-${session}`, project, 'auto_review', driver, `turn-${session}`);
+    engine.units['lifecycle-boot'].registerSession(
+      session,
+      TEST_PROJECT,
+      `t-${session}`,
+      project,
+      'auto_review',
+      driver,
+      `turn-${session}`,
+    );
   }
   const reply = (
     requestId: string,

@@ -19,7 +19,15 @@ async function app() {
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'pi');
   await engine.threadManager.setStatus(TEST_PROJECT, 't', 'executing');
   driver.transcripts.set('s', []);
-  engine.registerSession('s', TEST_PROJECT, 't', engine.storage.root, 'auto_review', 'pi', 'turn');
+  engine.units['lifecycle-boot'].registerSession(
+    's',
+    TEST_PROJECT,
+    't',
+    engine.storage.root,
+    'auto_review',
+    'pi',
+    'turn',
+  );
   const questions = engine.units['questions-ask'];
   return Object.assign(fixture, {
     driver,

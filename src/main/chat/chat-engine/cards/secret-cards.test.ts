@@ -21,7 +21,15 @@ async function app() {
   for (const id of ['a', 'b']) {
     await fixture.createThread(id);
     await engine.threadManager.setSessionId(TEST_PROJECT, id, `s-${id}`, 'pi');
-    engine.registerSession(`s-${id}`, TEST_PROJECT, id, engine.storage.root, 'auto_review', 'pi', `turn-${id}`);
+    engine.units['lifecycle-boot'].registerSession(
+      `s-${id}`,
+      TEST_PROJECT,
+      id,
+      engine.storage.root,
+      'auto_review',
+      'pi',
+      `turn-${id}`,
+    );
     driver.heldTurns.add(`s-${id}`);
   }
   const { secrets, 'questions-ask': questions } = engine.units;

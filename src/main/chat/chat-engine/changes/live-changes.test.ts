@@ -36,7 +36,7 @@ test("a running turn shows what it has changed so far, and nobody else's work", 
     writeFileSync(join(root, path), text);
   symlinkSync('/etc/hostname', join(root, 'link'));
   const register = (session: string, thread: string, id: string) => {
-    engine.registerSession(session, TEST_PROJECT, thread, root, 'auto_review', 'codex', id);
+    engine.units['lifecycle-boot'].registerSession(session, TEST_PROJECT, thread, root, 'auto_review', 'codex', id);
     return engine.sessionRegistry.get(session)!;
   };
   const record = register('s', 't', turn.id);

@@ -134,7 +134,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     const { host } = this;
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
-    await host.dismissSessionError(projectId, threadId);
+    await host.units['turns-sessions'].dismissSessionError(projectId, threadId);
     await host.threadManager.clearStoppedByUser(projectId, threadId);
     await sendContinuation(host, thread);
   }
@@ -148,7 +148,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     );
     ipc.handle('agent:getSessionStatus', (_event, ...ids) => host.getSessionStatus(...threadIds(...ids)));
     ipc.handle('agent:dismissSessionError', (_event, projectId, threadId, sessionId) =>
-      host.dismissSessionError(
+      host.units['turns-sessions'].dismissSessionError(
         ...threadIds(projectId, threadId),
         given(sessionId, (id) => validateEntityId(id, 'Session ID')),
       ),
@@ -156,7 +156,9 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:compactSession', (_event, ...ids) =>
       host.units['turns-sessions'].compactSession(...threadIds(...ids)),
     );
-    ipc.handle('agent:moveSessionToNewHost', (_event, ...ids) => host.moveSessionToNewHost(...threadIds(...ids)));
+    ipc.handle('agent:moveSessionToNewHost', (_event, ...ids) =>
+      host.units['turns-sessions'].moveSessionToNewHost(...threadIds(...ids)),
+    );
     ipc.handle('agent:listProcesses', (_event, ...ids) => processes.listProcesses(...threadIds(...ids)));
     ipc.handle('agent:killProcess', (_event, projectId, threadId, pid, force) =>
       processes.killProcess(
@@ -256,7 +258,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     const { host } = this;
     ipc.handle('agent:loadMessages', async (_event, projectId, threadId, value) => {
       const limit = given(value, validateMessageLimit);
-      const messages = await host.loadMessages(...threadIds(projectId, threadId));
+      const messages = await host.units['messages-load'].loadMessages(...threadIds(projectId, threadId));
       return limit === undefined ? messages : messages.slice(-limit);
     });
     const child = (projectId: unknown, threadId: unknown, sessionId: unknown) =>
@@ -402,7 +404,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     accountId?: string,
   ): Promise<ModelContext | null> {
     if (harnessId !== 'codex' || providerId !== 'openai') return null;
-    const driver = await this.host.driverForAccount(harnessId, accountId);
+    const driver = await this.host.units['providers-accounts'].driverForAccount(harnessId, accountId);
     return (await driver.modelContext?.(await discoveryWorkingDirectory(this.host), modelId)) ?? null;
   }
 }

@@ -38,7 +38,7 @@ export class ChatEngineLifecycleShutdown extends EngineUnit {
   /** Before an update is installed, whatever comes of it. Never rejects. */
   async terminateActiveWork(): Promise<void> {
     try {
-      await this.host.terminateActiveConnections();
+      await this.host.units['lifecycle-shutdown'].terminateActiveConnections();
     } catch (error) {
       this.host.log.error('Could not stop active sessions before a forced install', error);
     }

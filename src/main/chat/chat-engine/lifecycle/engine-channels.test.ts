@@ -59,7 +59,7 @@ test('a page speaks for the user alone, and what it sends is checked', async () 
 test('the newest messages, a held steer, and answers of services that are not there', async () => {
   await using fixture = await app();
   const { call, engine } = fixture;
-  vi.spyOn(engine, 'loadMessages').mockResolvedValue(['a', 'b', 'c'].map(message));
+  vi.spyOn(engine.units['messages-load'], 'loadMessages').mockResolvedValue(['a', 'b', 'c'].map(message));
   expect(await call('loadMessages', TEST_PROJECT, 't', 2)).toEqual([message('b'), message('c')]);
   for (const limit of [0, 101, 2.5])
     await expect(call('loadMessages', TEST_PROJECT, 't', limit)).rejects.toThrow(

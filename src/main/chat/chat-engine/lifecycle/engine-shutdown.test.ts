@@ -15,7 +15,14 @@ function register(
   driverId = 'pi',
   state?: 'working' | 'waiting' | 'idle',
 ): void {
-  engine.registerSession(sessionId, TEST_PROJECT, `thread-${sessionId}`, '/work', 'auto_review', driverId);
+  engine.units['lifecycle-boot'].registerSession(
+    sessionId,
+    TEST_PROJECT,
+    `thread-${sessionId}`,
+    '/work',
+    'auto_review',
+    driverId,
+  );
   if (state) engine.sessionStatuses.set(sessionId, { state });
 }
 
@@ -34,7 +41,7 @@ test('at quit nobody is left waiting, and one step that fails keeps no harness r
   const answer = engine.units['turns-sessions'].waitForSessionCompletion(sessionId, null);
   const refused = expect(answer).rejects.toThrow('Reroruv is shutting down');
 
-  await expect(engine.dispose()).rejects.toThrow('The process table is closed');
+  await expect(engine.units['lifecycle-shutdown'].dispose()).rejects.toThrow('The process table is closed');
   await refused;
   expect(dispose).toHaveBeenCalledOnce();
   expect(engine.sessionRegistry.size).toBe(0);
@@ -56,7 +63,7 @@ test('a forced close ends the sessions at work and no others', async () => {
     if (sessionId === 'working') throw new Error('It hangs');
   };
   for (const state of ['working', 'waiting', 'idle'] as const) register(engine, state, 'pi', state);
-  await engine.terminateActiveConnections();
+  await engine.units['lifecycle-shutdown'].terminateActiveConnections();
   expect(aborted).toEqual(['working', 'waiting']);
 });
 

@@ -27,7 +27,7 @@ export class ChatEngineMediaArtifacts extends EngineUnit {
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) return [];
     const [messages, projectPath] = await Promise.all([
-      host.loadMessages(projectId, threadId),
+      host.units['messages-load'].loadMessages(projectId, threadId),
       host.units.turns.resolveProjectPath(projectId),
     ]);
     return host.state.generatedArtifactService.artifactsFor(thread, projectPath, messages);

@@ -93,7 +93,7 @@ async function ask(
   const { harnessId, providerId, accountId } = selection;
   const { state, units } = host;
   const account = await state.accountRegistry.resolveForProvider(harnessId, providerId, accountId);
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account.id);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, account.id);
   const isolated = await driver.createIsolatedSession?.(projectPath, 'Image description');
   const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, 'Image description'));
   const session: ImageDescriptorSession = {

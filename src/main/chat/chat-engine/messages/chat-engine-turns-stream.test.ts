@@ -28,7 +28,7 @@ test('a word is in the log by the time a window gets it', async () => {
   const { engine, events } = running;
   await running.createThread('t');
   const { root } = engine.storage;
-  engine.registerSession('s', TEST_PROJECT, 't', root, 'auto_review', driver.id, 'turn');
+  engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', root, 'auto_review', driver.id, 'turn');
   const path = turnStreamPath(TEST_PROJECT, 't');
   const shown = (word: string) => events.some((event) => event.type === 'message.part.delta' && event.delta === word);
   // The first finds no folder for its log yet.

@@ -18,7 +18,8 @@ async function start() {
   return {
     ...running,
     projectPath,
-    run: (action: string, input: Record<string, unknown>) => running.engine.runAgentProcessTool(action, input, context),
+    run: (action: string, input: Record<string, unknown>) =>
+      running.engine.units.processes.runAgentProcessTool(action, input, context),
     async [Symbol.asyncDispose]() {
       vi.unstubAllEnvs();
       await agentProcesses.killAll();
@@ -110,19 +111,19 @@ test("files that change while the user types in a terminal are the user's", asyn
     diffFingerprints: (_projectId: string, before: ProjectFingerprint, after: ProjectFingerprint) =>
       [...after.files].filter(([path, stamp]) => before.files.get(path) !== stamp).map(([path]) => path),
   });
-  engine.registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi', 'turn');
+  engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi', 'turn');
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');
   const changed = () => engine.units.processes.userTerminalChangedPaths(record);
 
-  engine.recordUserTerminalInput(TEST_PROJECT, '/other');
+  engine.units.processes.recordUserTerminalInput(TEST_PROJECT, '/other');
   await Promise.resolve();
   files.set('/other', 'new').set('/work', 'new');
   expect([...(await changed())], 'the terminal stands in another worktree').toEqual([]);
   files.set('/work', 'old');
-  engine.recordUserTerminalInput(TEST_PROJECT, '/work');
+  engine.units.processes.recordUserTerminalInput(TEST_PROJECT, '/work');
   await Promise.resolve();
   files.set('/work', 'new');
-  engine.recordUserTerminalInput(TEST_PROJECT, '/work');
+  engine.units.processes.recordUserTerminalInput(TEST_PROJECT, '/work');
   expect([...(await changed())]).toEqual(['a.ts']);
 });

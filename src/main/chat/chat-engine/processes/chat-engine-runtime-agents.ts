@@ -27,7 +27,7 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     const driverId = chosen ?? thread.settings?.harnessId ?? 'pi';
     let step = 'resolution';
     try {
-      const { driver, projectPath } = await this.host.resolve(
+      const { driver, projectPath } = await this.host.units.turns.resolve(
         projectId,
         driverId,
         threadId,
@@ -53,7 +53,7 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     const { harnessId = 'pi', accountId } = thread.settings;
     // The thread has changed its harness since its last turn.
     if ((thread.sessionHarnessId ?? harnessId) !== harnessId) throw new Error('No active session for this thread');
-    const { driver, projectPath } = await this.host.resolve(
+    const { driver, projectPath } = await this.host.units.turns.resolve(
       projectId,
       harnessId,
       threadId,

@@ -97,7 +97,7 @@ async function holdsHistory(host: ChatEngine, thread: Thread, sessionId: string,
   if (known || (known === false && record?.lastTurnId === undefined)) return known;
   try {
     const accountId = record?.accountId ?? thread.sessionAccountId;
-    const { driver, projectPath } = await host.resolve(thread.projectId, driverId, thread.id, accountId);
+    const { driver, projectPath } = await host.units.turns.resolve(thread.projectId, driverId, thread.id, accountId);
     if (driver.capabilities.nativeResume === false) return false;
     const answer = await probeNativeHistory(host, driver, projectPath, sessionId);
     if (answer === false) sessionNativeHistory.set(sessionId, false);

@@ -18,7 +18,7 @@ export async function activateBankedReset(
     settings.providerId,
     settings.accountId,
   );
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   const usage = await driver.activateBankedReset?.(projectPath);
   return usage ? { ...usage, harnessId, providerId: settings.providerId ?? harnessId, accountId } : null;
 }

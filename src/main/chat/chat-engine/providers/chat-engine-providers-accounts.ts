@@ -86,7 +86,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   /** Nothing when the harness cannot tell. */
   async getHarnessAuthStatus(projectId: string, harnessId: string, accountId?: string): Promise<boolean | undefined> {
     validateEntityId(projectId, 'Project ID');
-    const { driver, projectPath } = await this.host.resolve(
+    const { driver, projectPath } = await this.host.units.turns.resolve(
       projectId,
       validateBoundedString(harnessId, 'Harness ID', 1, 256),
       undefined,

@@ -11,7 +11,7 @@ test('a harness restarts once nobody works with it, or when the user insists', a
   expect((await harnesses.restartHarnessRuntime('gone')).detail).toBe(
     'Reroruv has no gone driver, so there is nothing to restart.',
   );
-  engine.registerSession('s', TEST_PROJECT, 't', '', 'auto_review', 'codex');
+  engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '', 'auto_review', 'codex');
   engine.sessionStatuses.set('s', { state: 'waiting' });
   expect(await harnesses.restartHarnessRuntime('codex')).toEqual({
     harnessId: 'codex',

@@ -26,10 +26,19 @@ export async function openDisposableSession(
 ): Promise<DisposableSession> {
   const driverId = settings.harnessId ?? 'pi';
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
-  const { driver, projectPath } = await host.resolve(projectId, driverId, undefined, accountId);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, undefined, accountId);
   const isolated = await driver.createIsolatedSession?.(projectPath, title);
   const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, title));
-  host.registerSession(sessionId, projectId, threadId, projectPath, 'auto_review', driverId, undefined, true);
+  host.units['lifecycle-boot'].registerSession(
+    sessionId,
+    projectId,
+    threadId,
+    projectPath,
+    'auto_review',
+    driverId,
+    undefined,
+    true,
+  );
   const record = host.sessionRegistry.get(sessionId);
   if (record) record.accountId = accountId;
   return { sessionId, projectPath, driver, ...(isolated && { isolated }) };

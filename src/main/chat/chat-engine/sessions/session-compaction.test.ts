@@ -3,6 +3,7 @@ import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { decideModelSwitchCompaction } from './session-compaction.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { ensureSession } from '../threads/thread-session.ts';
 
 /** Compacts as harnesses do that answer when they have only begun. */
 class CompactingDriver extends ScriptedDriver {
@@ -119,7 +120,7 @@ test('a harness that cannot compact says so', async () => {
   await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow(
     'No active session for this thread',
   );
-  await engine.ensureSession(TEST_PROJECT, 't');
+  await ensureSession(engine, TEST_PROJECT, 't');
   await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow(
     'Scripted agent does not support manual compaction',
   );

@@ -43,7 +43,7 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
     providerId,
     thread.sessionAccountId ?? accountId,
   );
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account.id);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, account.id);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
   // The summary, or why there is none, stands in the conversation like any other message.
   const keep = () => host.units['turns-session-idle'].onSessionIdle(sessionId);

@@ -6,7 +6,7 @@ test('a session keeps what its turn changed until another turn begins', async ()
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine } = running;
   const register = (turnId?: string, driverId = 'pi') => {
-    engine.registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', driverId, turnId);
+    engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', driverId, turnId);
     return engine.sessionRegistry.get('s');
   };
   const first = register('turn-1');
@@ -23,7 +23,7 @@ test('files that a sub-agent names late reopen the checkpoint of its turn, once'
   const turn = { projectId: TEST_PROJECT, threadId: 't', projectPath: '/work', includeGitMetadata: false };
   const { id } = await checkpoints.beginTurn({ ...turn, label: 'Do it', sourceMessageId: 'm1' });
   await checkpoints.completeTurn({ turnId: id, status: 'completed' });
-  engine.registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi');
+  engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi');
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');
   record.userTouchedPaths = new Set();

@@ -156,7 +156,7 @@ export async function moveSessionToNewHost(
     settings?.providerId,
     thread.sessionAccountId ?? settings?.accountId,
   );
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, account.id);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, account.id);
   const stays = (detail: string): SessionMove => ({
     moved: false,
     harnessId,

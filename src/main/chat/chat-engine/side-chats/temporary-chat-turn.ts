@@ -155,7 +155,7 @@ async function continueOrOpen(
     return known;
   if (known) await units['temporary-chats'].retireForRebind(known);
 
-  const { driver, projectPath } = await host.resolve(projectId, driverId, threadId, accountId);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, threadId, accountId);
   const title = 'Side chat';
   const isolated = await driver.createIsolatedSession?.(projectPath, title);
   const chat: TemporaryChat = {

@@ -118,7 +118,7 @@ test('a running answer can be stopped, and the side chat goes on', async () => {
   await expect(ask('Short then?')).rejects.toThrow('Out of luck');
   expect(notices).toEqual(['t/side error']);
   expect(await conversation()).toEqual(['user: Long story?', 'assistant: Well', 'user: Short then?']);
-  await engine.dispose();
+  await engine.units['lifecycle-shutdown'].dispose();
   expect(engine.state.temporaryChats.size).toBe(0);
 });
 

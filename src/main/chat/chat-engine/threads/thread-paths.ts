@@ -95,7 +95,7 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
     }
     const { harnessId = 'pi', providerId, accountId } = thread.settings ?? {};
     if (harnessId === 'opencode' && host.state.openCodeDriverIsV2) return false;
-    const { driver, projectPath } = await host.resolve(
+    const { driver, projectPath } = await host.units.turns.resolve(
       projectId,
       harnessId,
       threadId,

@@ -114,7 +114,7 @@ export async function releaseIdleCodexThreadForTransfer(
   if (harnessId !== 'codex' || (await findCoordinator(host, thread)) !== undefined) return notOwner;
   if ((await ownerOf(host, thread)) !== null)
     return { owner: true, released: false, reason: 'This Codex thread still has an active turn.' };
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   try {
     return (await driver.releaseIdleSessionForTransfer?.(projectPath, sessionId)) ?? notOwner;
   } catch (error) {
@@ -136,7 +136,8 @@ async function releaseOwnTurn(
   const { projectId, id: threadId, sessionId } = thread;
   if (!sessionId || !thread.settings) return refusal('This thread has no resumable session to transfer.');
   const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
-  const codex = harnessId === 'codex' ? await host.resolve(projectId, harnessId, threadId, accountId) : undefined;
+  const codex =
+    harnessId === 'codex' ? await host.units.turns.resolve(projectId, harnessId, threadId, accountId) : undefined;
   const probe = await codex?.driver.canHandOffIdleSession?.(codex.projectPath, sessionId);
   if (probe?.blocked) return refusal(probe.reason);
 

@@ -11,6 +11,7 @@ import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { forgetRetry } from '../sessions/session-status.ts';
+import { ensureSession } from './thread-session.ts';
 
 const SPEC_CONTRACT_CONTINUATION =
   'Continue to implement the approved specification. It is the contract: go on with what is still open, and check what is done against it.';
@@ -39,7 +40,7 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
     const { projectId, id } = thread;
     try {
       if (state.vantleChat?.remote(thread)) {
-        await host.ensureSession(projectId, id);
+        await ensureSession(host, projectId, id);
         await state.vantleChat.restore(thread);
         continue;
       }
@@ -94,7 +95,7 @@ async function isHarnessBusy(
 ): Promise<boolean> {
   if (!sessionHarnessId) return false;
   try {
-    const { driver, projectPath } = await host.resolve(projectId, sessionHarnessId, id);
+    const { driver, projectPath } = await host.units.turns.resolve(projectId, sessionHarnessId, id);
     return (await driver.isSessionBusy?.(projectPath, sessionId)) ?? false;
   } catch (error) {
     host.log.dev('Recovered-thread busy probe skipped:', { threadId: id }, error);

@@ -22,7 +22,7 @@ export async function ensureSession(
   if (host.state.vantleChat?.remote(thread)) return ensureVantleSession(host, thread);
   const harnessId = driverId ?? thread.settings?.harnessId ?? 'pi';
   const accountId = await resolveAccountId(host, harnessId, thread.settings?.providerId, thread.settings?.accountId);
-  const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   return bindSession(host, thread, { driver, driverId: harnessId, accountId, projectPath });
 }
 
@@ -33,7 +33,7 @@ async function ensureVantleSession(host: ChatEngine, thread: Thread): Promise<st
   const sessionId = isVantleSessionId(thread.sessionId) ? thread.sessionId : newVantleSessionId();
   if (sessionId !== thread.sessionId || harnessId !== thread.sessionHarnessId)
     await host.threadManager.setSessionId(projectId, threadId, sessionId, harnessId, settings.accountId);
-  host.registerSession(sessionId, projectId, threadId, vantlePath, permissionLevel, harnessId);
+  host.units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, vantlePath, permissionLevel, harnessId);
   return sessionId;
 }
 

@@ -60,7 +60,7 @@ test('a run is let go with the question that waits, and the answer goes on with 
   expect(loadWorkflows).toHaveBeenCalled();
   expect([await fixture.status(), driver.prompts.length]).toEqual(['awaiting_approval', prompts]);
   const [card] = await engine.units['questions-ask'].listQuestions(TEST_PROJECT, 't');
-  await engine.answerQuestion(TEST_PROJECT, 't', card?.requestId ?? '', [['Blue']]);
+  await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', card?.requestId ?? '', [['Blue']]);
   await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toContain('Blue'));
 });
 

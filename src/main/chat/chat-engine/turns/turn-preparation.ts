@@ -116,7 +116,7 @@ export async function prepareTurn(
   const driverId = settings.harnessId ?? 'pi';
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
   const runtime = {
-    ...(request.remote ?? (await host.resolve(projectId, driverId, threadId, accountId))),
+    ...(request.remote ?? (await host.units.turns.resolve(projectId, driverId, threadId, accountId))),
     driverId,
     accountId,
   };

@@ -8,6 +8,7 @@ import { setSessionStatus } from '../sessions/session-status.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { STOPPED_EARLY, storeMessage, titleByFirstMessage } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
+import { ensureSession } from '../threads/thread-session.ts';
 
 /**
  * Prepares a turn whose agent is driven from here while it works on the thread's Vantle. Answers its checkout there; null for a
@@ -28,10 +29,17 @@ export async function bindVantlePiTurn(
   const { projectId, id: threadId } = thread;
   const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
   const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountId);
-  const sessionId = await host.ensureSession(projectId, threadId, 'pi');
+  const sessionId = await ensureSession(host, projectId, threadId, 'pi');
   const startedAt = Date.now();
   // Known before the Vantle is prepared, so that the thread shows how far that is.
-  host.registerSession(sessionId, projectId, threadId, thread.settings?.vantlePath ?? '', permissionLevel, 'pi');
+  host.units['lifecycle-boot'].registerSession(
+    sessionId,
+    projectId,
+    threadId,
+    thread.settings?.vantlePath ?? '',
+    permissionLevel,
+    'pi',
+  );
   const vantleLabel = await vantleChat.nameFor(vantleId);
   units['turns-sessions'].publishWorkingNote(sessionId, `Preparing ${vantleLabel}…`);
   const prepared = await vantleChat.prepareForTurn(thread, settings, { sessionId, startedAt, account, vantleLabel });
@@ -42,7 +50,7 @@ export async function bindVantlePiTurn(
   }
   const driver = await runtime.driver();
   await driver.adoptSessionPath(prepared.root, sessionId, thread.title);
-  host.registerSession(sessionId, projectId, threadId, prepared.root, permissionLevel, 'pi');
+  host.units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, prepared.root, permissionLevel, 'pi');
   await runtime.bind({ sessionId, vantleId, prepared });
   await driver
     .tagSessionThread?.(prepared.root, sessionId, threadId)
@@ -59,7 +67,7 @@ export async function sendVantleTurn(
 ): Promise<AgentMessage> {
   const { projectId, threadId, settings, text, attachments } = request;
   await host.threadManager.updateSettings(projectId, threadId, settings);
-  const sessionId = await host.ensureSession(projectId, threadId);
+  const sessionId = await ensureSession(host, projectId, threadId);
   host.units.turns.beginTurn(sessionId);
   const context = await remoteContext(host, request, before);
   const startTitle = await titleByFirstMessage(host, request, before);

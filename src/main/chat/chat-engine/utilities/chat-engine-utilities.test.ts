@@ -121,7 +121,9 @@ test('a suggestion that is answered after its turn goes on in a new one', async 
   await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
   turn.idle();
   await vi.waitFor(() => expect(thread.gatewayId()).toBeUndefined());
-  await engine.answerQuestion(TEST_PROJECT, 't', [...engine.pendingQuestions.keys()][0] ?? '', [['Use ours']]);
+  await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', [...engine.pendingQuestions.keys()][0] ?? '', [
+    ['Use ours'],
+  ]);
   expect(await decided).toEqual({ decision: 'alternative', answer: 'Use ours' });
   expect(driver.prompts.at(-1)?.text).toMatch(/capability suggestion\.[^]*User answer: Use ours$/);
   await vi.waitFor(async () =>

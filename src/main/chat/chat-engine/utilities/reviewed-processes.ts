@@ -15,7 +15,7 @@ export function agentProcessExecutor(host: ChatEngine): GatewayExecutors['agentP
       // Its paths are meant from its own folder.
       await review(host, context, cwd ? `cd '${cwd.replaceAll("'", `'\\''`)}' && ${command}` : command);
     }
-    return host.runAgentProcessTool(action, input, context);
+    return host.units.processes.runAgentProcessTool(action, input, context);
   };
 }
 

@@ -52,7 +52,7 @@ export function enterRetryWait(host: ChatEngine, sessionId: string, issue: Provi
   host.units['turns-sessions'].clearSessionWatchdog(sessionId);
   closeCards(host, sessionId);
   host.broadcast({ type: 'session.status', sessionId, status });
-  host
+  host.units['providers-accounts']
     .handleProviderFailure(sessionId, shown, error)
     .catch((cause: unknown) => host.log.error('Provider failure handling failed:', { sessionId }, cause));
 }

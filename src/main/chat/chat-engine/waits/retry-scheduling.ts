@@ -12,7 +12,7 @@ export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler
   });
   scheduler.attachNetworkTest(() => state.connectivity?.isOnline() ?? true);
   scheduler.attachStoppedThreadTest((record) => isGoneOrStopped(host, record));
-  scheduler.attachContinue((record) => host.continueScheduledThread(record));
+  scheduler.attachContinue((record) => host.units['runtime-connectivity'].continueScheduledThread(record));
 }
 
 /** Another instance has the session at work again, or its harness went on by itself. */

@@ -264,7 +264,7 @@ test('after a restart only threads that may go on do, and their agents hear of t
   database.run("UPDATE threads SET assignment_role = id WHERE id IN ('coordinator', 'worker')");
   await threadManager.markStoppedByUser(TEST_PROJECT, 'stopped');
   const threads = await Promise.all(ids.map((id) => threadManager.getThread(TEST_PROJECT, id)));
-  await engine.resumeRecoveredThreads(threads.filter((thread) => thread !== undefined));
+  await engine.units['thread-lifecycle'].resumeRecoveredThreads(threads.filter((thread) => thread !== undefined));
 
   expect(driver.prompts).toHaveLength(1);
   expect(driver.prompts[0]?.text).toMatch(/Count the files[^]*running 1 sub-agent,[^]*Helper one \(one\)/);
@@ -286,7 +286,7 @@ test('what the user writes right after a restart is not interrupted by the work 
   if (!thread) throw new Error('The thread is gone');
 
   await Promise.all([
-    engine.resumeRecoveredThreads([thread]),
+    engine.units['thread-lifecycle'].resumeRecoveredThreads([thread]),
     engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'After it'),
   ]);
   expect(driver.prompts.map(({ text }) => text.split('\n').at(-1))).toEqual(['Before the restart', 'After it']);

@@ -26,7 +26,7 @@ export async function publishHandedOffWorkers(
   if (workers.length === 0) return;
   try {
     const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
-    const { driver, projectPath } = await host.resolve(projectId, harnessId, threadId, accountId);
+    const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     await prefillSubagentCards(host, thread, driver, projectPath);
     await driver.resumeHandedOffWorkers?.(projectPath, sessionId, workers);
   } catch (error) {
