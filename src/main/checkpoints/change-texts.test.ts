@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest';
-import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { buildChangeBreakdown, kindOf } from './change-breakdown.ts';
-import {
-  boundCheckpointFailure,
-  foldRetriedAttempts,
-  summarizeCheckpointRows,
-} from '../database/checkpoint-summary.ts';
+import { boundCheckpointFailure, summarizeCheckpointRows } from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
 import { calculateBoundedLineStats, captureWarning } from './line-stats.ts';
 
@@ -92,25 +87,7 @@ test('warnings and failures stay short', () => {
   ]).toEqual([600, '…']);
 });
 
-test('a retried prompt has one card with all it changed, and a damaged row costs only itself', () => {
-  const summary = (id: string, status: string, createdAt: number, completedAt: number, ...paths: string[]) =>
-    ({
-      id,
-      status,
-      createdAt,
-      completedAt,
-      sourceMessageId: 'prompt',
-      changes: paths.map((path) => ({ path })),
-    }) as TurnCheckpointSummary;
-  const fold = (startedAt: number) =>
-    foldRetriedAttempts([
-      summary('done', 'completed', startedAt, 20, 'a', 'b'),
-      summary('stopped', 'interrupted', 1, 10, 'b', 'c'),
-    ])[0]?.changes.map(({ path }) => path);
-  expect([fold(10), fold(9)]).toEqual([
-    ['a', 'b', 'c'],
-    ['a', 'b'],
-  ]);
+test('a damaged row of the summaries costs only itself', () => {
   expect(
     summarizeCheckpointRows([
       { turn_id: 'x', data: '{' },

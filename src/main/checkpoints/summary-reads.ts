@@ -6,7 +6,6 @@ import { assertId, summarizeCheckpointRows } from '../database/checkpoint-summar
 /** More turns than a page shows at once. */
 const CHECKPOINT_LIST_DEFAULT_ROWS = 200;
 const CHECKPOINT_LIST_MAX_ROWS = 1_000;
-const FOLDED_ATTEMPT_MAX_ROWS = 20;
 
 /** Without the file maps, which make a row large and only heal one that lists no changes. */
 const SUMMARY_ROW = `SELECT turn_id, CASE
@@ -37,35 +36,13 @@ export async function latestSummary(
 ): Promise<TurnCheckpointSummary | null> {
   assertId(projectId);
   assertId(threadId);
-  const summaries = await readSummaries(
+  const [newest] = await readSummaries(
     store,
     `${SUMMARY_ROW} AND json_extract(data, '$.status') <> 'active' ORDER BY created_at DESC`,
     [projectId, threadId],
     1,
   );
-  return (await foldStoppedAttempts(store, projectId, threadId, summaries))[0] ?? null;
-}
-
-/** Extends the newest summary by what stopped attempts of the same prompt changed, as its card does. */
-export async function foldStoppedAttempts(
-  store: CheckpointStore,
-  projectId: string,
-  threadId: string,
-  summaries: TurnCheckpointSummary[],
-): Promise<TurnCheckpointSummary[]> {
-  const prompt = summaries.find(
-    ({ status, sourceMessageId }) => status === 'completed' && sourceMessageId !== undefined,
-  )?.sourceMessageId;
-  if (prompt === undefined) return summaries;
-  const attempts = await readSummaries(
-    store,
-    `${SUMMARY_ROW} AND json_extract(data, '$.sourceMessageId') = ? AND json_extract(data, '$.status') IN ('failed', 'interrupted', 'completed')
-      ORDER BY created_at DESC`,
-    [projectId, threadId, prompt],
-    FOLDED_ATTEMPT_MAX_ROWS,
-  ).catch(() => []);
-  const folded = attempts.find(({ id }) => id === summaries[0]?.id);
-  return folded ? [folded, ...summaries.slice(1)] : summaries;
+  return newest ?? null;
 }
 
 /** On the database worker, or here when there is none. */

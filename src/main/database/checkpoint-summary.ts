@@ -176,29 +176,5 @@ export function summarizeCheckpointRows(rows: readonly Row[]): CheckpointSummari
       failed.push(typeof turnId === 'string' ? turnId : 'unknown');
     }
   }
-  return { summaries: foldRetriedAttempts(summaries), failed };
-}
-
-/**
- * A retried prompt has one card, that of the attempt which finished. Attempts of old records stood on baselines of their
- * own, so the card takes over what the stopped ones before it changed.
- */
-export function foldRetriedAttempts(summaries: TurnCheckpointSummary[]): TurnCheckpointSummary[] {
-  const owners = new Map<string, TurnCheckpointSummary>();
-  for (const summary of summaries) {
-    const { sourceMessageId, status, createdAt } = summary;
-    if (sourceMessageId === undefined || status !== 'completed') continue;
-    const owner = owners.get(sourceMessageId);
-    if (!owner || createdAt > owner.createdAt) owners.set(sourceMessageId, summary);
-  }
-  for (const attempt of summaries) {
-    const { sourceMessageId, status, completedAt } = attempt;
-    if (sourceMessageId === undefined || completedAt === undefined || (status !== 'failed' && status !== 'interrupted'))
-      continue;
-    const owner = owners.get(sourceMessageId);
-    if (!owner || owner.createdAt < completedAt) continue;
-    const listed = new Set(owner.changes.map(({ path }) => path));
-    owner.changes.push(...attempt.changes.filter(({ path }) => !listed.has(path)));
-  }
-  return summaries;
+  return { summaries, failed };
 }

@@ -1,10 +1,11 @@
 import { ExternalLink, Redo2, Undo2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { isUndone, type Changes } from './changes.ts';
+import type { Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { isRunning, isWhollyUndone } from './change-names.ts';
+import { isUndone } from './turn-parts.ts';
 
 interface OfTurn {
   changes: Changes;

@@ -1,6 +1,6 @@
 import type { CheckpointChangeKind, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { isUndone } from './changes.ts';
 import { count } from '../ui/count.ts';
+import { isUndone } from './turn-parts.ts';
 
 export const KIND_LETTERS: Record<CheckpointChangeKind, { letter: string; label: string }> = {
   created: { letter: 'A', label: 'New' },

@@ -1,12 +1,13 @@
 import { memo, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import type { CheckpointChangeSummary, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { isUndone, type Changes } from './changes.ts';
+import type { Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { ContextMenu, type MenuEntry } from '../ui/menu.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { isRunning, KIND_LETTERS } from './change-names.ts';
+import { isUndone } from './turn-parts.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
 
 /** The files of a turn: each with its folder beside its name, or below a line for each folder. */

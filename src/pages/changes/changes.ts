@@ -4,10 +4,11 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from '../state/cards.ts';
 import { changedSince } from './changed-since.ts';
 import { placeOfThread } from '../state/file-place.ts';
-import type { Notices } from '../state/notices.ts';
+import { sentenceOf, type Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
 import { Store } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
+import { isUndone, partsOf, wholeDiff, wholeTurns } from './turn-parts.ts';
 
 export interface ChosenChange {
   /** The newest turn while nothing else is chosen. */
@@ -25,6 +26,8 @@ export interface UndoQuestion {
 
 /** Tools finish in quick succession; the running turn is looked at once for all of them. */
 const RUNNING_MS = 600;
+/** The notice of an undo or a redo that failed. */
+const FAILED = 'changes-failed';
 
 /** What the turns of one thread changed in its files. */
 export class Changes {
@@ -44,6 +47,8 @@ export class Changes {
   readonly #thread: () => Thread | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #ended: readonly TurnCheckpointSummary[] = [];
+  /** Each time that the agent was at work, newest first. */
+  #known: readonly TurnCheckpointSummary[] = [];
   /** Reads overtake each other: the running turn takes longest, and may be over when it is known. */
   #reads = 0;
   #shown = 0;
@@ -88,69 +93,97 @@ export class Changes {
     this.#show(turns, running);
   }
 
+  /** Whoever chooses the newest turn, but no file of it, sees the next one when that comes. */
   choose(turnId: string | null, path: string | null = null): void {
-    this.chosen.set({ turnId, path });
+    this.chosen.set({ turnId: path === null && turnId === this.turns.get()?.[0]?.id ? null : turnId, path });
     this.whole.set(false);
     this.undoing.set(null);
   }
 
-  diff(turn: TurnCheckpointSummary, path: string): Promise<CheckpointFileDiff> {
-    return this.#api.invoke(
-      turn.status === 'active' ? 'checkpoint:liveDiff' : 'checkpoint:diff',
-      turn.projectId,
-      turn.threadId,
-      turn.id,
-      path,
+  async diff(turn: TurnCheckpointSummary, path: string): Promise<CheckpointFileDiff> {
+    const parts = this.#partsOf(turn).filter(({ changes }) => changes.some((change) => change.path === path));
+    const [last = turn, first = last] = [parts[0], parts.at(-1)];
+    const diffs = [first, ...(first === last ? [] : [last])].map(({ id, projectId, threadId, status }) =>
+      this.#api.invoke(status === 'active' ? 'checkpoint:liveDiff' : 'checkpoint:diff', projectId, threadId, id, path),
     );
+    return (await Promise.all(diffs)).reduce(wholeDiff);
   }
 
   /** Looks which files are still as the turn left them, and asks. */
   async askUndo(turn: TurnCheckpointSummary): Promise<void> {
     const thread = this.#thread();
     if (!thread) return;
-    const there = turn.changes.filter(({ path }) => !isUndone(turn, path));
-    const kept = await this.#work(() => changedSince(this.#api, placeOfThread(thread), there));
+    const latest = new Map(
+      this.#partsOf(turn)
+        .toReversed()
+        .flatMap((part) => part.changes.filter(({ path }) => !isUndone(part, path)))
+        .map((change) => [change.path, change]),
+    );
+    const there = turn.changes.flatMap(({ path }) => latest.get(path) ?? []);
+    this.busy.set(true);
+    const kept = await this.#notices
+      .attempt(() => changedSince(this.#api, placeOfThread(thread), there))
+      .finally(() => this.busy.set(false));
     if (kept)
       this.undoing.set({ turn, paths: there.map(({ path }) => path).filter((path) => !kept.includes(path)), kept });
   }
 
+  /** What failed may be asked again, for the files may have changed since the question. */
   async undo(turn: TurnCheckpointSummary, paths: readonly string[]): Promise<void> {
+    const hasAsked = this.undoing.get() !== null;
     this.undoing.set(null);
-    await this.#change(() =>
-      this.#api.invoke('checkpoint:rollbackPaths', turn.projectId, turn.threadId, turn.id, [...paths]),
+    const done = await this.#change(
+      'checkpoint:rollbackPaths',
+      this.#partsOf(turn),
+      (part, path) => paths.includes(path) && !isUndone(part, path),
     );
+    const again = this.turns.get()?.find(({ id }) => id === turn.id);
+    if (!done && hasAsked && again) await this.askUndo(again);
   }
 
   async redo(turn: TurnCheckpointSummary, paths: readonly string[]): Promise<void> {
-    await this.#change(() =>
-      this.#api.invoke('checkpoint:redoPaths', turn.projectId, turn.threadId, turn.id, [...paths]),
+    await this.#change(
+      'checkpoint:redoPaths',
+      this.#partsOf(turn).toReversed(),
+      (part, path) => paths.includes(path) && isUndone(part, path),
     );
   }
 
-  async #change(work: () => Promise<TurnCheckpointSummary[]>): Promise<void> {
-    const turns = await this.#work(work);
-    if (turns) this.#show(turns, undefined);
-    else await this.read();
+  /** Answers whether all of it was done. */
+  async #change(
+    channel: 'checkpoint:rollbackPaths' | 'checkpoint:redoPaths',
+    parts: readonly TurnCheckpointSummary[],
+    isWanted: (part: TurnCheckpointSummary, path: string) => boolean,
+  ): Promise<boolean> {
+    this.busy.set(true);
+    try {
+      for (const part of parts) {
+        const paths = part.changes.map(({ path }) => path).filter((path) => isWanted(part, path));
+        if (paths.length > 0)
+          this.#show(await this.#api.invoke(channel, part.projectId, part.threadId, part.id, paths), undefined);
+      }
+      this.#notices.dismiss(FAILED);
+      return true;
+    } catch (error) {
+      this.#notices.add({ id: FAILED, kind: 'error', message: sentenceOf(error) });
+      await this.read();
+      return false;
+    } finally {
+      this.busy.set(false);
+    }
   }
 
-  async #work<T>(work: () => Promise<T>): Promise<T | undefined> {
-    this.busy.set(true);
-    return this.#notices.attempt(work).finally(() => this.busy.set(false));
+  #partsOf(turn: TurnCheckpointSummary): TurnCheckpointSummary[] {
+    return partsOf(turn, this.#known);
   }
 
   #show(turns: readonly TurnCheckpointSummary[], running: TurnCheckpointSummary | undefined): void {
     this.#ended = turns;
     this.hasUnattributed.set(turns.some((turn) => turn.unattributedChanges));
     this.prompts.set(new Set(turns.flatMap(({ sourceMessageId }) => sourceMessageId ?? [])));
-    this.turns.set([
-      ...(running?.changes.length ? [running] : []),
-      ...turns.filter((turn) => turn.status !== 'active' && turn.changes.length),
-    ]);
+    this.#known = [...(running ? [running] : []), ...turns.filter(({ status }) => status !== 'active')];
+    this.turns.set(wholeTurns(this.#known));
   }
-}
-
-export function isUndone(turn: TurnCheckpointSummary, path: string): boolean {
-  return turn.rolledBackPaths?.includes(path) ?? false;
 }
 
 export function totalOf(changes: TurnCheckpointSummary['changes']): { added: number; removed: number } {

@@ -1,0 +1,71 @@
+import type { CheckpointChangeSummary, CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+
+// The app may let an agent go on with what a message asked for, and a failed turn may be tried again. Each time has changes
+// of its own, and together they are the turn that people see.
+
+/** Of all that is known, newest first, what makes up one turn. */
+export function partsOf(
+  { id, sourceMessageId }: TurnCheckpointSummary,
+  known: readonly TurnCheckpointSummary[],
+): TurnCheckpointSummary[] {
+  return known.filter(
+    (each) => each.id === id || (sourceMessageId !== undefined && each.sourceMessageId === sourceMessageId),
+  );
+}
+
+/** One for each message, in the place of its newest part. */
+export function wholeTurns(known: readonly TurnCheckpointSummary[]): TurnCheckpointSummary[] {
+  return [...Map.groupBy(known, ({ id, sourceMessageId }) => sourceMessageId ?? id).values()]
+    .map(joined)
+    .filter(({ changes }) => changes.length > 0);
+}
+
+function joined(parts: readonly TurnCheckpointSummary[]): TurnCheckpointSummary {
+  const [newest, oldest] = [parts[0], parts.at(-1)] as [TurnCheckpointSummary, TurnCheckpointSummary];
+  if (newest === oldest) return newest;
+  const changes = new Map<string, CheckpointChangeSummary>();
+  for (const change of parts.toReversed().flatMap((part) => part.changes)) {
+    const earlier = changes.get(change.path);
+    if (earlier?.kind === 'created' && change.kind === 'deleted') changes.delete(change.path);
+    else changes.set(change.path, earlier ? followed(earlier, change) : change);
+  }
+  return {
+    ...newest,
+    createdAt: oldest.createdAt,
+    changes: [...changes.values()],
+    rolledBackPaths: [...changes.keys()].filter((path) =>
+      parts.every((part) => isUndone(part, path) || part.changes.every((change) => change.path !== path)),
+    ),
+  };
+}
+
+function followed(earlier: CheckpointChangeSummary, later: CheckpointChangeSummary): CheckpointChangeSummary {
+  const { beforeHash: _, beforeSize: __, ...rest } = later;
+  const { beforeHash, beforeSize, additions = 0, deletions = 0 } = earlier;
+  return {
+    ...rest,
+    ...(beforeHash !== undefined && { beforeHash }),
+    ...(beforeSize !== undefined && { beforeSize }),
+    kind: later.kind === 'deleted' ? 'deleted' : earlier.kind === 'created' ? 'created' : 'modified',
+    additions: additions + (later.additions ?? 0),
+    deletions: deletions + (later.deletions ?? 0),
+  };
+}
+
+/** From how the first part found a file to how the last one left it. */
+export function wholeDiff(first: CheckpointFileDiff, last: CheckpointFileDiff): CheckpointFileDiff {
+  // Pieces of a long text need not fit each other.
+  if ([first, last].some(({ binary, truncated, contentUnavailable }) => binary || truncated || contentUnavailable))
+    return last;
+  const { before: _, beforeStartLine: __, ...rest } = last;
+  const { before, beforeStartLine } = first;
+  return {
+    ...rest,
+    ...(before !== undefined && { before }),
+    ...(beforeStartLine !== undefined && { beforeStartLine }),
+  };
+}
+
+export function isUndone(turn: TurnCheckpointSummary, path: string): boolean {
+  return turn.rolledBackPaths?.includes(path) ?? false;
+}
