@@ -1,11 +1,13 @@
 import type { McpFileFormat } from '../../lib/types/tools/capability.ts';
 import type { DriverClass } from './driver-table.ts';
 import type { Command, Installation, UpdateSource } from './installation.ts';
+import type { SignIn } from './sign-in.ts';
 
 /** What the main process knows of an agent beyond its line in `src/lib/agents.ts`. */
 export interface AgentRecord {
   /** Its code is loaded when somebody wants it. */
   driver(): Promise<DriverClass>;
+  readonly signIn?: SignIn;
   installation?: Installation;
   update?: AgentUpdate;
   accounts?: AccountFolders;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { stripVTControlCharacters } from 'node:util';
+import { type Agent, findAgent } from '../../lib/agents.ts';
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { errorText } from '../../lib/error-text.ts';
@@ -13,23 +14,13 @@ import type {
   OfferedProvider,
 } from '../../lib/types/providers/provider-account.ts';
 import { harnessSupportsMultipleAccounts } from '../agents/harness-catalog.ts';
-import { holdAntigravitySelfUpdate } from '../drivers/antigravity/antigravity-update-hold.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
 import { HarnessCommandError, runHarnessCommand } from '../drivers/harness-runtime.ts';
 import { prepareHarnessTerminalHandoff } from '../drivers/harness-terminal.ts';
-import { detectOpenCodeInstallation } from '../drivers/opencode/installations.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { type Log, Logger } from '../base/logger.ts';
-import {
-  type AccountEnvironment,
-  type AuthDefinition,
-  authDefinitions,
-  type LogoutHints,
-  type LogoutTarget,
-  type PiAccounts,
-} from './auth-definitions.ts';
-import { STATUS_LIMITS } from './auth-status.ts';
-import { readHiddenProviders, setProviderHidden } from './opencode/hidden-providers.ts';
-import { openCodeAuth } from './opencode/opencode-auth.ts';
+import type { AccountEnvironment, LoginDialog, LogoutHints, LogoutTarget, SignIn } from '../drivers/sign-in.ts';
+import { STATUS_LIMITS } from '../drivers/sign-in-status.ts';
 
 const READ_AND_HANDOFF_ONLY: AuthCapabilities = {
   status: true,
@@ -41,11 +32,6 @@ const READ_AND_HANDOFF_ONLY: AuthCapabilities = {
   apiKeyEntry: false,
   inAppLogin: false,
 };
-/** Each of them serves one provider. */
-const SINGLE_PROVIDERS: Readonly<Record<string, { id: string; name: string }>> = {
-  'claude-code': { id: 'anthropic', name: 'Anthropic' },
-  codex: { id: 'openai', name: 'OpenAI' },
-};
 const NOTHING_TO_LOG_OUT =
   /(integration|credential|account) not found|unknown (integration|configured provider)|no (saved )?(credentials|accounts)/i;
 
@@ -54,9 +40,11 @@ export interface ProviderAccountOrchestratorOptions {
   acpStatus(agent: AcpAgent, projectPath?: string): Promise<AcpAuthStatus>;
   /** Tells every window how a sign-in inside the app goes on. */
   broadcast(event: OAuthLoginEvent): void;
-  pi: PiAccounts;
+  signInOf?: (harnessId: string) => SignIn | undefined;
   log?: Log;
 }
+
+type Definition = SignIn & Pick<Agent, 'id' | 'name' | 'command'>;
 
 interface CommandOutcome {
   succeeded: boolean;
@@ -75,7 +63,7 @@ interface LoginSession {
 /** Signs users in to their harnesses and out again, each in the way of its own. It never types a credential into one. */
 export class ProviderAccountOrchestrator {
   readonly #options: ProviderAccountOrchestratorOptions;
-  readonly #definitions: ReadonlyMap<string, AuthDefinition>;
+  readonly #signInOf: (harnessId: string) => SignIn | undefined;
   readonly #log: Log;
   readonly #statusReads = new KeyedQueue();
   readonly #logins = new Map<string, LoginSession>();
@@ -83,7 +71,7 @@ export class ProviderAccountOrchestrator {
   constructor(options: ProviderAccountOrchestratorOptions) {
     this.#options = options;
     this.#log = options.log ?? Logger;
-    this.#definitions = new Map(authDefinitions(options.pi).map((definition) => [definition.id, definition]));
+    this.#signInOf = options.signInOf ?? ((harnessId) => agentRecord(harnessId)?.signIn);
   }
 
   /** Null for a harness whose sign-in is unknown. */
@@ -99,7 +87,7 @@ export class ProviderAccountOrchestrator {
       accountActivation: multipleAccounts && definition.activateArgs !== undefined,
       pickerLogin: definition.pickerLogin ?? false,
       apiKeyEntry: definition.setCredential !== undefined,
-      inAppLogin: harnessId === 'pi',
+      inAppLogin: definition.login !== undefined,
     };
   }
 
@@ -139,7 +127,7 @@ export class ProviderAccountOrchestrator {
   }
 
   async #readStatus(
-    definition: AuthDefinition,
+    definition: Definition,
     environment: AccountEnvironment,
     projectPath?: string,
   ): Promise<HarnessAuthStatus> {
@@ -176,7 +164,7 @@ export class ProviderAccountOrchestrator {
       );
     }
     const definition = await this.#resolve(harnessId);
-    if (harnessId === 'antigravity') await holdAntigravitySelfUpdate(await this.#environment(environment), this.#log);
+    await definition.beforeStart?.(await this.#environment(environment), this.#log);
     const { providerId, ...rest } = options;
     // The keys of the app's own providers stand with their records.
     const wanted =
@@ -200,14 +188,13 @@ export class ProviderAccountOrchestrator {
   async beginOAuthLogin(harnessId: string, providerId: string, environment: AccountEnvironment = {}): Promise<string> {
     if (this.isAcpAgent(harnessId))
       throw new Error('An ACP agent signs in through its own protocol. Use the methods it declares in Harnesses.');
-    this.#require(harnessId);
-    const { pi } = this.#options;
-    if (harnessId !== 'pi') throw new Error(`${harnessId} does not support in-app sign-in.`);
-    const loginId = `pi-oauth-${randomUUID()}`;
+    const definition = this.#require(harnessId);
+    if (!definition.login) throw new Error(`${harnessId} does not support in-app sign-in.`);
+    const loginId = `${harnessId}-oauth-${randomUUID()}`;
     const session: LoginSession = { abort: new AbortController() };
     this.#logins.set(loginId, session);
     // The page learns the id first.
-    setImmediate(() => void this.#login(pi, loginId, session, providerId, environment));
+    setImmediate(() => void this.#login(definition, loginId, session, providerId, environment));
     return loginId;
   }
 
@@ -238,14 +225,14 @@ export class ProviderAccountOrchestrator {
   }
 
   async #login(
-    pi: PiAccounts,
+    definition: Definition,
     loginId: string,
     session: LoginSession,
     providerId: string,
     environment: AccountEnvironment,
   ): Promise<void> {
     const { signal } = session.abort;
-    const ask = (prompt: Parameters<Parameters<PiAccounts['login']>[2]['ask']>[0]): Promise<string> =>
+    const ask: LoginDialog['ask'] = (prompt) =>
       new Promise((resolve, reject) => {
         if (signal.aborted) return reject(signal.reason);
         signal.addEventListener('abort', () => reject(signal.reason), { once: true });
@@ -254,7 +241,7 @@ export class ProviderAccountOrchestrator {
       });
     try {
       signal.throwIfAborted();
-      await pi.login(providerId, environment, {
+      await definition.login?.(providerId, environment, {
         signal,
         ask,
         notify: (event) => this.#options.broadcast({ loginId, kind: 'event', event }),
@@ -304,7 +291,7 @@ export class ProviderAccountOrchestrator {
 
   /** True only when the harness itself no longer lists the account. */
   async #removeDirectly(
-    definition: AuthDefinition,
+    definition: Definition,
     providerId: string,
     named: LogoutTarget,
     environment: AccountEnvironment,
@@ -350,12 +337,10 @@ export class ProviderAccountOrchestrator {
           ]
         : [];
     }
-    this.#require(harnessId);
-    const single = SINGLE_PROVIDERS[harnessId];
-    if (single) return [{ ...single, modelCount: 0, authenticated: false }];
+    const definition = this.#require(harnessId);
+    if (definition.provider) return [{ ...definition.provider, modelCount: 0, authenticated: false }];
     const { state, accounts } = await this.getStatus(harnessId);
-    const { pi } = this.#options;
-    if (harnessId === 'pi') return this.#piOffered(pi, accounts);
+    if (definition.listProviders) return this.#allOffered(definition, accounts);
     if (state === 'error') return [];
     const oneEach = new Map(accounts.map(({ providerId, label }) => [providerId, label]));
     return [...oneEach].map(([providerId, label]) => ({
@@ -366,13 +351,16 @@ export class ProviderAccountOrchestrator {
     }));
   }
 
-  /** Pi offers all it knows, connected or not. */
-  async #piOffered(pi: PiAccounts, accounts: HarnessAuthStatus['accounts']): Promise<OfferedProvider[]> {
+  /** All that it knows, connected or not. */
+  async #allOffered(
+    { name, listProviders }: Definition,
+    accounts: HarnessAuthStatus['accounts'],
+  ): Promise<OfferedProvider[]> {
     const connected = new Set(accounts.filter(({ active }) => active !== false).map(({ providerId }) => providerId));
-    const catalog = await pi.listProviders().catch((error: unknown) => {
-      this.#log.info('[provider-accounts] Pi catalog unavailable', error);
-      return [];
-    });
+    const catalog =
+      (await listProviders?.().catch((error: unknown) =>
+        this.#log.info(`[provider-accounts] ${name} catalog unavailable`, error),
+      )) ?? [];
     const beside = accounts
       .filter(({ providerId }) => !catalog.some(({ id }) => id === providerId))
       .map(({ providerId, label }) => ({ id: providerId, name: label, modelCount: 0, oauth: false }));
@@ -380,31 +368,33 @@ export class ProviderAccountOrchestrator {
   }
 
   async getHiddenProviders(harnessId: string): Promise<string[]> {
-    if (harnessId !== 'opencode') return [];
-    await detectOpenCodeInstallation();
-    return readHiddenProviders();
+    const { detect, hiddenProviders } = this.#signInOf(harnessId) ?? {};
+    if (!hiddenProviders) return [];
+    await detect?.();
+    return hiddenProviders.read();
   }
 
   /** Answers all that are hidden now. */
   async setProviderHidden(harnessId: string, providerId: string, hidden: boolean): Promise<string[]> {
-    if (harnessId !== 'opencode')
-      throw new Error(`${harnessId} does not support hiding providers from its config file.`);
-    await detectOpenCodeInstallation();
-    return setProviderHidden(providerId, hidden);
+    const { detect, hiddenProviders } = this.#signInOf(harnessId) ?? {};
+    if (!hiddenProviders) throw new Error(`${harnessId} does not support hiding providers from its config file.`);
+    await detect?.();
+    return hiddenProviders.set(providerId, hidden);
   }
 
-  /** OpenCode's follows the generation that was last found. */
-  #definition(harnessId: string): AuthDefinition | undefined {
-    return harnessId === 'opencode' ? openCodeAuth() : this.#definitions.get(harnessId);
+  /** Asked for anew each time: it may follow what was last found to be installed. */
+  #definition(harnessId: string): Definition | undefined {
+    const agent = findAgent(harnessId);
+    const signIn = this.#signInOf(harnessId);
+    return agent && signIn && { id: agent.id, name: agent.name, command: agent.command, ...signIn };
   }
 
-  /** Before a command is run, the generation must be known. */
-  async #resolve(harnessId: string): Promise<AuthDefinition> {
-    if (harnessId === 'opencode') await detectOpenCodeInstallation();
+  async #resolve(harnessId: string): Promise<Definition> {
+    await this.#definition(harnessId)?.detect?.();
     return this.#require(harnessId);
   }
 
-  #require(harnessId: string): AuthDefinition {
+  #require(harnessId: string): Definition {
     const definition = this.#definition(harnessId);
     if (!definition) throw new Error(`Authentication is not supported for harness: ${harnessId}`);
     return definition;
@@ -416,14 +406,14 @@ export class ProviderAccountOrchestrator {
 
   /** Never fails: what a program prints counts even when it ends with an error. */
   async #run(
-    { id, command }: AuthDefinition,
+    { command, beforeStart }: Definition,
     args: readonly string[],
     environment: AccountEnvironment,
     cwd?: string,
   ): Promise<CommandOutcome> {
     try {
       const env = await this.#environment(environment);
-      if (id === 'antigravity') await holdAntigravitySelfUpdate(env, this.#log);
+      await beforeStart?.(env, this.#log);
       const output = await runHarnessCommand(command, args, { env, ...STATUS_LIMITS, ...(cwd && { cwd }) });
       return { succeeded: true, ...output };
     } catch (error) {
@@ -435,11 +425,7 @@ export class ProviderAccountOrchestrator {
   }
 }
 
-async function storedId(
-  definition: AuthDefinition,
-  providerId: string,
-  environment: AccountEnvironment,
-): Promise<string> {
+async function storedId(definition: Definition, providerId: string, environment: AccountEnvironment): Promise<string> {
   return definition.resolveStoredIntegration?.(providerId, environment) ?? providerId;
 }
 

@@ -3,7 +3,7 @@ import type { HarnessAccount, HarnessAuthEntry, HarnessAuthStatus } from '../../
 import type { LoginOptions, ProviderAuthStatus } from '../../lib/types/providers/provider-account.ts';
 import { type HarnessAccountRegistry, legacyHarnessAccountId } from '../agents/harness-account-registry.ts';
 import { agentRecord } from '../drivers/agent-records.ts';
-import { credentialsAreReadable } from './auth-status.ts';
+import { credentialsAreReadable } from '../drivers/sign-in-status.ts';
 import type { ProviderAccountOrchestrator } from './provider-account-orchestrator.ts';
 
 const SYNC_LIFETIME_MS = 30_000;
@@ -184,7 +184,7 @@ export class ProviderAccounts {
     // Its credentials go with it, so nothing may be left in doubt.
     else if (
       state === 'unauthenticated' &&
-      (await credentialsAreReadable(account.harnessId, this.#registry.environment(account)))
+      (await credentialsAreReadable(agentRecord(account.harnessId)?.signIn, this.#registry.environment(account)))
     )
       await this.#removeAccount(account.id);
   }

@@ -4,8 +4,10 @@ import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OAuthLoginEvent } from '../../lib/types/providers/provider-account.ts';
 import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
+import type { PiAccounts } from '../drivers/pi/accounts/pi-accounts.ts';
+import { piSignIn } from '../drivers/pi/accounts/sign-in.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
-import { authDefinitions, type PiAccounts } from './auth-definitions.ts';
 import { parseLoginOptions } from './provider-account-ipc.ts';
 import { ProviderAccountOrchestrator } from './provider-account-orchestrator.ts';
 import { ProviderAccounts } from './provider-account-service.ts';
@@ -52,7 +54,7 @@ function orchestrate(pi = NO_PI): ProviderAccountOrchestrator {
     agents: { isAcpAgentId: (id) => id.startsWith('acp-'), findAcpAgent: async () => undefined },
     acpStatus: () => Promise.reject(new Error('Nobody there')),
     broadcast: (event) => events.push(event),
-    pi,
+    signInOf: (id) => (id === 'pi' ? piSignIn(pi) : agentRecord(id)?.signIn),
   });
 }
 
@@ -190,10 +192,7 @@ test('Pi signs in inside the app, one question at a time', async () => {
 });
 
 test('sign-in options become the arguments each program knows', () => {
-  const args = (id: string, options: object) =>
-    authDefinitions(NO_PI)
-      .find((definition) => definition.id === id)
-      ?.loginArgs(parseLoginOptions(options));
+  const args = (id: string, options: object) => agentRecord(id)?.signIn?.loginArgs(parseLoginOptions(options));
   expect(args('claude-code', { mode: 'console', accountHint: ' a@b.c ', sso: true })).toEqual([
     'auth',
     'login',

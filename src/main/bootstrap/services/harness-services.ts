@@ -1,6 +1,7 @@
 import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { Shell } from '../../../shell/index.ts';
+import { agentRecord } from '../../drivers/agent-records.ts';
 import { refreshOpenCodeInstallation } from '../../drivers/opencode/installations.ts';
 import { HarnessAccountRegistry } from '../../agents/harness-account-registry.ts';
 import { HarnessAutoUpdateService } from '../../agents/harness-auto-update-service.ts';
@@ -17,16 +18,12 @@ import { registerAcpAgentIpc } from '../../providers/acp-agent-ipc.ts';
 import { isAcpAgentId } from '../../agents/acp-agent-rules.ts';
 import { AcpSignIn } from '../../providers/acp-agent-sign-in.ts';
 import { AcpAgentStore } from '../../providers/acp-agent-store.ts';
-import { piAccounts } from '../../providers/pi/pi-accounts.ts';
 import { registerProviderAccountIpc } from '../../providers/provider-account-ipc.ts';
 import { ProviderAccountOrchestrator } from '../../providers/provider-account-orchestrator.ts';
 import { type DetectionSnapshot, ProviderConnectionService } from '../../providers/provider-connection.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { Logger } from '../../base/logger.ts';
 import type { UsageServices } from './usage-services.ts';
-
-/** They tell who is signed in only by listing their models. */
-const SLOW_STATUS: ReadonlySet<string> = new Set(['antigravity']);
 
 /** What the engine needs to know of agents and accounts. */
 export interface HarnessStores {
@@ -94,7 +91,6 @@ export function registerHarnessServices({
 
   const orchestrator = new ProviderAccountOrchestrator({
     agents: acpAgents,
-    pi: piAccounts,
     acpStatus: async (agent, projectPath) => signIn.acpAgentAuthStatus(agent, projectPath ?? (await defaultFolder())),
     broadcast: (event) => {
       for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'providerAccounts:oauthEvent', event);
@@ -106,7 +102,7 @@ export function registerHarnessServices({
     snapshot,
     acpAgents,
     harnesses: listHarnesses().filter(({ id }) => chatEngine.harnessIds().includes(id)),
-    readSignIn: async (id) => (SLOW_STATUS.has(id) ? undefined : orchestrator.getStatus(id)),
+    readSignIn: async (id) => (agentRecord(id)?.signIn?.isSlow ? undefined : orchestrator.getStatus(id)),
     resolveOpenCodeInstall: refreshOpenCodeInstallation,
     onStatusesChanged() {
       catalog.refreshOpenCodeHarness();

@@ -1,12 +1,14 @@
 import type { AgentRecord } from '../agent-record.ts';
 import { piped, siteOf, unix, windowsPiped } from '../installation.ts';
 import { linkMacosLoginKeychain } from './login-keychain.ts';
+import { antigravitySignIn } from './sign-in.ts';
 
 const SITE = siteOf(process.env['RERORUV_ANTIGRAVITY_URL']) ?? 'https://antigravity.google';
 
 /** It takes its servers from the home alone, so a project names no programs for it. */
 export const agent: AgentRecord = {
   driver: async () => (await import('./antigravity-driver.ts')).AntigravityDriver,
+  signIn: antigravitySignIn,
   installation: {
     pageUrl: SITE,
     commands: {

@@ -1,10 +1,12 @@
 import type { AgentRecord } from '../agent-record.ts';
 import { npm } from '../installation.ts';
+import { claudeSignIn } from './sign-in.ts';
 
 const PACKAGE = npm('@anthropic-ai/claude-code');
 
 export const agent: AgentRecord = {
   driver: async () => (await import('./claude-code-driver.ts')).ClaudeCodeDriver,
+  signIn: claudeSignIn,
   installation: {
     pageUrl: 'https://github.com/anthropics/claude-code',
     commands: {

@@ -1,5 +1,6 @@
 import type { AgentRecord } from '../agent-record.ts';
 import { piped, siteOf, unix, windowsPiped } from '../installation.ts';
+import { museSignIn } from './sign-in.ts';
 
 /** Without it Zado Code cannot be installed from the app. */
 const SITE = siteOf(process.env['RERORUV_ZADO_CODE_URL']);
@@ -7,6 +8,7 @@ const SITE = siteOf(process.env['RERORUV_ZADO_CODE_URL']);
 /** It is always started without what a project sets up, and its maker publishes no list of its releases. */
 export const agent: AgentRecord = {
   driver: async () => (await import('./muse-driver.ts')).MuseDriver,
+  signIn: museSignIn,
   ...(SITE !== undefined && {
     installation: {
       pageUrl: SITE,

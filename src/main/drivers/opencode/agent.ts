@@ -1,5 +1,6 @@
 import type { AgentRecord } from '../agent-record.ts';
 import { type Commands, npm, piped, unix } from '../installation.ts';
+import { openCodeSignIn } from './account/sign-in.ts';
 
 /** Also brings the first generation to the second, which its own upgrade command never does. */
 const INSTALLER = piped('https://opencode.ai/v2/install', 'bash');
@@ -8,6 +9,9 @@ const UNIX: Commands = { native: INSTALLER, npm: PACKAGE, brew: ['brew', 'instal
 
 export const agent: AgentRecord = {
   driver: async () => (await import('./installed-driver.ts')).loadOpenCodeDriver(),
+  get signIn() {
+    return openCodeSignIn();
+  },
   installation: {
     pageUrl: 'https://opencode.ai/docs',
     commands: { ...unix(UNIX), win32: { npm: PACKAGE } },

@@ -10,7 +10,8 @@ import { changeJsonc, readJsoncObject, tryReadJsoncObject, updateJsonc } from '.
 import type { NativeProviderCatalog } from '../base-url-provider-service.ts';
 import { DisabledProviderStore, type ParkingStorage } from './disabled-provider-store.ts';
 import { NO_KEY, realKey } from './entry-fields.ts';
-import { disabledProviderIds, openCodeProviders, serializeOpenCodeProvider } from './opencode-entries.ts';
+import { disabledProviderIds } from '../../../drivers/opencode/account/hidden-providers.ts';
+import { openCodeProviders, serializeOpenCodeProvider } from './opencode-entries.ts';
 import { piProvider, serializePiProvider } from './pi-entries.ts';
 
 type Vault = Pick<SecretsService, 'save' | 'resolve' | 'remove'>;

@@ -1,13 +1,10 @@
+import { disabledProviderIds } from '../../../drivers/opencode/account/hidden-providers.ts';
 import { readList, readRecord, readString } from '../../../../lib/formats/payload.ts';
 import { parseThinkingLevel } from '../../../../lib/providers/thinking-levels.ts';
 import type { BaseUrlProvider, BaseUrlProviderModel } from '../../../../lib/types/providers/base-url-provider.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { accessFields, DEFAULT_LEVEL_KEY, harnessBaseUrl, positiveCount, readAccess } from './entry-fields.ts';
-
-export function disabledProviderIds(config: unknown): string[] {
-  return [...new Set(readList(config, 'disabled_providers').filter((id) => typeof id === 'string'))];
-}
 
 /** Entries that only tune one of OpenCode's own providers are left out. */
 export function openCodeProviders(config: unknown): BaseUrlProvider[] {

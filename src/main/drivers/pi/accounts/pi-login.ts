@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { hostname } from 'node:os';
-import { oneOf, readList, readString, readText } from '../../../lib/formats/payload.ts';
-import type { LoginNotice, LoginPrompt } from '../../../lib/types/providers/provider-account.ts';
-import type { UnknownRecord } from '../../../lib/validation.ts';
-import { withoutAbsent } from '../../../lib/without-absent.ts';
-import type { LoginDialog } from '../auth-definitions.ts';
+import { oneOf, readList, readString, readText } from '../../../../lib/formats/payload.ts';
+import type { LoginNotice, LoginPrompt } from '../../../../lib/types/providers/provider-account.ts';
+import type { UnknownRecord } from '../../../../lib/validation.ts';
+import { withoutAbsent } from '../../../../lib/without-absent.ts';
+import type { LoginDialog } from '../../sign-in.ts';
 import type { PiAiRegistry } from './pi-ai-registry.ts';
 
 const PROMPT_TYPES = ['text', 'secret', 'select', 'manual_code'] as const;

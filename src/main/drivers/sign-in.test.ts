@@ -2,17 +2,14 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  credentialsAreReadable,
-  parseAntigravityStatus,
-  parseClaudeStatus,
-  parseCodexStatus,
-  parseOpenCodeStatus,
-  readClineStatus,
-  readMuseStatus,
-  readPiStatus,
-  removeClineCredential,
-} from './auth-status.ts';
+import { parseAntigravityStatus } from './antigravity/sign-in.ts';
+import { parseClaudeStatus } from './claude-code/sign-in.ts';
+import { readClineStatus, removeClineCredential } from './cline/sign-in.ts';
+import { parseCodexStatus } from './codex/sign-in.ts';
+import { readMuseStatus } from './muse/sign-in.ts';
+import { parseOpenCodeStatus } from './opencode/account/sign-in.ts';
+import { piSignIn, readPiStatus } from './pi/accounts/sign-in.ts';
+import { credentialsAreReadable } from './sign-in-status.ts';
 
 let home: string;
 beforeEach(async () => {
@@ -111,6 +108,6 @@ test('a provider is taken out of Cline alone, and never out of a file that is no
     'Cline credentials have an invalid format. Disconnect was not performed.',
   );
   await store('pi/auth.json', '{ "openai"');
-  expect(await credentialsAreReadable('pi', { PI_CODING_AGENT_DIR: join(home, 'pi') })).toBe(false);
-  expect(await credentialsAreReadable('pi', { PI_CODING_AGENT_DIR: home })).toBe(true);
+  expect(await credentialsAreReadable(piSignIn(), { PI_CODING_AGENT_DIR: join(home, 'pi') })).toBe(false);
+  expect(await credentialsAreReadable(piSignIn(), { PI_CODING_AGENT_DIR: home })).toBe(true);
 });

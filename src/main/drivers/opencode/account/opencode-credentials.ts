@@ -1,17 +1,17 @@
-import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { isRecord } from '../../../lib/validation.ts';
-import { replaceFile } from '../../base/replace-file.ts';
-import { readTextFile } from '../../base/stored-files.ts';
-import { readHarnessHomeFile, writeHarnessHomeFile } from '../../drivers/harness-runtime.ts';
+import { parseJson } from '../../../../lib/formats/parse-json.ts';
+import { isRecord } from '../../../../lib/validation.ts';
+import { replaceFile } from '../../../base/replace-file.ts';
+import { readTextFile } from '../../../base/stored-files.ts';
+import { readHarnessHomeFile, writeHarnessHomeFile } from '../../harness-runtime.ts';
 import {
   deleteOpenCodeV2CredentialsFor,
   isIsolatedAccount,
   openCodeAuthPaths,
   readOpenCodeV2StoredCredentials,
-} from '../../drivers/opencode/account/credential-stores.ts';
-import { resolvedOpenCodeCommand } from '../../drivers/opencode/installations.ts';
-import type { AccountEnvironment, LogoutHints, LogoutTarget } from '../auth-definitions.ts';
-import { accountId } from '../auth-status.ts';
+} from './credential-stores.ts';
+import { resolvedOpenCodeCommand } from '../installations.ts';
+import type { AccountEnvironment, LogoutHints, LogoutTarget } from '../../sign-in.ts';
+import { accountId } from '../../sign-in-status.ts';
 
 const HOME_FILE = '.local/share/opencode/auth.json';
 /** Ids that OpenCode's own commands no longer know, and what became of them. */

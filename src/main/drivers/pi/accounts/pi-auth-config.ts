@@ -1,13 +1,13 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
-import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { isRecord, type UnknownRecord, validateEntityId } from '../../../lib/validation.ts';
-import { replaceFile } from '../../base/replace-file.ts';
-import { readTextFile } from '../../base/stored-files.ts';
-import { readHarnessHomeFile, writeHarnessHomeFile } from '../../drivers/harness-runtime.ts';
-import { AGENT_DIR_VARIABLE, piAgentDirectory } from '../../drivers/pi/pi-agent-files.ts';
-import type { AccountEnvironment } from '../auth-definitions.ts';
+import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { parseJson } from '../../../../lib/formats/parse-json.ts';
+import { isRecord, type UnknownRecord, validateEntityId } from '../../../../lib/validation.ts';
+import { replaceFile } from '../../../base/replace-file.ts';
+import { readTextFile } from '../../../base/stored-files.ts';
+import { readHarnessHomeFile, writeHarnessHomeFile } from '../../harness-runtime.ts';
+import { AGENT_DIR_VARIABLE, piAgentDirectory } from '../pi-agent-files.ts';
+import type { AccountEnvironment } from '../../sign-in.ts';
 
 const HOME_FILE = '.pi/agent/auth.json';
 const CHANGES = new KeyedQueue();

@@ -1,16 +1,19 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { editJsonc, parseJsonc } from '../../../lib/formats/jsonc.ts';
-import { readList, readString } from '../../../lib/formats/payload.ts';
-import { readHarnessHomeFile, writeHarnessHomeFile } from '../../drivers/harness-runtime.ts';
-import { isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../../drivers/opencode/installations.ts';
-import { changeJsonc, tryReadJsoncObject } from '../../storage/jsonc-file.ts';
-import { disabledProviderIds } from '../base-url/native/opencode-entries.ts';
+import { editJsonc, parseJsonc } from '../../../../lib/formats/jsonc.ts';
+import { readList, readString } from '../../../../lib/formats/payload.ts';
+import { readHarnessHomeFile, writeHarnessHomeFile } from '../../harness-runtime.ts';
+import { isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../installations.ts';
+import { changeJsonc, tryReadJsoncObject } from '../../../storage/jsonc-file.ts';
 
 // The providers that OpenCode offers no models of, for all of its accounts.
 
 const CONFIG_FILE = '.config/opencode/opencode.json';
 const POLICIES = ['experimental', 'policies'];
+
+export function disabledProviderIds(config: unknown): string[] {
+  return [...new Set(readList(config, 'disabled_providers').filter((id) => typeof id === 'string'))];
+}
 
 export async function readHiddenProviders(): Promise<string[]> {
   const inLinux = await readHarnessHomeFile(resolvedOpenCodeCommand(), CONFIG_FILE);

@@ -1,9 +1,19 @@
-import { readRecord, readText } from '../../../lib/formats/payload.ts';
-import { piAgentDirectory } from '../../drivers/pi/pi-agent-files.ts';
-import type { PiAccounts } from '../auth-definitions.ts';
+import { readRecord, readText } from '../../../../lib/formats/payload.ts';
+import type { OfferedProvider } from '../../../../lib/types/providers/provider-account.ts';
+import { piAgentDirectory } from '../pi-agent-files.ts';
+import type { AccountEnvironment, LoginDialog } from '../../sign-in.ts';
 import { importPiAiProvidersRegistry } from './pi-ai-registry.ts';
 import { PiAuthConfigService } from './pi-auth-config.ts';
 import { runPiLogin } from './pi-login.ts';
+
+/** Pi's own credentials and sign-in flows, which run inside the app. */
+export interface PiAccounts {
+  listProviders(): Promise<Omit<OfferedProvider, 'authenticated'>[]>;
+  setApiKey(providerId: string, apiKey: string, environment: AccountEnvironment): Promise<void>;
+  removeCredential(providerId: string, environment: AccountEnvironment): Promise<void>;
+  /** Settles once the credential is stored. */
+  login(providerId: string, environment: AccountEnvironment, dialog: LoginDialog): Promise<void>;
+}
 
 /** Pi's registry is large, and is loaded when somebody needs it. */
 export const piAccounts: PiAccounts = {

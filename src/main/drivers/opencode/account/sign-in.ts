@@ -1,10 +1,12 @@
-import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { readList, readString, readText } from '../../../lib/formats/payload.ts';
-import type { HarnessAuthEntry, HarnessAuthStatus } from '../../../lib/types/harness.ts';
-import { readOpenCodeV2StoredCredentials } from '../../drivers/opencode/account/credential-stores.ts';
-import { isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../../drivers/opencode/installations.ts';
-import type { AccountEnvironment, AuthDefinition } from '../auth-definitions.ts';
-import { parseOpenCodeStatus } from '../auth-status.ts';
+import { stripVTControlCharacters } from 'node:util';
+import { parseJson } from '../../../../lib/formats/parse-json.ts';
+import { readList, readString, readText } from '../../../../lib/formats/payload.ts';
+import type { HarnessAuthEntry, HarnessAuthStatus } from '../../../../lib/types/harness.ts';
+import { readOpenCodeV2StoredCredentials } from './credential-stores.ts';
+import { detectOpenCodeInstallation, isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../installations.ts';
+import type { AccountEnvironment, SignIn } from '../../sign-in.ts';
+import { accountId, unrecognised } from '../../sign-in-status.ts';
+import { readHiddenProviders, setProviderHidden } from './hidden-providers.ts';
 import {
   canonicalOpenCodeIntegrationId,
   resolveOpencodeLogoutTarget,
@@ -18,13 +20,13 @@ import {
 const STANDALONE = '--standalone';
 
 /** For the installation that was last found. */
-export function openCodeAuth(): AuthDefinition {
+export function openCodeSignIn(): SignIn {
   const isV2 = isOpenCodeV2Installed();
   const resolveStored = isV2 ? resolveOpenCodeV2StoredIntegration : resolveOpenCodeV1StoredIntegration;
   return {
-    id: 'opencode',
-    name: 'OpenCode',
     command: resolvedOpenCodeCommand(),
+    detect: detectOpenCodeInstallation,
+    hiddenProviders: { read: readHiddenProviders, set: setProviderHidden },
     pickerLogin: true,
     resolveStoredIntegration: async (providerId, environment) =>
       (await resolveStored(providerId, environment)) ?? canonicalOpenCodeIntegrationId(providerId),
@@ -33,7 +35,7 @@ export function openCodeAuth(): AuthDefinition {
   };
 }
 
-type Generation = Pick<AuthDefinition, 'loginArgs'> & Partial<AuthDefinition>;
+type Generation = Pick<SignIn, 'loginArgs'> & Partial<SignIn>;
 
 const given = (...values: (string | undefined)[]): string[] => values.flatMap((value) => value || []);
 
@@ -54,6 +56,20 @@ const V2: Generation = {
   resolveLogoutTarget: resolveOpenCodeV2LogoutCredential,
   activateArgs: (target, credentialId) => ['auth', 'switch', STANDALONE, target, credentialId],
 };
+
+export function parseOpenCodeStatus(output: string, succeeded: boolean): HarnessAuthStatus {
+  const answer = stripVTControlCharacters(output);
+  const accounts = [...answer.matchAll(/^.*●\s+(.+?)\s+(api|oauth)\s*$/gim)].map(
+    ([, label = '', way = '']): HarnessAuthEntry => {
+      const id = accountId(label);
+      return { id, providerId: id, label: label.trim(), method: way.toLowerCase() };
+    },
+  );
+  const count = /(\d+)\s+credentials?\b/i.exec(answer)?.[1];
+  if (count === undefined)
+    return { ...unrecognised('OpenCode did not report a recognizable credential status.', succeeded), accounts };
+  return { state: Number(count) > 0 ? 'authenticated' : 'unauthenticated', accounts };
+}
 
 /** A key in a variable is no account: nobody could sign out of it. */
 function parseOpenCodeV2Status(output: string, succeeded: boolean): HarnessAuthStatus {

@@ -2,8 +2,8 @@ import { access } from 'node:fs/promises';
 import { findPackageJSON } from 'node:module';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { UnknownRecord } from '../../../lib/validation.ts';
-import { Logger } from '../../base/logger.ts';
+import type { UnknownRecord } from '../../../../lib/validation.ts';
+import { Logger } from '../../../base/logger.ts';
 
 export interface PiLoginFlow {
   login?(
