@@ -14,6 +14,8 @@ import { reconcileLeftWork, watchForInstanceTakeOver } from './instance-take-ove
 import { RestartRecoveryService } from './restart-recovery-service.ts';
 import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-service.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
+import { attachRetryScheduler } from '../chat/chat-engine/waits/retry-scheduling.ts';
+import { resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
 
 interface ConversationRecoveryOptions {
   state: BootstrapState;
@@ -48,7 +50,7 @@ export class ConversationRecovery {
     this.retryScheduler = new RetrySchedulerService(storage, { instances });
     const { units, state, sessionRegistry } = chatEngine;
     state.connectivity = this.connectivity;
-    units['runtime-connectivity'].attachRetryScheduler(this.retryScheduler);
+    attachRetryScheduler(chatEngine, this.retryScheduler);
     this.#recovery = new RestartRecoveryService(
       database,
       threadManager,
@@ -107,7 +109,7 @@ export class ConversationRecovery {
           .loadWorkflows?.()
           .catch((error: unknown) => Logger.error('The workflows of an instance that is gone are not ready:', error));
       },
-      resumePendingWork: () => units['runtime-connectivity'].resumePendingWork(),
+      resumePendingWork: () => resumePendingWork(chatEngine),
       resumeRecoveredThreads: (threads: readonly Thread[]) =>
         chatEngine.units['thread-lifecycle'].resumeRecoveredThreads(threads),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),

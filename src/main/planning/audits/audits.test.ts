@@ -12,6 +12,7 @@ import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { AuditEngine } from './audit-engine.ts';
 import { joinAudits } from './start-audits.ts';
+import { resumePendingWork, resumePendingWorkflow } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 
 const SETTINGS = { harnessId: 'pi', providerId: 'local', modelId: 'm' };
 const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
@@ -108,7 +109,7 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   const stopped = await thread();
   expect(stopped.auditState).toBe('reworking');
   // The next start of the app begins nothing that the user stopped.
-  expect(await host.units['runtime-connectivity'].resumePendingWorkflow(stopped)).toBe(false);
+  expect(await resumePendingWorkflow(host, stopped)).toBe(false);
   // Until the user tries it again.
   driver.play((turn) => turn.accept());
   await app.loop.begin(stopped);
@@ -185,7 +186,7 @@ test('an audit that ended with the app goes on, and one that was answered by the
     app.partners.audits = audits;
     const { auditorThreadId = '' } = await thread();
     await threads.setStatus(HERE[0], auditorThreadId, 'interrupted');
-    await next.units['runtime-connectivity'].resumePendingWork();
+    await resumePendingWork(next);
     return audits;
   };
   driver.play((turn) => {

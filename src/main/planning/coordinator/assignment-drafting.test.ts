@@ -3,6 +3,7 @@ import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { AUTHOR, COORDINATOR, testContent, testTask } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from './test-coordinator.ts';
+import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 
 const SETTINGS = { harnessId: 'pi', modelId: 'm', assignmentMode: true };
 const graph = (title: string) => JSON.stringify({ ...testContent(testTask('sum')), title });
@@ -162,7 +163,7 @@ test('a draft that the end of the app cut short is written after the next start'
     sessionId: '',
   });
   driver.play(answer(graph('Totals')));
-  await host.units['runtime-connectivity'].resumePendingWork();
+  await resumePendingWork(host);
   await soon(() => expect(assignments.getActive(...HERE)).toMatchObject({ content: { title: 'Totals' } }));
   await soon(async () => expect(await host.storage.list(`assignment-drafts/${HERE[0]}`)).toEqual([]));
 });

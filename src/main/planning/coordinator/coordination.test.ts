@@ -6,6 +6,7 @@ import { COORDINATOR, testContent, testTask } from '../assignments/test-assignme
 import { assignmentHasActionableTask, assignmentQueuedBehindRunningWorkers } from './coordinator-gate.ts';
 import type { CoordinatorHandoffItem } from './coordinator-handoffs.ts';
 import { HERE, testCoordinator } from './test-coordinator.ts';
+import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 
 const SETTINGS = { harnessId: 'pi' };
 const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
@@ -136,7 +137,7 @@ test('a stop ends every worker, and the resume gives the coordinator what was le
   expect(await Promise.all(workers.map(status))).toEqual(['interrupted', 'interrupted']);
   expect((await threads.getThread(...HERE))?.settings).toMatchObject({ assignmentMode: false, loopMode: false });
   expect(await unit.turns.send(plan, SETTINGS, 'News')).toBe(false);
-  await host.units['runtime-connectivity'].resumePendingWork();
+  await resumePendingWork(host);
   expect(driver.prompts).toHaveLength(2);
 
   driver.play(hangs);
@@ -170,7 +171,7 @@ test('after a restart failed workers are tried again, and the coordinator is wok
     await unit.reportTask(id, task, worker!, fail, `fail-${task}`);
 
   await threads.markStoppedByUser(...HERE);
-  await host.units['runtime-connectivity'].resumePendingWork();
+  await resumePendingWork(host);
   expect(retryAssignmentWorkerInternal.mock.calls.map(([, , worker]) => worker)).toEqual([a, b]);
   expect(driver.prompts).toHaveLength(0);
 

@@ -6,6 +6,7 @@ import { TEST_PROJECT as P, testEngine } from '../../chat/chat-engine/test-engin
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { SpecEngine } from './spec-engine.ts';
 import { startSpecs } from './start-specs.ts';
+import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 
 const T = 'thread';
 const document = JSON.stringify(EXAMPLE_CONTENT);
@@ -144,9 +145,9 @@ test('a specification that the end of the app cut short is written after the nex
     settings: { harnessId: 'pi' },
   });
   driver.play(answer(document));
-  await host.units['runtime-connectivity'].resumePendingWork();
+  await resumePendingWork(host);
   await reaches('spec');
   expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
-  await host.units['runtime-connectivity'].resumePendingWork();
+  await resumePendingWork(host);
   expect(driver.prompts).toHaveLength(1);
 });

@@ -6,6 +6,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { CompleteTurnOptions, TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
+import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
 
 /**
  * Completes the checkpoint of the turn that runs on a session, with all there is to tell the turn's changes from those of
@@ -109,13 +110,12 @@ async function attributionOf(
   evidence: ReadonlyMap<string, readonly ToolSource[]> | undefined,
 ): Promise<CompleteTurnOptions> {
   const { projectId, threadId } = record;
-  const connectivity = host.units['runtime-connectivity'];
   const [family, whileTyping, runningThreadIds] = await Promise.all([
-    connectivity.selfFamilyThreadIds(projectId, threadId),
+    selfFamilyThreadIds(host, projectId, threadId),
     host.units.processes.userTerminalChangedPaths(record),
     checkpoints.activeTurnThreadIds(projectId).catch(() => undefined),
   ]);
-  const foreign = connectivity.liveForeignClaimedPaths(record, family, runningThreadIds);
+  const foreign = liveForeignClaimedPaths(host, record, family, runningThreadIds);
   // A terminal only sees that a file changed while the user typed; a tool that names the file has written it.
   const terminalPaths = new Set([...whileTyping].filter((path) => !record.preciseChangedPaths?.has(path)));
   const hasUserPaths = record.userTouchedPaths !== undefined || terminalPaths.size > 0;

@@ -15,6 +15,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { isExcludedRelativePath } from '../../../git/change-tracking-service.ts';
+import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
 
 const MAX_LIVE_PATHS = 200;
 const BATCH = 8;
@@ -74,12 +75,11 @@ async function foreignPaths(
   checkpoint: Parameters<TurnCheckpoints['foreignClaimedPathsForLive']>[0],
   sources: ReadonlyMap<string, readonly ToolSource[]>,
 ): Promise<(path: string) => boolean> {
-  const connectivity = host.units['runtime-connectivity'];
   const [family, running] = await Promise.all([
-    connectivity.selfFamilyThreadIds(record.projectId, record.threadId),
+    selfFamilyThreadIds(host, record.projectId, record.threadId),
     checkpoints.activeTurnThreadIds(record.projectId).catch(() => undefined),
   ]);
-  const live = connectivity.liveForeignClaimedPaths(record, family, running);
+  const live = liveForeignClaimedPaths(host, record, family, running);
   const { claimed, window } = await checkpoints.foreignClaimedPathsForLive(checkpoint, live, family);
   return (path) =>
     !record.preciseChangedPaths?.has(path) && (claimed.has(path) || (window.has(path) && !sources.get(path)?.length));

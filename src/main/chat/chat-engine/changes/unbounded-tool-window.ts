@@ -10,6 +10,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { hasInFlightWork } from '../sessions/session-activity.ts';
 import { addSources, scanLivePathsAfterTool } from './tool-write-evidence.ts';
+import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
 
 /** The look at the files that opens a window may be this old. */
 const REUSED_SCAN_MS = 500;
@@ -209,9 +210,8 @@ async function foreignTest(
   record: SessionRecord,
   { rivals }: ToolWindow,
 ): Promise<(path: string) => boolean> {
-  const connectivity = host.units['runtime-connectivity'];
   const [family, running] = await Promise.all([
-    connectivity.selfFamilyThreadIds(record.projectId, record.threadId),
+    selfFamilyThreadIds(host, record.projectId, record.threadId),
     checkpoints.activeTurnThreadIds(record.projectId).catch(() => undefined),
   ]);
   const known = new Set([...host.sessionRegistry.values()].map(({ threadId }) => threadId));
@@ -220,7 +220,7 @@ async function foreignTest(
     [...rivals].some((id) => !family.has(id)) ||
     !running ||
     [...running].some((id) => !family.has(id) && !known.has(id));
-  const { claimed, window } = connectivity.liveForeignClaimedPaths(record, family, running);
+  const { claimed, window } = liveForeignClaimedPaths(host, record, family, running);
   return (path) => isUncertain || claimed.has(path) || window.has(path);
 }
 

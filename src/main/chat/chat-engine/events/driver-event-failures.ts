@@ -3,6 +3,7 @@ import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts'
 import type { SessionErrorEvent } from '../../../../lib/types/agent-event.ts';
 import { isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
+import { asConnectionWaitIssue, enterRetryWait } from '../waits/provider-waits.ts';
 
 export interface ReportedFailure {
   error: string;
@@ -43,16 +44,11 @@ export function surfaceFailure(source: RootSource, { error, rawError, issue }: R
   const failure = { turnId, settled: Promise.resolve() };
   signals.failures.set(sessionId, failure);
 
-  const {
-    'providers-accounts': accounts,
-    'runtime-connectivity': connectivity,
-    'turns-sessions': sessions,
-  } = host.units;
+  const { 'providers-accounts': accounts, 'turns-sessions': sessions } = host.units;
   const told = issue ?? accounts.fallbackProviderIssue(driverId, error, rawError);
-  const shown = connectivity.asConnectionWaitIssue(sessionId, told);
+  const shown = asConnectionWaitIssue(host, sessionId, told);
   // The wait settles the thread too.
-  if (shown.kind === 'network' || isUsageResetWaitIssue(shown))
-    return connectivity.enterRetryWait(sessionId, shown, error);
+  if (shown.kind === 'network' || isUsageResetWaitIssue(shown)) return enterRetryWait(host, sessionId, shown, error);
 
   host.sessionStatuses.set(sessionId, { state: 'error', issue: shown });
   host.broadcast({ type: 'session.error', sessionId, error: shown.message, issue: shown });

@@ -342,11 +342,9 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   } as unknown as TurnCheckpoints;
   const { engine, write } = fixture.start({}, checkpoints);
   engine.units['lifecycle-boot'].registerSession('s', 'p', 't', fixture.root, 'auto_review', 'codex', 'turn');
-  vi.spyOn(engine.units['runtime-connectivity'], 'liveForeignClaimedPaths').mockReturnValue({
-    claimed: new Map([['b.ts', 1]]),
-    window: new Map(),
-    claimants: new Map(),
-  });
+  engine.units['lifecycle-boot'].registerSession('beside', 'p', 'other', fixture.root, 'auto_review', 'codex', 'turn');
+  const beside = engine.sessionRegistry.get('beside');
+  if (beside) beside.preciseChangedPaths = new Map([['b.ts', 1]]);
   for (const path of ['./mine.ts', '../outside', ' ']) write.recordUserFileSave('p', path);
   const record = engine.sessionRegistry.get('s');
   vi.spyOn(engine.units.processes, 'userTerminalChangedPaths').mockResolvedValue(new Set(['typed.ts', 'written.ts']));

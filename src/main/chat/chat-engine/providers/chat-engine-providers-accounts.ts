@@ -10,6 +10,7 @@ import { removeHarnessAccount } from './account-removal.ts';
 import { readHarnessAccountUsage } from './account-usage-chain.ts';
 import type { AccountUsageTarget } from './account-usage-chain.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { scheduleAutomaticRetry, asConnectionWaitIssue, enterRetryWait } from '../waits/provider-waits.ts';
 
 export type { AccountUsageTarget } from './account-usage-chain.ts';
 
@@ -47,12 +48,11 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   /** Starts the wait of a failed turn, or ends it. */
   async handleProviderFailure(sessionId: string, issue: ProviderIssue, error?: string): Promise<void> {
     const { units, sessionRegistry, threadManager } = this.host;
-    const connectivity = units['runtime-connectivity'];
-    const explained = connectivity.asConnectionWaitIssue(sessionId, issue);
+    const explained = asConnectionWaitIssue(this.host, sessionId, issue);
     // The wait shows itself and comes back here with the issue it waits for.
-    if (explained !== issue) return connectivity.enterRetryWait(sessionId, explained, error || explained.message);
+    if (explained !== issue) return enterRetryWait(this.host, sessionId, explained, error || explained.message);
 
-    const retryScheduled = await connectivity.scheduleAutomaticRetry(sessionId, issue);
+    const retryScheduled = await scheduleAutomaticRetry(this.host, sessionId, issue);
     const record = sessionRegistry.get(sessionId);
     const pauses =
       !retryScheduled &&

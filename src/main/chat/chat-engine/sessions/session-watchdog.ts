@@ -45,7 +45,7 @@ export async function fireSessionWatchdog(host: ChatEngine, sessionId: string): 
   if (!stalled && hasInFlightWork(host, sessionId))
     return extend('Session silent but demonstrably working; extending watchdog');
 
-  const issue = await host.units['runtime-connectivity'].recoverWatchdogIssue(sessionId, record);
+  const issue = await recoverWatchdogIssue(host, sessionId, record);
   if (movedOn()) return;
   if (!issue) {
     if (sessionAwaitsUserInput(host, sessionId)) return extend('Session is waiting on the user; extending watchdog');

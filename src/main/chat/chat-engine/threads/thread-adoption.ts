@@ -6,6 +6,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { handedOffWorkersNote, isResumableWorker } from '../subagents/subagent-cards.ts';
 import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
 import { findCoordinator, readGroup } from './thread-release.ts';
+import { resumePendingWorkflow } from '../workflows/pending-workflows.ts';
 
 /** Goes on with a thread that another instance has let go. */
 export async function adoptTransferredThread(
@@ -59,10 +60,7 @@ export async function adoptTransferredWorkflow(
   try {
     await host.state.loadWorkflows?.();
     // Nothing starts while the workflow waits for its user.
-    await host.units['runtime-connectivity'].resumePendingWorkflow(
-      coordinator,
-      await readGroup(host, projectId, coordinatorThreadId),
-    );
+    await resumePendingWorkflow(host, coordinator, await readGroup(host, projectId, coordinatorThreadId));
     host.state.instances.publishTurnActivity();
     return { ok: true };
   } catch (error) {

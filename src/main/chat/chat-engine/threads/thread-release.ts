@@ -8,6 +8,8 @@ import { handedOffQuestions } from '../../thread-transfer-service/thread-transfe
 import type { ChatEngine } from '../chat-engine.ts';
 import { pawnThreadsOf, runningPawnThreads } from '../subagents/pawn-threads.ts';
 import { workflowCoordinatorOf, workflowGroup, workflowThreads } from '../workflows/workflow-drive.ts';
+import { resumeRunAfterRefusedHandOff } from './thread-resume.ts';
+import { detachThreadTurnBookkeeping } from '../changes/turn-claims.ts';
 
 /** All stops of one release share it: a release that answers later than its requester waits would leave the work stopped. */
 const TRANSFER_SETTLE_TIMEOUT_MS = 20_000;
@@ -144,9 +146,7 @@ async function releaseOwnTurn(
   await stopForTransfer(host, thread, deadline);
   host.state.instances.publishTurnActivity();
   const refused = codex && (await releaseWriter(host, codex.driver, codex.projectPath, thread, sessionId));
-  return refused === undefined
-    ? undefined
-    : host.units['runtime-connectivity'].resumeRunAfterRefusedHandOff(thread, refused);
+  return refused === undefined ? undefined : resumeRunAfterRefusedHandOff(host, thread, refused);
 }
 
 /** Why the harness keeps the session, if it does. */
@@ -193,12 +193,12 @@ export async function settleThreadTurnForTransfer(
   threadId: string,
   deadline = Date.now() + TRANSFER_SETTLE_TIMEOUT_MS,
 ): Promise<void> {
-  const { checkpointManager, units } = host;
+  const { checkpointManager } = host;
   while ((await checkpointManager.activeTurnOwnerPid(projectId, threadId)) != null && Date.now() < deadline)
     await pause(SETTLE_POLL_MS);
   // For a harness that never said that it stopped.
   await checkpointManager.markActiveInterrupted(projectId, threadId);
-  units['runtime-connectivity'].detachThreadTurnBookkeeping(projectId, threadId);
+  detachThreadTurnBookkeeping(host, projectId, threadId);
 }
 
 function readThread(

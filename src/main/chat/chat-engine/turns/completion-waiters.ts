@@ -21,6 +21,7 @@ export function clearCompletionWaiter({ state }: ChatEngine, sessionId: string):
   return waiter;
 }
 
+/** For a run that somebody stopped. */
 export function rejectCompletionWaiter(host: ChatEngine, sessionId: string, message: string): void {
   clearCompletionWaiter(host, sessionId)?.reject(new Error(message));
 }

@@ -12,7 +12,12 @@ import { sendContinuation } from './continuation-turn.ts';
 import { assistantMemoryDecisionContext } from '../pure/document-repair.ts';
 import { diagramCorrection } from '../media/diagram-correction.ts';
 import type { MemoryInput } from '../engine-state.ts';
-import { surfaceThreadFailure } from '../waits/provider-waits.ts';
+import {
+  surfaceThreadFailure,
+  asConnectionWaitIssue,
+  enterRetryWait,
+  detectTextualUsageLimitWait,
+} from '../waits/provider-waits.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from '../processes/task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
@@ -149,7 +154,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
     return undefined;
   }
   if (!stopped) {
-    await units['runtime-connectivity'].detectTextualUsageLimitWait(driverId, sessionId, record);
+    await detectTextualUsageLimitWait(host, driverId, sessionId, record);
     if (
       sessionStatuses.get(sessionId)?.state === 'waiting' ||
       (answer?.error && (await failByAnswer(turn, answer.error)))
@@ -209,12 +214,13 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
   const { sessionId, projectId, threadId, driverId } = record;
   const { units } = host;
   if (units['capacity-continue'].owed(sessionId)) return false;
-  const issue = units['runtime-connectivity'].asConnectionWaitIssue(
+  const issue = asConnectionWaitIssue(
+    host,
     sessionId,
     units['providers-accounts'].fallbackProviderIssue(driverId, error),
   );
   const waits = issue.kind === 'network' || isUsageResetWaitIssue(issue);
-  if (waits) units['runtime-connectivity'].enterRetryWait(sessionId, issue, error);
+  if (waits) enterRetryWait(host, sessionId, issue, error);
   // Whether it will be retried decides how the thread rests.
   const retried = waits || (await surfaceThreadFailure(host, projectId, threadId, sessionId, issue));
   await units['turns-sessions'].onSessionError(sessionId, issue.message, retried, issue.rawError, false);

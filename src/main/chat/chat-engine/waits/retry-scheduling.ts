@@ -1,6 +1,7 @@
 import { unarchivedThreadSql } from '../../../database/repositories/history-repo.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RetryRecord, RetryScheduler } from '../../../system/retry-scheduler.ts';
+import { continueScheduledThread } from '../threads/thread-resume.ts';
 
 /** Gives the scheduler what it needs of the conversations. */
 export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler): void {
@@ -12,7 +13,7 @@ export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler
   });
   scheduler.attachNetworkTest(() => state.connectivity?.isOnline() ?? true);
   scheduler.attachStoppedThreadTest((record) => isGoneOrStopped(host, record));
-  scheduler.attachContinue((record) => host.units['runtime-connectivity'].continueScheduledThread(record));
+  scheduler.attachContinue((record) => continueScheduledThread(host, record));
 }
 
 /** Another instance has the session at work again, or its harness went on by itself. */

@@ -7,6 +7,7 @@ import type { TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { advanceClock } from '../test-clock.ts';
+import { attachRetryScheduler } from './retry-scheduling.ts';
 
 const MINUTE = 60_000;
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
@@ -26,7 +27,7 @@ async function pass(ms: number): Promise<void> {
 async function start(driver: ScriptedDriver): Promise<TestEngine & { retries: RetrySchedulerService }> {
   const running = await testEngine([driver]);
   const retries = new RetrySchedulerService(running.engine.storage, { instances: ALONE, log: SILENT });
-  running.engine.units['runtime-connectivity'].attachRetryScheduler(retries);
+  attachRetryScheduler(running.engine, retries);
   await running.createThread('thread');
   const end = running[Symbol.asyncDispose].bind(running);
   return Object.assign(running, {
