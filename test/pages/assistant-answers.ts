@@ -1,3 +1,4 @@
+import { taskIsRegular } from '../../src/lib/assistants/assistant.ts';
 import type { Assistant } from '../../src/lib/types/assistant.ts';
 import { makeAssistant } from './assistant-fixtures.ts';
 import { makeThread } from './fixtures.ts';
@@ -95,6 +96,10 @@ export function assistantAnswers(standIn: StandIn): Handlers {
       }),
     'assistant:setTaskScheduled': (id, scheduled) => standIn.changeThread(id, { scheduled: scheduled ?? undefined }),
     'assistant:runTaskNow': addRun,
+    'assistant:runNow': (id) =>
+      tasks(id)
+        .filter(taskIsRegular)
+        .map((task) => addRun(task.id)),
     'assistant:skipNextRun': (id) => {
       const run = { id: 'skipped', taskId: 'advisories', assistantId: id, dueAt: Date.now() };
       assistants.skipped.push(run);

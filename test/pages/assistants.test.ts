@@ -53,8 +53,7 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   await page.getByRole('menuitem', { name: 'Run it only by hand' }).press('Enter');
   await main.getByText('only by hand').nth(1).waitFor();
   await main.getByRole('button', { name: 'Run now' }).press('Enter');
-  // What runs only by hand stays out.
-  await soon(() => callsOf(page, 'assistant:runTaskNow')).toEqual([['advisories'], ['upgrades']]);
+  await soon(() => callsOf(page, 'assistant:runNow')).toEqual([['watch']]);
   await main.getByRole('button', { name: 'Dismiss' }).click();
   await soon(() => main.getByText('Missed:').count()).toBe(0);
 
@@ -69,7 +68,7 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   expect((await callsOf(page, 'thread:create')).at(-1)).toMatchObject([{ assistantId: 'watch', scheduled: false }]);
 });
 
-test('what an interview agreed is saved from its card, and the assistant gets its first task', async () => {
+test('what an interview agreed is saved from its card', async () => {
   const page = await host.open({ scenario: 'assisted' });
   await open(page, 'Release notes');
   // The pointer still stands on it.
@@ -84,6 +83,7 @@ test('what an interview agreed is saved from its card, and the assistant gets it
   expect(patch).toMatchObject({
     authoringThreadId: 'notes-setup',
     scheduled: true,
+    scheduleName: 'Friday notes',
     schedule: { cadence: 'weekly', times: ['09:00'], weekdays: [5] },
     connections: [
       { utilityId: 'github', label: 'GitHub' },
@@ -92,7 +92,6 @@ test('what an interview agreed is saved from its card, and the assistant gets it
     delivery: { channel: 'slack', target: '#frontend' },
   });
   await soon(() => callsOf(page, 'assistant:postSetup')).toEqual([['notes']]);
-  expect(await callsOf(page, 'thread:create')).toMatchObject([[{ title: 'Friday notes', assistantId: 'notes' }]]);
 });
 
 test('a conversation with Orvo tells who speaks, leads to the work, and takes replies to whoever did it', async () => {

@@ -70,9 +70,13 @@ test('a clock that is set later finds a task to run, and makes no second one', a
   const regular = () => manager.tasks.list(id).flatMap(({ title, scheduled }) => (scheduled === false ? [] : title));
   await manager.updateAssistant(id, { name: 'Kimberly' });
   expect(regular()).toEqual([]);
-  await manager.updateAssistant(id, { scheduled: true, schedule: { ...schedule, times: [...schedule.times] } });
+  await manager.updateAssistant(id, {
+    scheduled: true,
+    scheduleName: 'Morning news',
+    schedule: { ...schedule, times: [...schedule.times] },
+  });
   await manager.updateAssistant(id, { schedule: { cadence: 'hourly', times: [] } });
-  expect(regular()).toEqual(['Everyday work']);
+  expect(regular()).toEqual(['Morning news']);
 });
 
 test('a restored version is a new one, and the text before the history is kept', async () => {
