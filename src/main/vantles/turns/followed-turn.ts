@@ -23,7 +23,8 @@ import {
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
 import { HarnessClock } from './harness-clock.ts';
-import { type HarnessRecords, harnessRecords } from './harness-records.ts';
+import type { Elsewhere, HarnessRecords } from '../../drivers/elsewhere.ts';
+import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import type { VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import { TurnCards, type TurnCardsParts } from './turn-cards.ts';
 
@@ -70,7 +71,7 @@ export class FollowedTurn {
   readonly cards: TurnCards;
   readonly #parts: FollowedTurnParts;
   readonly #session: CliSessionRecord;
-  readonly #records: HarnessRecords;
+  readonly #records: HarnessRecords | undefined;
   readonly #clock: HarnessClock;
   readonly #lines = new LineReader({ maxBytes: MAX_RECORD_BYTES });
   readonly #queue = new KeyedQueue();
@@ -94,9 +95,9 @@ export class FollowedTurn {
     this.binding = binding;
     this.#parts = parts;
     this.#session = { ...binding.session, messages: [] };
-    this.#records = harnessRecords(this.#harnessId, this.#session, { id: binding.runId, root: binding.root });
+    this.#records = this.#elsewhere?.records?.(this.#session, { id: binding.runId, root: binding.root });
     this.#clock = new HarnessClock(Math.max(binding.createdAt, binding.askedAt + 1));
-    this.#input = this.#isClaude ? 'open' : 'closed';
+    this.#input = this.#takesAnswers ? 'open' : 'closed';
     this.cards = new TurnCards(binding, {
       write: (line) => parts.service.write(binding.vantleId, binding.runId, line),
       save: () => parts.bindings.write(binding),
@@ -115,13 +116,17 @@ export class FollowedTurn {
     return this.binding.settings.harnessId ?? 'pi';
   }
 
-  get #isClaude(): boolean {
-    return this.#harnessId === 'claude-code';
+  get #elsewhere(): Elsewhere | undefined {
+    return elsewhereOf(this.#harnessId);
+  }
+
+  get #takesAnswers(): boolean {
+    return this.#elsewhere?.takesAnswers === true;
   }
 
   /** A question that its harness can only be answered by a new turn; the run is over by then. */
   get #isParked(): boolean {
-    return !this.#isClaude && this.cards.questions().length > 0;
+    return !this.#takesAnswers && this.cards.questions().length > 0;
   }
 
   /** Goes on until the turn is over, through every loss of the connection. */
@@ -214,7 +219,7 @@ export class FollowedTurn {
     if (end) {
       const rest = this.#isDoomed ? undefined : this.#lines.end();
       if (rest) this.#fold(rest);
-      const left = this.#records.close?.();
+      const left = this.#records?.close?.();
       if (left) this.#apply(left);
     }
     this.#tellParts();
@@ -239,9 +244,9 @@ export class FollowedTurn {
     const record = parseJson(line);
     if (!isRecord(record)) return;
     try {
-      const result = this.#records.map(record) ?? {};
+      const result = this.#records?.map(record) ?? {};
       const withdrawn = record['type'] === 'control_cancel_request' ? textOf(record, 'request_id') : undefined;
-      const events = this.#isClaude ? this.cards.read(result.events ?? [], withdrawn) : result.events;
+      const events = this.#takesAnswers ? this.cards.read(result.events ?? [], withdrawn) : result.events;
       this.#apply({ ...result, ...(events && { events }) });
     } catch (error) {
       Logger.error('A record of a harness on a Vantle was not understood:', error);
@@ -288,7 +293,7 @@ export class FollowedTurn {
       case 'catalog.updated':
         return;
       case 'permission.asked':
-        if (!this.#isClaude) return this.#refuse(event.permission.permission);
+        if (!this.#takesAnswers) return this.#refuse(event.permission.permission);
         return this.cards.takePermission(event.permission);
       case 'question.asked':
         if (!this.cards.raiseQuestion(event)) return;

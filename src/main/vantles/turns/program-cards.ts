@@ -2,6 +2,7 @@ import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { programsReason, programsRequest } from '../../chat/chat-engine/cards/project-programs-card.ts';
@@ -52,7 +53,7 @@ export class ProgramCards {
     for (const folder of [there, here]) if (await allowed.isAllowed(harnessId, folder, found.fingerprint)) return true;
 
     const name = findHarness(harnessId)?.name ?? harnessId;
-    const worksWithoutThem = harnessId === 'claude-code';
+    const worksWithoutThem = elsewhereOf(harnessId)?.leavesOutPrograms === true;
     const reply = await this.#ask(
       thread,
       {

@@ -22,6 +22,7 @@ import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
 import { dropRun } from './drop-run.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
+import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { harnessCommand } from './harness-command.ts';
 import { ProgramCards } from './program-cards.ts';
 import { startRun } from './start-run.ts';
@@ -124,8 +125,8 @@ export class VantleChat {
         settings: turnSettings,
         nativeSessionId,
         prompt: promptText(prompt, paths, recap, {
-          // Claude Code reads it from its input.
-          maxBytes: harnessId === 'claude-code' ? Infinity : maxArgumentBytes(platform),
+          // Such a harness reads it from its input.
+          maxBytes: elsewhereOf(harnessId)?.takesAnswers ? Infinity : maxArgumentBytes(platform),
         }),
         paths,
         root,
@@ -261,7 +262,7 @@ export class VantleChat {
     if (!turn || !request) throw new Error('This Vantle question is no longer pending.');
     if (answers && !areAnswers(answers, request.questions.length)) throw new Error('Invalid question answers.');
     const { settings } = turn.binding;
-    if (settings.harnessId === 'claude-code') return turn.cards.settleQuestion(requestId, answers);
+    if (elsewhereOf(settings.harnessId ?? '')?.takesAnswers) return turn.cards.settleQuestion(requestId, answers);
     // Its run cannot take the answer, so a new one goes on with it. A Vantle out of reach leaves the card as it is.
     await this.#parts.service.stop(turn.binding.vantleId, turn.binding.runId).catch(unlessMissing);
     if (!turn.cards.questions().includes(request)) throw new Error('This Vantle question is no longer pending.');

@@ -7,6 +7,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PreflightReport } from '../../../lib/types/vantle-setup.ts';
 import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
+import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import { Logger } from '../../base/logger.ts';
 import type { PreparedVantle } from '../../chat/chat-engine/engine-services.ts';
@@ -97,7 +98,7 @@ export class VantlePreparation {
       root,
       dataRoot,
       sessionsRoot,
-      environment: { ...environment, ...(harnessId === 'cline' && { CLINE_SESSION_BACKEND_MODE: 'local' }) },
+      environment: { ...environment, ...elsewhereOf(harnessId)?.environment },
       ...(turn.account && { account: turn.account }),
     };
   }

@@ -1,0 +1,61 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
+import { controlAnswer, PROTECTED_READS, WITHOUT_PROJECT_FILES } from './claude-control.ts';
+import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';
+import { mapAccountUsage } from './claude-usage.ts';
+
+const BY_JSON = ['--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
+
+export const elsewhere: Elsewhere = {
+  account: (local, root) => ({
+    files: filesIn(local['CLAUDE_CONFIG_DIR'] ?? join(homedir(), '.claude'), ['.credentials.json'], ['settings.json']),
+    environment: { CLAUDE_CONFIG_DIR: root },
+  }),
+  run({ modelId, nativeSessionId, isFree, isSuperuser, loadsProject, prompt }) {
+    const message = { type: 'user', message: { role: 'user', content: prompt }, parent_tool_use_id: null };
+    return {
+      args: [
+        '-p',
+        // The project's instructions run nothing, and still count.
+        ...(loadsProject ? [] : [...WITHOUT_PROJECT_FILES, '--add-dir', '.']),
+        ...BY_JSON,
+        '--include-partial-messages',
+        '--permission-prompt-tool',
+        'stdio',
+        ...option('--resume', nativeSessionId),
+        ...option('--model', modelId),
+        '--permission-mode',
+        // It refuses this mode to the superuser; there each request is allowed as it comes.
+        isFree && !isSuperuser ? 'bypassPermissions' : 'manual',
+        ...(isFree ? [] : ['--settings', JSON.stringify({ permissions: { ask: PROTECTED_READS } })]),
+      ],
+      ...(!loadsProject && { environment: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' } }),
+      // Answers to its requests follow.
+      input: `${JSON.stringify(message)}\n`,
+    };
+  },
+  records: (session, run) => {
+    const context = { session, sessionId: session.id, projectPath: run.root, turn: new ClaudeTurn() };
+    return { map: (record) => mapClaudeCodeRecord(record, context) };
+  },
+  takesAnswers: true,
+  leavesOutPrograms: true,
+  usage: {
+    args: ['--print', ...BY_JSON],
+    async read(conversation) {
+      const request = { subtype: 'get_usage' };
+      await conversation.write({ type: 'control_request', request_id: 'usage', request });
+      const rateLimits = await conversation.answer(usageAnswer);
+      if (rateLimits?.['rate_limits_available'] !== true) return undefined;
+      return mapAccountUsage({ rateLimits, context: null }, null) ?? undefined;
+    },
+  },
+};
+
+function usageAnswer(line: string): UnknownRecord | undefined {
+  const found = controlAnswer(parseJson(line));
+  return found?.requestId === 'usage' ? (found.answer ?? {}) : undefined;
+}

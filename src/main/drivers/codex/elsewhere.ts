@@ -1,0 +1,67 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import { type Elsewhere, filesIn, forSession, option } from '../elsewhere.ts';
+import { parseCodexJsonLine } from './codex-stream-fold.ts';
+import { isEmptyReading, mapCodexRateLimits } from './codex-usage.ts';
+
+const PICTURE = /\.(?:png|jpe?g|webp|gif)$/i;
+
+export const elsewhere: Elsewhere = {
+  account: (local, root) => ({
+    files: filesIn(local['CODEX_HOME'] ?? join(homedir(), '.codex'), ['auth.json'], ['config.toml']),
+    environment: { CODEX_HOME: root },
+  }),
+  run: ({ modelId, thinkingLevel, nativeSessionId, isFree, paths, prompt }) => ({
+    args: [
+      ...(isFree ? ['--dangerously-bypass-approvals-and-sandbox'] : []),
+      'exec',
+      ...(nativeSessionId ? ['resume', nativeSessionId] : []),
+      '--json',
+      // A folder of the Vantle need not be a repository.
+      '--skip-git-repo-check',
+      ...(isFree ? [] : nativeSessionId ? ['-c', 'sandbox_mode="workspace-write"'] : ['--sandbox', 'workspace-write']),
+      ...option('--model', modelId),
+      ...(thinkingLevel ? ['-c', `model_reasoning_effort=${JSON.stringify(effortOf(thinkingLevel))}`] : []),
+      ...paths.filter((path) => PICTURE.test(path)).flatMap((path) => ['--image', path]),
+      // Otherwise the prompt would be taken for a further picture.
+      '--',
+      prompt,
+    ],
+  }),
+  /** It counts its items anew in each run, and a thread has many. */
+  records(session, run) {
+    const context = { session, sessionId: `${session.id}:${run.id}` };
+    const hooks = { refreshContextUsage: async () => {}, refreshRateLimits: async () => {} };
+    return {
+      map: (record) => {
+        const result = parseCodexJsonLine(record, context, hooks);
+        return result && forSession(result, session.id);
+      },
+    };
+  },
+  usage: {
+    args: ['app-server', '--listen', 'stdio://'],
+    async read(conversation) {
+      const replyTo = (id: number) =>
+        conversation.answer((line) => {
+          const reply = parseJson(line);
+          return isRecord(reply) && reply['id'] === id ? reply : undefined;
+        });
+      const clientInfo = { name: 'reroruv', title: 'Reroruv', version: '1' };
+      const params = { clientInfo, capabilities: { experimentalApi: true } };
+      await conversation.write({ id: 1, method: 'initialize', params });
+      if (!(await replyTo(1))) return undefined;
+      await conversation.write({ method: 'initialized' });
+      await conversation.write({ id: 2, method: 'account/rateLimits/read' });
+      const reading = mapCodexRateLimits((await replyTo(2))?.['result']);
+      return isEmptyReading(reading) ? undefined : reading;
+    },
+  },
+};
+
+/** The highest that Codex knows. */
+function effortOf(thinkingLevel: string): string {
+  return thinkingLevel === 'max' || thinkingLevel === 'ultra' ? 'xhigh' : thinkingLevel;
+}

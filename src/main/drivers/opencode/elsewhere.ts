@@ -1,0 +1,86 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { CliParseResult } from '../../../lib/types/driver.ts';
+import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { recordOf, textOf } from '../../../lib/wire-readers.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
+import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
+import { joinResults } from '../headless/run-message.ts';
+import { mapOpenCodePart } from './v1/parts.ts';
+import { openCodeIssue, requestUsage } from './wire.ts';
+
+export const elsewhere: Elsewhere = {
+  account(local, root) {
+    const data = local['XDG_DATA_HOME'] ?? join(homedir(), '.local/share');
+    const config = local['XDG_CONFIG_HOME'] ?? join(homedir(), '.config');
+    const credentials = filesIn(data, ['opencode/auth.json']).map((file) => ({ ...file, target: `data/${file.name}` }));
+    const settings = ['opencode.json', 'opencode.jsonc'].map((name) => ({
+      name: `config/${name}`,
+      source: join(config, 'opencode', name),
+      target: `config/opencode/${name}`,
+      isCredential: false,
+    }));
+    return {
+      files: [...credentials, ...settings],
+      environment: {
+        XDG_DATA_HOME: `${root}/data`,
+        XDG_CONFIG_HOME: `${root}/config`,
+        XDG_STATE_HOME: `${root}/state`,
+        XDG_CACHE_HOME: `${root}/cache`,
+        OPENCODE_CONFIG_DIR: `${root}/config/opencode`,
+      },
+    };
+  },
+  run({ modelId, providerId, nativeSessionId, paths, prompt }) {
+    const model = modelId && (modelId.includes('/') || !providerId ? modelId : `${providerId}/${modelId}`);
+    return {
+      args: [
+        'run',
+        '--format',
+        'json',
+        ...option('--session', nativeSessionId),
+        ...option('--model', model),
+        ...paths.flatMap((path) => ['--file', path]),
+        '--',
+        prompt,
+      ],
+    };
+  },
+  records: (session, run) => ({ map: (record) => mapRecord(record, session, run.id) }),
+};
+
+/** One line of `opencode run --format json`. All of a run's parts make one message. */
+function mapRecord(value: unknown, session: CliSessionRecord, runId: string): CliParseResult | undefined {
+  if (!isRecord(value)) return undefined;
+  const sessionId = session.id;
+  const nativeSessionId = textOf(value, 'sessionID');
+  const native: CliParseResult = nativeSessionId ? { nativeSessionId } : {};
+  if (value['type'] === 'error') {
+    const issue = openCodeIssue(value['error'], 'The OpenCode session failed');
+    return { ...native, events: [{ type: 'session.error', sessionId, error: issue.message, issue }] };
+  }
+  const messageId = `${runId}:assistant`;
+  const received = recordOf(value, 'part');
+  const part = received && mapOpenCodePart(ownPart(received, runId, messageId));
+  if (!part) return native;
+  const isNew = !session.messages.some(({ id }) => id === messageId);
+  return joinResults(
+    native,
+    isNew
+      ? {
+          messages: [
+            { id: messageId, role: 'assistant', createdAt: Date.now(), parts: [], harnessId: OPENCODE_HARNESS_ID },
+          ],
+        }
+      : {},
+    part.type === 'step-finish' && part.tokens
+      ? { events: [{ type: 'usage.updated', sessionId, messageId, ...requestUsage(received['tokens']) }] }
+      : {},
+    { events: [{ type: 'message.part.updated', sessionId, part }] },
+  );
+}
+
+function ownPart(part: UnknownRecord, runId: string, messageID: string): UnknownRecord {
+  return { ...part, id: `${runId}:${textOf(part, 'id') ?? textOf(part, 'type') ?? 'part'}`, messageID };
+}
