@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { DEFAULT_AGENT_ID } from '../../lib/agents.ts';
 import { applicationAgentTools } from '../../lib/planning/application-tools.ts';
 import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/tools/capability.ts';
 import type { Utility } from '../../lib/types/utility.ts';
@@ -26,7 +27,7 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
     await threadCreation.requireReady(threadId);
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
-    const harnessId = chosen ?? thread.settings?.harnessId ?? 'pi';
+    const harnessId = chosen ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     const [driver, native, utilities] = await Promise.all([
       chatEngine.sharedDriver(harnessId),
       chatEngine.units['thread-lifecycle']

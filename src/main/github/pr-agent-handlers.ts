@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../lib/agents.ts';
 import { harnessFailureIssue } from '../../lib/providers/provider-issue.ts';
 import type { PrComposeOutcome } from '../../lib/types/source-control/pull-request.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
@@ -69,7 +70,7 @@ export function registerPrAgentHandlers(
         return { status: 'completed', report: { ...prComposeResponse(response), taskId } };
       } catch (error) {
         Logger.dev('PR compose agent failed', error);
-        return { status: 'failed', issue: harnessFailureIssue(error, settings.harnessId ?? 'pi') };
+        return { status: 'failed', issue: harnessFailureIssue(error, settings.harnessId ?? DEFAULT_AGENT_ID) };
       }
     },
   );

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../lib/agents.ts';
 import { ASSISTANT_BEHAVIOR_PROMPT } from '../../lib/agent-behavior.ts';
 import { modelKey } from '../../lib/providers/model-key.ts';
 import type { PromptLayer } from '../../lib/types/prompt-layer.ts';
@@ -30,7 +31,7 @@ export async function promptLayersOf(
   if (!project) throw new Error(`Project not found: ${projectId}`);
   const thread = await context.threadManager.getThread(projectId, threadId);
   const settings = thread?.settings ?? {};
-  const { harnessId = 'pi', providerId, modelId } = settings;
+  const { harnessId = DEFAULT_AGENT_ID, providerId, modelId } = settings;
   const executionScope = executionScopeOf(projectId, settings.fileSystemMode);
   return new PromptAssembler(context.memory).getLayers({
     projectId,

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../lib/agents.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import { isRecord, validateEntityId } from '../../lib/validation.ts';
 import { knownSpecGenerationLessonInstruction } from '../chat/chat-engine/pure/document-repair.ts';
@@ -64,7 +65,7 @@ export function formatSpecGenerationMemory(memory: SpecGenerationMemory | null):
 }
 
 function modelOf({ harnessId, providerId = '', modelId = '' }: ModelSettings) {
-  return { harnessId: harnessId || 'pi', providerId, modelId };
+  return { harnessId: harnessId || DEFAULT_AGENT_ID, providerId, modelId };
 }
 
 function isFiniteNumber(value: unknown): value is number {

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../lib/agents.ts';
 import { buildCleanupSystemPrompt, DEFAULT_REFINEMENT_FLAGS } from '../../lib/speech/cleanup-prompt.ts';
 import {
   formatLessons,
@@ -113,7 +114,12 @@ export class ChatEngineSpeech implements ConversationSpeech {
   }
 
   #driverOf({ projectId, threadId, settings }: Conversation): ReturnType<ChatEngine['units']['turns']['resolve']> {
-    return this.#host.units.turns.resolve(projectId, settings.harnessId ?? 'pi', threadId, settings.accountId);
+    return this.#host.units.turns.resolve(
+      projectId,
+      settings.harnessId ?? DEFAULT_AGENT_ID,
+      threadId,
+      settings.accountId,
+    );
   }
 
   async #conversationOf(scope: SpeechScope, refusal: string): Promise<Conversation> {

@@ -1,6 +1,7 @@
 import './memory.css';
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
+import { DEFAULT_AGENT_ID } from '../../lib/agents.ts';
 import { entryAppliesToContext, memoryContextOf, memoryOwnersOf } from '../../lib/memory/memory-scopes.ts';
 import { modelKey } from '../../lib/providers/model-key.ts';
 import { isPromptPlaceholder, type PromptLayer } from '../../lib/types/prompt-layer.ts';
@@ -23,7 +24,7 @@ export function ContextMemory({ thread }: { thread: Thread }) {
   const version = useStore(remembered.version);
   const config = useStore(settings.config)?.memory;
   const [isAdding, setAdding] = useState(false);
-  const { id, projectId, settings: { harnessId = 'pi', providerId, modelId } = {} } = thread;
+  const { id, projectId, settings: { harnessId = DEFAULT_AGENT_ID, providerId, modelId } = {} } = thread;
   const kept = useAnswer(projectId, () => api.invoke('memory:getMergedEntries', projectId), version);
   const offers = useAnswer(id, () => remembered.offersOf(thread), version)?.value ?? [];
   const layers = useAnswer(

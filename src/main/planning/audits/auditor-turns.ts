@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { AUDIT_REPORT_SCHEMA } from '../../../lib/planning/audit-schemas.ts';
 import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-message.ts';
@@ -98,7 +99,7 @@ export class AuditorTurns {
     const thread = await this.#host.threadManager.getThread(projectId, threadId);
     if (!thread?.sessionId) return [];
     const { sessionId, sessionHarnessId, sessionAccountId, settings } = thread;
-    const harnessId = sessionHarnessId ?? settings?.harnessId ?? 'pi';
+    const harnessId = sessionHarnessId ?? settings?.harnessId ?? DEFAULT_AGENT_ID;
     const { driver, projectPath } = await this.#host.units.turns.resolve(
       projectId,
       harnessId,

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { AUDIT_SYSTEM_PROMPT, INDEPENDENT_AUDIT_SYSTEM_PROMPT } from '../../../lib/planning/audit-prompts.ts';
@@ -260,7 +261,7 @@ export class ChatEngineAuditRun extends EngineUnit {
     { projectId, id: threadId }: Thread,
     { request, judged, settings }: Pick<Run, 'request' | 'settings'> & { judged: JudgedReport },
   ): Promise<AuditReport> {
-    const { harnessId = 'pi', providerId = '', modelId = '' } = settings;
+    const { harnessId = DEFAULT_AGENT_ID, providerId = '', modelId = '' } = settings;
     const provenance: AuditReportOrigin['provenance'] = {
       source: 'agent',
       actor: 'auditor',

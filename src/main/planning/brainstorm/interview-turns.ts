@@ -1,5 +1,6 @@
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { PrdEngine } from '../prd/prd-engine.ts';
 import { BRAINSTORM_DISCUSSION_PROMPT } from '../../chat/chat-engine/prompts/system-prompt.ts';
@@ -36,8 +37,11 @@ export class InterviewTurns implements DocumentTurnKind {
     this.#enterStage(projectId, threadId);
     if (!this.#isInterviewed(projectId, threadId)) return undefined;
     this.#review.beginInterviewTurn(projectId, threadId, sessionId);
-    const utility = brainstormAlignmentUtility(settings.harnessId ?? 'pi', projectId, threadId, (markdown) =>
-      this.#review.saveBrainstormAlignmentNotes(projectId, threadId, sessionId, markdown),
+    const utility = brainstormAlignmentUtility(
+      settings.harnessId ?? DEFAULT_AGENT_ID,
+      projectId,
+      threadId,
+      (markdown) => this.#review.saveBrainstormAlignmentNotes(projectId, threadId, sessionId, markdown),
     );
     return {
       prompt: {

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { appendPartDelta } from '../../../lib/conversation/agent-part-merge.ts';
 import { normalizeInteractionName } from '../../../lib/conversation/tool-names.ts';
 import { errorText } from '../../../lib/error-text.ts';
@@ -136,7 +137,7 @@ export class ResearchConversations {
     {
       phase,
       version,
-      harnessId = 'pi',
+      harnessId = DEFAULT_AGENT_ID,
     }: { phase: 'create' | 'revise'; version: number; harnessId?: string | undefined },
     write: () => Promise<T>,
   ): Promise<T> {

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { ASSIGNMENT_PLAN_SCHEMA } from '../../../lib/assignment/assignment-plan-schema.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { ASSIGNMENT_PLAN_TOOL_NAME } from '../../../lib/planning/document-contracts.ts';
@@ -60,7 +61,7 @@ export class AssignmentDiscussion implements DocumentTurnKind {
     const draft = this.#services.assignments.getActive(projectId, threadId);
     this.#versions.set(sessionId, draft?.version ?? 0);
     if ((draft && draft.status !== 'draft') || !this.#enterStage({ projectId, threadId })) return undefined;
-    const { harnessId = 'pi', providerId, modelId } = settings;
+    const { harnessId = DEFAULT_AGENT_ID, providerId, modelId } = settings;
     const pending: PendingAssignmentTurn = {
       sessionId,
       projectId,

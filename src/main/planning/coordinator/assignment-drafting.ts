@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { ASSIGNMENT_PLAN_SCHEMA } from '../../../lib/assignment/assignment-plan-schema.ts';
 import { formatConversationTranscript } from '../../../lib/conversation/history-recap.ts';
 import { errorText } from '../../../lib/error-text.ts';
@@ -91,7 +92,7 @@ export class AssignmentDrafting {
     if (!stored) throw new Error('Select a model for this thread before retrying the Assignment.');
     const settings = validateThreadSettings(stored);
     if (this.#runs.isRunning(thread)) return { state: 'formulating' };
-    const session = this.#runs.takePreserved(thread, settings.harnessId ?? 'pi');
+    const session = this.#runs.takePreserved(thread, settings.harnessId ?? DEFAULT_AGENT_ID);
     if (!session) return this.request(projectId, threadId, { ...settings, assignmentMode: true }, undefined, sessionId);
     const revision = this.#runs.revision(thread);
     this.#runs.begin(

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { SubagentActivity, SubagentPart } from '../../../lib/types/agent-message.ts';
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
@@ -80,7 +81,7 @@ export class AssignmentDraftRuns {
       status: 'running',
       ...CARD,
       prompt: continued ? undefined : instructions,
-      harnessId: settings.harnessId ?? 'pi',
+      harnessId: settings.harnessId ?? DEFAULT_AGENT_ID,
       providerId: settings.providerId,
       modelId: settings.modelId,
       childSessionId: continued?.sessionId,

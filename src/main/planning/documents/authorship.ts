@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import type { BrainstormDocument, BrainstormInput } from '../../../lib/types/planning/brainstorm.ts';
 
 export interface AgentModel {
@@ -8,7 +9,7 @@ export interface AgentModel {
 
 /** Names the agent that works with these settings as a document's author. */
 export function agentAuthor(
-  { harnessId = 'pi', providerId, modelId }: AgentModel,
+  { harnessId = DEFAULT_AGENT_ID, providerId, modelId }: AgentModel,
   actor: 'Sr. Engineer' | 'Agent' = 'Sr. Engineer',
 ) {
   return {

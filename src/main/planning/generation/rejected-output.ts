@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import type { GeneratedOutputError } from '../../../lib/planning/generated-output-error.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
@@ -28,7 +29,7 @@ export async function saveRejectedOutput(
     threadId,
     attempt: number,
     format,
-    harnessId: settings.harnessId ?? 'pi',
+    harnessId: settings.harnessId ?? DEFAULT_AGENT_ID,
     providerId: settings.providerId,
     modelId: settings.modelId,
     diagnostic: error.diagnostic,

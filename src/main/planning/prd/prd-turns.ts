@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { PRODUCT_REQUIREMENTS_DOCUMENT_TOOL_NAME } from '../../../lib/planning/document-contracts.ts';
 import { PRD_DOCUMENT_JSON_SCHEMA } from '../../../lib/planning/prd-content.ts';
@@ -29,7 +30,7 @@ export class PrdTurns implements DocumentTurnKind {
     const { activeStage, humanGate } = this.#host.engineeringLifecycle.get(projectId, threadId) ?? {};
     if (activeStage !== 'prd' && humanGate !== 'prd_finalization') return undefined;
     if (this.#engine.getWorkflowState(projectId, threadId)?.stage !== 'drafting') return undefined;
-    const { harnessId = 'pi', providerId, modelId } = settings;
+    const { harnessId = DEFAULT_AGENT_ID, providerId, modelId } = settings;
     await this.#prd.beginPrdTurn({
       sessionId,
       projectId,

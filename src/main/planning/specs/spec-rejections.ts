@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { Log } from '../../base/logger.ts';
@@ -71,7 +72,7 @@ export class SpecRejections {
     ];
     await this.#storage.write(path, {
       schemaVersion: 1,
-      harnessId: settings.harnessId ?? 'pi',
+      harnessId: settings.harnessId ?? DEFAULT_AGENT_ID,
       providerId: settings.providerId,
       modelId: settings.modelId,
       lessons: lessons.slice(-MAX_SPEC_LESSONS),

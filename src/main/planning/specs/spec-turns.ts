@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { EngineeringSpec, EngineeringSpecContent } from '../../../lib/types/planning/spec.ts';
@@ -71,7 +72,7 @@ export class SpecTurns implements DocumentTurnKind {
         ...(active && { revisionPrompt: await this.#revisionPrompt(active) }),
       },
       utilities: [
-        engineeringSpecUtility(settings.harnessId ?? 'pi', projectId, threadId, (content) =>
+        engineeringSpecUtility(settings.harnessId ?? DEFAULT_AGENT_ID, projectId, threadId, (content) =>
           this.#submit(owner, content),
         ),
       ],

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { EngineeringSpecContent } from '../../../lib/types/planning/spec.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -21,7 +22,7 @@ export async function readSubmittedSpecContent(
   if (!sessionId) return undefined;
   let format: GeneratedOutput['format'] = 'json';
   try {
-    const harnessId = settings.harnessId ?? 'pi';
+    const harnessId = settings.harnessId ?? DEFAULT_AGENT_ID;
     const accountId = await resolveAccountId(host, harnessId, settings.providerId, settings.accountId);
     const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     const message = (await driver.loadMessages(projectPath, sessionId)).findLast(({ role }) => role === 'assistant');

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import {
   hasNativeProviderCatalog,
@@ -60,7 +61,7 @@ export class BaseUrlProviderService {
     const stored = (await this.#store.read()).providers.filter(
       (provider) => provider.enabled && (harnessId === undefined || provider.harnessId === harnessId),
     );
-    if (!containerAgentDir || (harnessId ?? 'pi') !== 'pi') return stored;
+    if (!containerAgentDir || (harnessId ?? DEFAULT_AGENT_ID) !== 'pi') return stored;
     const global = ((await this.#native?.listGlobalPiProviders().catch(() => [])) ?? []).filter(
       ({ enabled }) => enabled,
     );

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { TerminalLaunch } from '../../../lib/types/terminal.ts';
 import { VANTLE_VARIABLES_FOLDER } from '../../../lib/vantles/layout.ts';
@@ -93,7 +94,7 @@ export class VantleTerminals {
 
   async #accountOf({ settings = {} }: PlacedThread, vantleId: string): Promise<Variables> {
     const { accounts, accountRegistry } = this.#parts;
-    const { harnessId = 'pi', providerId, accountId } = settings;
+    const { harnessId = DEFAULT_AGENT_ID, providerId, accountId } = settings;
     return accounts.sync(vantleId, await accountRegistry.resolveForProvider(harnessId, providerId, accountId));
   }
 

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { LineReader, LineTooLongError } from '../../../lib/formats/line-reader.ts';
@@ -113,7 +114,7 @@ export class FollowedTurn {
   }
 
   get #harnessId(): string {
-    return this.binding.settings.harnessId ?? 'pi';
+    return this.binding.settings.harnessId ?? DEFAULT_AGENT_ID;
   }
 
   get #elsewhere(): Elsewhere | undefined {

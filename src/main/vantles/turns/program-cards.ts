@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
@@ -40,7 +41,7 @@ export class ProgramCards {
 
   /** Fails when the harness can't work without what was refused. */
   async mayLoad(thread: Thread, settings: ThreadSettings, root: string, signal: AbortSignal): Promise<boolean> {
-    const { vantleId = '', harnessId = 'pi', permissionLevel = 'auto_review' } = settings;
+    const { vantleId = '', harnessId = DEFAULT_AGENT_ID, permissionLevel = 'auto_review' } = settings;
     if (isUnrestrictedLevel(permissionLevel)) return true;
     const look = () => this.#service.workspace(vantleId, { operation: 'programs', root, harnessId });
     const found = await look();
@@ -85,7 +86,7 @@ export class ProgramCards {
     const end = AbortSignal.any([signal, AbortSignal.timeout(questionTimeoutMs)]);
     end.addEventListener('abort', () => resolve('reject'), { once: true });
     if (end.aborted) return 'reject';
-    const harnessId = thread.settings?.harnessId ?? 'pi';
+    const harnessId = thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     this.#open.set(requestId, { thread, request, answer: resolve });
     this.#engine.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
     const reply = await promise;

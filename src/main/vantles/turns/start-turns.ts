@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import type { Core } from '../../core/core.ts';
 import type { VantleAccounts } from '../client/vantle-accounts.ts';
 import type { VantleService } from '../client/vantle-service.ts';
@@ -41,7 +42,7 @@ export function startTurns(
     threads,
     projects,
     publish: (sessionId, status) =>
-      engine.handleDriverEvent(engine.sessionRegistry.get(sessionId)?.driverId ?? 'pi', {
+      engine.handleDriverEvent(engine.sessionRegistry.get(sessionId)?.driverId ?? DEFAULT_AGENT_ID, {
         type: 'session.status',
         sessionId,
         status,

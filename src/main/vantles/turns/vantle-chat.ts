@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { BACKGROUND_AGENT_CONTROL_INSTRUCTION } from '../../../lib/agent-behavior.ts';
 import { untilAborted } from '../../../lib/async/timing.ts';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
@@ -67,7 +68,7 @@ export class VantleChat {
   /** Starts a turn in the thread's session, and follows it from then on. */
   async send(thread: Thread, settings: ThreadSettings, prompt: RemotePrompt): Promise<AgentMessage> {
     const { projectId, id: threadId, sessionId } = thread;
-    const { vantleId = '', harnessId = 'pi', providerId, accountId } = settings;
+    const { vantleId = '', harnessId = DEFAULT_AGENT_ID, providerId, accountId } = settings;
     if (this.#starting.has(threadId)) throw new Error('A turn is already starting on this Vantle.');
     if (!isVantleSessionId(sessionId)) throw new Error('This thread has no session on a Vantle.');
     const ending = new AbortController();
@@ -163,7 +164,7 @@ export class VantleChat {
       await engine.threadManager.setStatus(projectId, id, 'interrupted', { read: true });
       ending.abort(new Error(STOPPED_EARLY));
       const idle = { type: 'session.status', sessionId, status: { state: 'idle' } } as const;
-      return engine.handleDriverEvent(settings?.harnessId ?? 'pi', idle);
+      return engine.handleDriverEvent(settings?.harnessId ?? DEFAULT_AGENT_ID, idle);
     }
     const binding = await this.#unfinished(thread);
     if (!binding) return;
@@ -289,7 +290,7 @@ export class VantleChat {
   #follow(binding: VantleTurnBinding): FollowedTurn {
     const { engine, service } = this.#parts;
     const { projectId, threadId, root, session, createdAt, settings } = binding;
-    const { harnessId = 'pi' } = settings;
+    const { harnessId = DEFAULT_AGENT_ID } = settings;
     const publish = (event: Parameters<typeof engine.handleDriverEvent>[1]): void =>
       engine.handleDriverEvent(harnessId, event);
     const turn = new FollowedTurn(binding, {
@@ -324,7 +325,7 @@ export class VantleChat {
   async #settle({ binding, messages }: FollowedTurn, outcome: TurnOutcome, failure?: TurnFailure): Promise<void> {
     const { engine } = this.#parts;
     const { projectId, threadId, settings, session } = binding;
-    const harnessId = settings.harnessId ?? 'pi';
+    const harnessId = settings.harnessId ?? DEFAULT_AGENT_ID;
     const thread = await engine.threadManager.getThread(projectId, threadId);
     const answer = messages.findLast(({ role }) => role === 'assistant');
     if (thread?.assistantId) {

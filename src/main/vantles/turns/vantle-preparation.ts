@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
@@ -71,7 +72,7 @@ export class VantlePreparation {
   }
 
   async prepareForTurn(thread: Thread, settings: ThreadSettings, turn: PreparationTurn): Promise<PreparedVantle> {
-    const { vantleId, harnessId = 'pi' } = settings;
+    const { vantleId, harnessId = DEFAULT_AGENT_ID } = settings;
     if (!isRemoteVantleId(vantleId)) throw new Error('This thread is not pinned to a Vantle.');
     const { service, accounts, threads, projects } = this.#parts;
     const placed = { ...thread, settings };
@@ -125,7 +126,7 @@ export class VantlePreparation {
 
   async #bringWhatIsMissing(thread: Thread, vantleId: string, turn: PreparationTurn): Promise<void> {
     const { service, installer, projects } = this.#parts;
-    const { harnessId = 'pi' } = thread.settings ?? {};
+    const { harnessId = DEFAULT_AGENT_ID } = thread.settings ?? {};
     const harness = findHarness(harnessId);
     const isInstalled = (probe: VantleProbe): boolean =>
       !harness || hasHarness(probe, [harness.command, ...(harness.commandAliases ?? [])]);

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
 import { isBrainstormDocumentQuestion } from '../../../../lib/planning/brainstorm-question.ts';
 import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '../../../../lib/types/agent-event.ts';
@@ -437,7 +438,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     sessionId: string,
   ): Promise<{ driver: AgentDriver; driverId: string; projectPath: string }> {
     const record = this.host.sessionRegistry.get(sessionId);
-    const driverId = thread.sessionHarnessId ?? record?.driverId ?? thread.settings?.harnessId ?? 'pi';
+    const driverId = thread.sessionHarnessId ?? record?.driverId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     return {
       driverId,
       ...(await this.host.units.turns.resolve(

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { historyMirrorIssue } from '../../../../lib/providers/provider-issue.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { isAuditorThread } from '../../../../lib/workspace/thread-roles.ts';
@@ -45,7 +46,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
       this.host.sessionRegistry.get(thread.sessionId)?.driverId ??
       thread.sessionHarnessId ??
       thread.settings?.harnessId ??
-      'pi';
+      DEFAULT_AGENT_ID;
     try {
       return await this.#loadFromDriver(thread, thread.sessionId, driverId);
     } catch (error) {

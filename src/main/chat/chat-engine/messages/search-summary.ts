@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { CheapModelRequest, ModelCandidate } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -31,9 +32,13 @@ export async function summarizeSearchThread(host: ChatEngine, request: SearchSum
   const thread = await host.threadManager.getThreadViaWorker(projectId, threadId);
   const own = thread?.settings;
   if (!own) throw new Error('The thread model settings are unavailable for search summarization.');
-  const route = await resolveAuxiliaryRoute(host, { harnessId: own.harnessId ?? 'pi', projectId, threadId });
+  const route = await resolveAuxiliaryRoute(host, {
+    harnessId: own.harnessId ?? DEFAULT_AGENT_ID,
+    projectId,
+    threadId,
+  });
   const base = route?.settings ?? own;
-  const harnessId = route?.harnessId ?? own.harnessId ?? 'pi';
+  const harnessId = route?.harnessId ?? own.harnessId ?? DEFAULT_AGENT_ID;
   const accounts = await host.units['providers-accounts'].summaryAccountIds(
     harnessId,
     base.providerId ?? '',

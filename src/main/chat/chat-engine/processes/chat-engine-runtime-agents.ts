@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentDriver, ScopedHarnessCommand } from '../../../../lib/types/driver.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -24,7 +25,7 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     await threadCreation.requireReady(threadId);
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
-    const driverId = chosen ?? thread.settings?.harnessId ?? 'pi';
+    const driverId = chosen ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     let step = 'resolution';
     try {
       const { driver, projectPath } = await this.host.units.turns.resolve(
@@ -50,7 +51,7 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (!thread?.sessionId) throw new Error('No active session for this thread');
     if (!thread.settings) throw new Error('Select a model before running a command');
-    const { harnessId = 'pi', accountId } = thread.settings;
+    const { harnessId = DEFAULT_AGENT_ID, accountId } = thread.settings;
     // The thread has changed its harness since its last turn.
     if ((thread.sessionHarnessId ?? harnessId) !== harnessId) throw new Error('No active session for this thread');
     const { driver, projectPath } = await this.host.units.turns.resolve(

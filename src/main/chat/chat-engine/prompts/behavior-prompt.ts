@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import {
   ASSISTANT_BEHAVIOR_PROMPT,
   DEFAULT_AGENT_BEHAVIOR_PROMPT,
@@ -40,7 +41,7 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
     const settings = request.settings ?? thread?.settings ?? {};
-    const { harnessId = 'pi', providerId, modelId } = settings;
+    const { harnessId = DEFAULT_AGENT_ID, providerId, modelId } = settings;
     driver = await host.sharedDriver(harnessId);
     const assembler = host.state.promptAssembler;
     const { prompt, layers } = await assembler.getAssembledPromptWithLayers({

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentDriver, IsolatedSession } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -24,7 +25,7 @@ export async function openDisposableSession(
   host: ChatEngine,
   { projectId, threadId, settings, title }: Work,
 ): Promise<DisposableSession> {
-  const driverId = settings.harnessId ?? 'pi';
+  const driverId = settings.harnessId ?? DEFAULT_AGENT_ID;
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
   const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, undefined, accountId);
   const isolated = await driver.createIsolatedSession?.(projectPath, title);

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
@@ -37,7 +38,7 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   if (!thread?.sessionId) throw new Error('No active session for this thread');
   const { sessionId, settings } = thread;
   if (!settings) throw new Error('Select a model before compacting this thread');
-  const { harnessId = 'pi', providerId, accountId } = settings;
+  const { harnessId = DEFAULT_AGENT_ID, providerId, accountId } = settings;
   const account = await host.state.accountRegistry.resolveForProvider(
     harnessId,
     providerId,

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { classifyProviderIssue, isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { SessionStatus } from '../../../../lib/types/session.ts';
@@ -150,7 +151,7 @@ export async function moveSessionToNewHost(
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread?.sessionId) throw new Error('No active session for this thread');
   const { sessionId, settings } = thread;
-  const harnessId = settings?.harnessId ?? 'pi';
+  const harnessId = settings?.harnessId ?? DEFAULT_AGENT_ID;
   const account = await host.state.accountRegistry.resolveForProvider(
     harnessId,
     settings?.providerId,

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
@@ -143,7 +144,7 @@ async function continueOrOpen(
 ): Promise<TemporaryChat> {
   const { state, units } = host;
   const { projectId, threadId, chatId, settings } = prompt;
-  const driverId = settings.harnessId ?? 'pi';
+  const driverId = settings.harnessId ?? DEFAULT_AGENT_ID;
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
   const model = known && state.sessionModelIds.get(known.sessionId);
   if (

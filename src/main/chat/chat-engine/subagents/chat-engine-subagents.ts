@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import { errorText } from '../../../../lib/error-text.ts';
@@ -298,7 +299,7 @@ export class ChatEngineSubagents extends EngineUnit {
       .find(({ activity }) => activity.childSessionId === sessionId);
     if (!card) throw new Error(NOT_OF_THREAD);
     const { sessionHarnessId, settings, sessionAccountId, sessionId: parentSessionId } = thread;
-    const driverId = card.activity.harnessId ?? sessionHarnessId ?? settings?.harnessId ?? 'pi';
+    const driverId = card.activity.harnessId ?? sessionHarnessId ?? settings?.harnessId ?? DEFAULT_AGENT_ID;
     const accountId = driverId === sessionHarnessId ? sessionAccountId : undefined;
     const projectPath = await resolveThreadPath(this.host, projectId, threadId);
     return { sessionId, projectId, threadId, projectPath, driverId, accountId, parentSessionId, card };

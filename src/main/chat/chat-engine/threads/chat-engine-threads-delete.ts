@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
@@ -61,7 +62,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     forget(state, sessionId, 'messages');
 
     const record = sessionRegistry.get(sessionId);
-    const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
+    const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     await this.host.sharedDriver(driverId);
     const driver = units['turns-dispatch'].driverForRuntime(driverId, record?.accountId ?? thread.sessionAccountId);
     const projectPath =

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../../../lib/slug.ts';
 import type { AgentDriver, CompactionContext } from '../../../../lib/types/driver.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
@@ -93,7 +94,7 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
       await ensureSession(host, projectId, threadId);
       return true;
     }
-    const { harnessId = 'pi', providerId, accountId } = thread.settings ?? {};
+    const { harnessId = DEFAULT_AGENT_ID, providerId, accountId } = thread.settings ?? {};
     if (harnessId === 'opencode' && host.state.openCodeDriverIsV2) return false;
     const { driver, projectPath } = await host.units.turns.resolve(
       projectId,

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
@@ -241,7 +242,7 @@ export function sessionRuntime(
 ): { harnessId: string; accountId?: string } {
   const record = host.sessionRegistry.get(sessionId);
   return {
-    harnessId: record?.driverId ?? sessionHarnessId ?? settings?.harnessId ?? 'pi',
+    harnessId: record?.driverId ?? sessionHarnessId ?? settings?.harnessId ?? DEFAULT_AGENT_ID,
     accountId: record?.accountId ?? sessionAccountId,
   };
 }

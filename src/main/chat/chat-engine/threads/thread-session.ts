@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId, newVantleSessionId } from '../../../../lib/vantles/vantle.ts';
@@ -20,7 +21,7 @@ export async function ensureSession(
 ): Promise<string> {
   const thread = await requireThread(host, projectId, threadId);
   if (host.state.vantleChat?.remote(thread)) return ensureVantleSession(host, thread);
-  const harnessId = driverId ?? thread.settings?.harnessId ?? 'pi';
+  const harnessId = driverId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
   const accountId = await resolveAccountId(host, harnessId, thread.settings?.providerId, thread.settings?.accountId);
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   return bindSession(host, thread, { driver, driverId: harnessId, accountId, projectPath });
@@ -29,7 +30,7 @@ export async function ensureSession(
 /** A name for the events of the thread's turns on its Vantle. No harness here knows it. */
 async function ensureVantleSession(host: ChatEngine, thread: Thread): Promise<string> {
   const { projectId, id: threadId, settings = {} } = thread;
-  const { harnessId = 'pi', vantlePath = '', permissionLevel = 'auto_review' } = settings;
+  const { harnessId = DEFAULT_AGENT_ID, vantlePath = '', permissionLevel = 'auto_review' } = settings;
   const sessionId = isVantleSessionId(thread.sessionId) ? thread.sessionId : newVantleSessionId();
   if (sessionId !== thread.sessionId || harnessId !== thread.sessionHarnessId)
     await host.threadManager.setSessionId(projectId, threadId, sessionId, harnessId, settings.accountId);

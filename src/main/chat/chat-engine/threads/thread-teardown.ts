@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -18,7 +19,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
     .filter((record) => record.threadId === threadId && !record.ephemeral)
     .map(({ sessionId, driverId, accountId, projectPath }) => ({ sessionId, driverId, accountId, projectPath }));
   if (thread.sessionId && !sessions.some(({ sessionId }) => sessionId === thread.sessionId)) {
-    const driverId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
+    const driverId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     sessions.push({ sessionId: thread.sessionId, driverId, accountId: thread.sessionAccountId, projectPath: '' });
   }
   await attempt('stop its workers', async () => units.subagents.stopThreadChildSessions(projectId, threadId));

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { hasTag, UTILITY_TAG } from '../../../../lib/gateway/message-tags.ts';
@@ -405,7 +406,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         error: text,
         errorDetail: errorDetail(error),
       });
-      const harnessId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? 'pi';
+      const harnessId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
       const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, text, errorDetail(error));
       units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
     } catch (cause) {

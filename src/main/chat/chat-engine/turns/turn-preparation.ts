@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId, uuidv7 } from '../../../../lib/ids.ts';
 import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
@@ -113,7 +114,7 @@ export async function prepareTurn(
 
   const thread = await requireActiveThread(host, projectId, threadId);
   await gate.guard(thread, (parkReason) => threadManager.updateThread(projectId, threadId, { parkReason }));
-  const driverId = settings.harnessId ?? 'pi';
+  const driverId = settings.harnessId ?? DEFAULT_AGENT_ID;
   const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
   const runtime = {
     ...(request.remote ?? (await host.units.turns.resolve(projectId, driverId, threadId, accountId))),
@@ -284,7 +285,7 @@ export async function titleByFirstMessage(
       .autoTitleThread({
         projectId,
         threadId,
-        harnessId: settings.harnessId ?? 'pi',
+        harnessId: settings.harnessId ?? DEFAULT_AGENT_ID,
         settings,
         message: text,
         parentTurnId: userMessageId,

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString } from '../../../../lib/validation.ts';
@@ -24,7 +25,7 @@ export async function bindVantlePiTurn(
     units,
     log,
   } = host;
-  const { vantleId, harnessId = 'pi', providerId, accountId, permissionLevel = 'auto_review' } = settings;
+  const { vantleId, harnessId = DEFAULT_AGENT_ID, providerId, accountId, permissionLevel = 'auto_review' } = settings;
   if (!vantleChat || !runtime || !vantleId || !drivesPiOnVantle(settings)) return null;
   const { projectId, id: threadId } = thread;
   const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
