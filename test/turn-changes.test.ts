@@ -1,9 +1,10 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { TurnCheckpointSummary } from '../src/lib/types/checkpoint.ts';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { AgentAtWork } from './support/agents-at-work.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
@@ -54,4 +55,27 @@ test('what an agent changed is listed, and can be undone after a restart', async
   ]);
   expect(readFileSync(notes, 'utf8')).toBe('one\n');
   expect(await app.stop()).toBe(0);
+});
+
+test('what a turn did before a usage limit can be undone, and nothing else goes with it', async () => {
+  await using work = await AgentAtWork.start('TDL Pi');
+  const { app, page, folder, model } = work;
+  for (const name of ['draft.txt', 'plan.txt']) writeFileSync(join(folder, name), 'mine');
+  const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
+  const write = (path: string) => ({ tool: 'write', input: { path, content: 'by the agent' } });
+  await work.ask('Write the report', write('report.txt'), ...Array.from({ length: 8 }, () => limit));
+  await page.getByText(/Goes on by itself at/).waitFor({ timeout: 60_000 });
+  await app.screenshot('limited-turn');
+  const changed = work.conversation.getByRole('region', { name: 'Changed files' });
+  await changed.getByText('1 file', { exact: true }).waitFor();
+
+  // What it does after the limit belongs to the same turn.
+  model.script(write('summary.txt'), { text: 'Both are written.' });
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await work.answered('Both are written.');
+  await changed.getByText('2 files', { exact: true }).waitFor();
+  await changed.getByRole('button', { name: 'Undo this turn' }).click();
+  await page.getByRole('button', { name: 'Undo 2 files' }).click();
+  await changed.getByText('2 files, undone').waitFor();
+  expect(readdirSync(folder).filter((name) => name.endsWith('.txt'))).toEqual(['draft.txt', 'plan.txt']);
 });
