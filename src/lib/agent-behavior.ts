@@ -1,3 +1,4 @@
+import { findAgent } from './agents.ts';
 import { BRAINSTORM_SECTION_DEFINITIONS } from './types/planning/brainstorm.ts';
 import { APP_NAME } from './brand.ts';
 import type { DriverCapabilities } from './types/driver.ts';
@@ -275,5 +276,5 @@ export function brainstormDocumentWriteEnabled(
   driverId: string,
   capabilities?: Pick<DriverCapabilities, 'interactivePermissions'>,
 ): boolean {
-  return driverId === 'opencode' || capabilities?.interactivePermissions === true;
+  return findAgent(driverId)?.confinesWrites === true || capabilities?.interactivePermissions === true;
 }

@@ -1,4 +1,4 @@
-import { OPENCODE_COMMAND_ALIASES } from './opencode-version.ts';
+import { OPENCODE_COMMAND, OPENCODE_COMMAND_ALIASES, OPENCODE_HARNESS_ID } from './opencode-version.ts';
 import type { HarnessBehavior } from './types/harness.ts';
 import type { ApiStyle } from './types/providers/base-url-provider.ts';
 import type { LoginMode } from './types/providers/provider-account.ts';
@@ -30,6 +30,8 @@ export interface Agent {
    * `ProjectPrograms.mayLoad` before every process in a project. `always` when it has no way to leave them out.
    */
   projectPrograms?: 'when allowed' | 'always';
+  /** It keeps what it writes inside the folders that it is given. */
+  confinesWrites?: true;
   /** What it does on the user's other machines. `usual` is set up there unless the user says otherwise. */
   elsewhere?: 'usual' | 'works' | 'installed';
 }
@@ -37,10 +39,13 @@ export interface Agent {
 /** Every agent but Claude Code reads it. */
 export const SHARED_GLOBAL_SKILL_PATH = '~/.agents/skills';
 
+/** For what concerns this agent alone: the app ships it, and drives it also where it works on another machine. */
+export const PI_AGENT_ID = 'pi';
+
 /** The agents that the app knows by itself, in the order people see them: a line and a folder each. */
 export const AGENTS: readonly Agent[] = [
   {
-    id: 'pi',
+    id: PI_AGENT_ID,
     name: 'TDL Pi',
     command: 'pi',
     behaviors: ['loadsAgentsMd', 'manualCompaction'],
@@ -52,15 +57,16 @@ export const AGENTS: readonly Agent[] = [
     elsewhere: 'usual',
   },
   {
-    id: 'opencode',
+    id: OPENCODE_HARNESS_ID,
     name: 'OpenCode',
-    command: 'opencode',
+    command: OPENCODE_COMMAND,
     commandAliases: OPENCODE_COMMAND_ALIASES,
     behaviors: ['loadsAgentsMd', 'manualCompaction', 'multipleAccounts'],
     supportsCustomProviders: true,
     hasProviderFile: true,
     skills: '~/.config/opencode/skills',
     findsSkills: true,
+    confinesWrites: true,
     projectPrograms: 'when allowed',
     elsewhere: 'usual',
   },
@@ -117,7 +123,7 @@ export const AGENTS: readonly Agent[] = [
 ];
 
 /** The agent of a thread that names none. */
-export const DEFAULT_AGENT_ID = 'pi';
+export const DEFAULT_AGENT_ID = PI_AGENT_ID;
 
 /** Undefined for an agent that the user added. */
 export function findAgent(id: string): Agent | undefined {

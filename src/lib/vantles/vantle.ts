@@ -1,4 +1,4 @@
-import { DEFAULT_AGENT_ID } from '../agents.ts';
+import { DEFAULT_AGENT_ID, PI_AGENT_ID } from '../agents.ts';
 import type { ThreadSettings } from '../types/thread.ts';
 
 /** The machine that the app itself runs on. */
@@ -30,5 +30,5 @@ export function isVantleSessionId(sessionId: string | undefined): sessionId is s
 }
 
 function isPi(settings: Pick<ThreadSettings, 'harnessId'> | undefined): boolean {
-  return (settings?.harnessId ?? DEFAULT_AGENT_ID) === 'pi';
+  return (settings?.harnessId ?? DEFAULT_AGENT_ID) === PI_AGENT_ID;
 }

@@ -16,6 +16,7 @@ import type {
   SkillDocument,
   SkillRelocation,
 } from '../../lib/types/tools/capability.ts';
+import { PI_AGENT_ID } from '../../lib/agents.ts';
 import { isInside } from '../base/contained-path.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { DEFAULT_SPEC, HARNESS_SPECS, harnessSpec, type HarnessCapabilitySpec } from './harness-specs.ts';
@@ -90,9 +91,9 @@ export class CapabilityDiscoveryService {
   ): Promise<CapabilityEntry[]> {
     const files = new Set(agentDirectories.map((directory) => join(directory, PI_MCP_FILE)));
     const lists = await Promise.all([
-      ...[...files].map((file) => readMcpConfig(file, 'mcpServers', { harnessId: 'pi' })),
+      ...[...files].map((file) => readMcpConfig(file, 'mcpServers', { harnessId: PI_AGENT_ID })),
       ...projects.map(({ id, path }) =>
-        readMcpConfig(join(path, '.pi', PI_MCP_FILE), 'mcpServers', { harnessId: 'pi', projectId: id }),
+        readMcpConfig(join(path, '.pi', PI_MCP_FILE), 'mcpServers', { harnessId: PI_AGENT_ID, projectId: id }),
       ),
     ]);
     return lists.flat();

@@ -15,6 +15,16 @@ export interface AgentRecord {
   /** It starts with a configuration of the app's own in place of the user's servers. */
   loadsAppServersOnly?: true;
   openUsage?: OpenUsageIds;
+  /** A session stays loaded in the instance that ran it last, which must let go of it first. */
+  holdsSessions?: true;
+  /** The provider whose models change their windows while the app runs. */
+  changesWindowsOf?: string;
+  /** What it tells of its commands leaves its skills out. */
+  commandsLackSkills?: true;
+  /** Its sandbox opens the whole project, and it asks before no write within. */
+  writesUnasked?: true;
+  /** Its own agent that writes the report of a Brainstorm. */
+  brainstormAgent?: string;
 }
 
 /** How it is brought up to date. */

@@ -3,6 +3,7 @@ import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { AcpAgent, HarnessAuthStatus, HarnessDescriptor, HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { selectNewestCandidate } from '../../lib/version-compare.ts';
+import { OPENCODE_HARNESS_ID } from '../../lib/opencode-version.ts';
 import type { Windows } from '../../shell/index.ts';
 import { harnessSupportsManualCompaction } from '../agents/harness-catalog.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
@@ -162,7 +163,9 @@ export class ProviderConnectionService {
   /** Every outcome becomes a row. */
   async #probe(harness: HarnessDescriptor, runtimes: Runtimes): Promise<HarnessDetectionRow> {
     const canonical =
-      harness.id === 'opencode' ? await this.#options.resolveOpenCodeInstall().catch(() => undefined) : undefined;
+      harness.id === OPENCODE_HARNESS_ID
+        ? await this.#options.resolveOpenCodeInstall().catch(() => undefined)
+        : undefined;
     if (canonical) return availableRow(harness, canonical);
     const found = commandsOf(harness).flatMap((command) => runtimes.get(command) ?? []);
     const failures: string[] = [];

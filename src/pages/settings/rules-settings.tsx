@@ -1,5 +1,6 @@
 import { AGENT_BEHAVIOR_PROMPT_MAX_LENGTH, DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../lib/agent-behavior.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS, type AppConfig } from '../../lib/types/app-config.ts';
+import { PI_AGENT_ID } from '../../lib/agents.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -8,9 +9,6 @@ import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { SettingField, SettingsAt } from './setting-field.tsx';
 import { TextSetting } from './text-setting.tsx';
-
-/** The only agent that asks about protected files. */
-const GUARDING_AGENT = 'pi';
 
 export function RulesSettings() {
   const { settings, harnesses } = useWorkspace();
@@ -25,7 +23,7 @@ export function RulesSettings() {
       <h2>When they ask</h2>
       <SettingsAt place="rules/questions" />
       {isReady('codex') && <SettingField of="agentQuestionCap" />}
-      {isReady(GUARDING_AGENT) && (
+      {isReady(PI_AGENT_ID) && (
         <>
           <Tick
             checked={config.bundledPiSensitiveFileProtectionEnabled}

@@ -1,6 +1,7 @@
 import type { Windows } from '../../../shell/index.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
+import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
 import { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { EngineServices } from '../../chat/chat-engine/engine-services.ts';
 import { driverProviders } from '../../chat/chat-engine/providers/driver-providers.ts';
@@ -129,7 +130,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       promptAssembler: new PromptAssembler(),
       announceThread: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
       updateRetryWakeWindow: (...window) => threadBroadcast.updateRetryWakeWindow(...window),
-      openCode: { isV2Installed: isOpenCodeV2Installed, createDriver: () => driverTable.create('opencode') },
+      openCode: { isV2Installed: isOpenCodeV2Installed, createDriver: () => driverTable.create(OPENCODE_HARNESS_ID) },
       accountDriverFactory: (harnessId, environment) => driverTable.create(harnessId, environment),
     },
   });

@@ -3,6 +3,7 @@ import type { AgentEvent, EngineEvent } from '../../../lib/types/agent-event.ts'
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
 import type { Database } from '../../database/database.ts';
 import type { DriverTable } from '../../drivers/driver-table.ts';
 import { EngineeringLifecycleEngine } from '../../threads/engineering-lifecycle-engine.ts';
@@ -115,7 +116,7 @@ export class ChatEngine {
     if (made) return made;
     const driver = this.#driverTable.create(harnessId);
     if (!driver) return undefined;
-    if (harnessId === 'opencode') this.state.openCodeDriverIsV2 = this.state.openCode.isV2Installed();
+    if (harnessId === OPENCODE_HARNESS_ID) this.state.openCodeDriverIsV2 = this.state.openCode.isV2Installed();
     this.attachDriver(driver);
     this.drivers.set(harnessId, driver);
     return driver;

@@ -35,4 +35,5 @@ export const agent: AgentRecord = {
   },
   loadsAppServersOnly: true,
   openUsage: { plan: 'claude' },
+  commandsLackSkills: true,
 };

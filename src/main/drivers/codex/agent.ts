@@ -26,4 +26,7 @@ export const agent: AgentRecord = {
     projectSkillDirs: ['.codex/skills'],
   },
   openUsage: { plan: 'codex' },
+  holdsSessions: true,
+  changesWindowsOf: 'openai',
+  writesUnasked: true,
 };

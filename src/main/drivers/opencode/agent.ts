@@ -43,5 +43,6 @@ export const agent: AgentRecord = {
     globalSkillDirs: ['.config/opencode/skills'],
     projectSkillDirs: ['.opencode/skills'],
   },
+  brainstormAgent: 'tdl-brainstorm',
   openUsage: { providers: { 'zai-coding-plan': 'zai', 'kimi-for-coding': 'kimi' } },
 };

@@ -22,6 +22,7 @@ import { featureArtifactDirectory } from '../../../lib/slug.ts';
 import type { BrainstormContent } from '../../../lib/types/planning/brainstorm.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { agentRecord } from '../../drivers/agent-records.ts';
 import { brainstormRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
@@ -37,8 +38,6 @@ import type { ResearchConversations } from './research-conversation.ts';
 
 const ATTEMPTS = 3;
 const NO_SCOPED_WRITES = 'This harness cannot create scoped prototype artifacts';
-/** Its sandbox opens the whole project, and it asks before no write within. */
-const UNCONFINED_DRIVER = 'codex';
 
 export interface BrainstormGenerationOptions {
   /** Tells the windows that a version is on its way. Off where the caller does so itself. */
@@ -191,7 +190,7 @@ export class ChatEngineBrainstormGenerate extends EngineUnit {
 function mayWriteScoped(driver: AgentDriver | undefined): boolean {
   return (
     driver !== undefined &&
-    driver.id !== UNCONFINED_DRIVER &&
+    !agentRecord(driver.id)?.writesUnasked &&
     brainstormDocumentWriteEnabled(driver.id, driver.capabilities)
   );
 }
@@ -204,12 +203,13 @@ function promptOf(driver: AgentDriver | undefined, { mayWrite }: Generation): Om
   const contract = driver?.capabilities.structuredOutput
     ? BRAINSTORM_GENERATION_SYSTEM_PROMPT
     : BRAINSTORM_JSON_FALLBACK_SYSTEM_PROMPT;
+  const agent = agentRecord(driver?.id ?? '')?.brainstormAgent;
   return {
     schema: BRAINSTORM_DOCUMENT_JSON_SCHEMA,
     systemPrompt: `${contract}\n\n${BRAINSTORM_DECISION_INTEGRITY_SYSTEM_PROMPT}`,
     readOnly: !mayWrite,
     allowedTools: [...(mayWrite ? [...BRAINSTORM_DOCUMENT_WRITE_TOOLS, 'write'] : BRAINSTORM_RESEARCH_ALLOWED_TOOLS)],
-    ...(driver?.id === 'opencode' && { agent: 'tdl-brainstorm' }),
+    ...(agent && { agent }),
   };
 }
 

@@ -5,6 +5,7 @@ import type { EngineeringSpec, EngineeringSpecContent } from '../../../lib/types
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
+import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { initialSpecWorkingStatus } from '../../chat/chat-engine/pure/document-repair.ts';
@@ -183,5 +184,11 @@ function textOf(message: AgentMessage | undefined): string {
 }
 
 function defaultSettings({ providerId }: Thread): ThreadSettings {
-  return { harnessId: 'pi', providerId, modelId: '', thinkingLevel: 'medium', permissionLevel: 'auto_review' };
+  return {
+    harnessId: DEFAULT_AGENT_ID,
+    providerId,
+    modelId: '',
+    thinkingLevel: 'medium',
+    permissionLevel: 'auto_review',
+  };
 }

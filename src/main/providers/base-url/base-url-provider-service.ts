@@ -1,4 +1,4 @@
-import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
+import { DEFAULT_AGENT_ID, PI_AGENT_ID } from '../../../lib/agents.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import {
   hasNativeProviderCatalog,
@@ -61,12 +61,12 @@ export class BaseUrlProviderService {
     const stored = (await this.#store.read()).providers.filter(
       (provider) => provider.enabled && (harnessId === undefined || provider.harnessId === harnessId),
     );
-    if (!containerAgentDir || (harnessId ?? DEFAULT_AGENT_ID) !== 'pi') return stored;
+    if (!containerAgentDir || (harnessId ?? DEFAULT_AGENT_ID) !== PI_AGENT_ID) return stored;
     const global = ((await this.#native?.listGlobalPiProviders().catch(() => [])) ?? []).filter(
       ({ enabled }) => enabled,
     );
     const ids = new Set(global.map(({ id }) => id));
-    return [...stored.filter((provider) => provider.harnessId !== 'pi' || !ids.has(provider.id)), ...global];
+    return [...stored.filter((provider) => provider.harnessId !== PI_AGENT_ID || !ids.has(provider.id)), ...global];
   }
 
   createProvider(input: BaseUrlProviderInput & KeyReference): Promise<BaseUrlProvider> {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
+import { DEFAULT_AGENT_ID, PI_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
@@ -90,7 +90,7 @@ export class VantlePreparation {
     const latest = (await threads.getThread(thread.projectId, thread.id))?.settings;
     const kept = latest?.vantleId === vantleId ? latest : settings;
     await threads.bindVantleCheckout(thread.projectId, thread.id, { ...kept, vantlePath: root });
-    if (harnessId === 'pi') {
+    if (harnessId === PI_AGENT_ID) {
       await service.workspace(vantleId, { operation: 'ensure', root: sessionsRoot });
       await this.#adoptLegacyPiSessions(vantleId, dataRoot, root);
     }

@@ -1,6 +1,7 @@
 import type { Log } from '../../../base/logger.ts';
 import { layerSize } from '../../prompt-assembler/prompt-assembler.ts';
 import type { PromptLayer } from '../../../../lib/types/prompt-layer.ts';
+import { OPENCODE_COMMAND } from '../../../../lib/opencode-version.ts';
 import { runHarnessCommand } from '../../../drivers/harness-runtime.ts';
 
 export interface PromptLayerSize {
@@ -102,7 +103,7 @@ export class TokenUsageAttributionRecorder {
     if (!this.isEnabled) return null;
     if (this.#version === undefined && !this.#probing) {
       this.#probing = true;
-      void runHarnessCommand('opencode', ['--version'], {
+      void runHarnessCommand(OPENCODE_COMMAND, ['--version'], {
         timeoutMs: VERSION_TIMEOUT_MS,
         maxOutputBytes: VERSION_MAX_BYTES,
       })

@@ -11,6 +11,7 @@ import {
   validateBoundedString,
   validateEntityId,
 } from '../../../../lib/validation.ts';
+import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { TrustedIpcMain } from '../../../ipc/trusted-ipc-main.ts';
 import { optional, threadIds } from '../../../ipc/validation/fields.ts';
 import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
@@ -396,14 +397,13 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     });
   }
 
-  /** Only one provider's windows change while the app runs. */
   async #refreshModelContext(
     harnessId: string,
     providerId: string,
     modelId: string,
     accountId?: string,
   ): Promise<ModelContext | null> {
-    if (harnessId !== 'codex' || providerId !== 'openai') return null;
+    if (agentRecord(harnessId)?.changesWindowsOf !== providerId) return null;
     const driver = await this.host.units['providers-accounts'].driverForAccount(harnessId, accountId);
     return (await driver.modelContext?.(await discoveryWorkingDirectory(this.host), modelId)) ?? null;
   }

@@ -5,6 +5,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import { INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
 import { removeHarnessAccount } from './account-removal.ts';
 import { readHarnessAccountUsage } from './account-usage-chain.ts';
@@ -20,7 +21,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   async driverForAccount(harnessId: string, accountId?: string): Promise<AgentDriver> {
     // Loads the code that a managed account's driver is made of too.
     await this.host.sharedDriver(harnessId);
-    if (harnessId === 'opencode') this.host.units['providers-catalog'].refreshOpenCodeHarness();
+    if (harnessId === OPENCODE_HARNESS_ID) this.host.units['providers-catalog'].refreshOpenCodeHarness();
     const account = await this.#resolveAccount(harnessId, accountId);
     if (account.containerKind === 'managed') return this.#managedDriver(account);
     const driver = this.host.drivers.get(harnessId) ?? (await this.createAcpDriver(harnessId));

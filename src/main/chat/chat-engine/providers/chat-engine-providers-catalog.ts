@@ -3,6 +3,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { AcpAgent } from '../../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
+import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { filterInstalledProviderCatalogs } from '../../../agents/harness-availability.ts';
 import { refreshAccountUsage } from './account-usage-query.ts';
 import { EngineUnit } from '../engine-unit.ts';
@@ -137,18 +138,19 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   /** Changes to OpenCode's other protocol when that is due and no session works. */
   refreshOpenCodeHarness(): void {
     const { drivers, state } = this.host;
-    if (!drivers.has('opencode')) return;
+    if (!drivers.has(OPENCODE_HARNESS_ID)) return;
     const isV2 = state.openCode.isV2Installed();
     state.openCodeHarnessSwapPending =
-      isV2 !== state.openCodeDriverIsV2 && this.host.units['providers-harness'].harnessHasActiveTurn('opencode');
+      isV2 !== state.openCodeDriverIsV2 &&
+      this.host.units['providers-harness'].harnessHasActiveTurn(OPENCODE_HARNESS_ID);
     if (isV2 === state.openCodeDriverIsV2 || state.openCodeHarnessSwapPending) return;
     const driver = state.openCode.createDriver();
     if (!driver) return;
     this.host.attachDriver(driver);
-    const replaced = this.host.units['providers-harness'].harnessDrivers('opencode');
-    drivers.set('opencode', driver);
+    const replaced = this.host.units['providers-harness'].harnessDrivers(OPENCODE_HARNESS_ID);
+    drivers.set(OPENCODE_HARNESS_ID, driver);
     for (const [accountId, { id }] of state.accountDrivers)
-      if (id === 'opencode') state.accountDrivers.delete(accountId);
+      if (id === OPENCODE_HARNESS_ID) state.accountDrivers.delete(accountId);
     state.openCodeDriverIsV2 = isV2;
     for (const old of replaced) old.dispose();
   }

@@ -1,4 +1,5 @@
 import type { AgentDriver, HarnessCommand, HarnessRestartResult } from '../../../../lib/types/driver.ts';
+import { agentRecord } from '../../../drivers/agent-records.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { releaseOrphanedHarnessSession } from '../sessions/orphaned-sessions.ts';
 import type { OrphanedSession } from '../sessions/orphaned-sessions.ts';
@@ -108,8 +109,9 @@ export class ChatEngineProvidersHarness extends EngineUnit {
       const claimants = source === 'skill' ? claims?.get(name.toLowerCase()) : undefined;
       return !claimants || claimants.has(driver.id);
     });
-    const { skill = [] } =
-      driver.id === 'claude-code' ? ((await capabilityDiscovery?.discover(projectPath, driver.id)) ?? {}) : {};
+    const { skill = [] } = agentRecord(driver.id)?.commandsLackSkills
+      ? ((await capabilityDiscovery?.discover(projectPath, driver.id)) ?? {})
+      : {};
     const enabled = skill
       .filter((each) => each.enabled)
       .map(({ name, description }) => ({ name, description: description || SKILL_HINT, source: 'skill' }));

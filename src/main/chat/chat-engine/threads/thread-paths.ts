@@ -5,6 +5,7 @@ import { featureArtifactDirectory, featureSlugFromTitle } from '../../../../lib/
 import type { AgentDriver, CompactionContext } from '../../../../lib/types/driver.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
+import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { isFile } from '../../../base/stored-files.ts';
 import { threadWorkspaceDirectory } from '../../../threads/thread-workspaces.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -95,7 +96,7 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
       return true;
     }
     const { harnessId = DEFAULT_AGENT_ID, providerId, accountId } = thread.settings ?? {};
-    if (harnessId === 'opencode' && host.state.openCodeDriverIsV2) return false;
+    if (harnessId === OPENCODE_HARNESS_ID && host.state.openCodeDriverIsV2) return false;
     const { driver, projectPath } = await host.units.turns.resolve(
       projectId,
       harnessId,

@@ -5,6 +5,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { IdleCodexRelease, ThreadTransferRelease, TransferTarget } from '../../../../lib/types/thread-transfer.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
+import { agentRecord } from '../../../drivers/agent-records.ts';
 import { handedOffQuestions } from '../../thread-transfer-service/thread-transfer-attention.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { pawnThreadsOf, runningPawnThreads } from '../subagents/pawn-threads.ts';
@@ -114,7 +115,7 @@ export async function releaseIdleCodexThreadForTransfer(
   if (!thread?.sessionId || !thread.settings) return notOwner;
   const { sessionId } = thread;
   const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
-  if (harnessId !== 'codex' || (await findCoordinator(host, thread)) !== undefined) return notOwner;
+  if (!agentRecord(harnessId)?.holdsSessions || (await findCoordinator(host, thread)) !== undefined) return notOwner;
   if ((await ownerOf(host, thread)) !== null)
     return { owner: true, released: false, reason: 'This Codex thread still has an active turn.' };
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
@@ -139,8 +140,9 @@ async function releaseOwnTurn(
   const { projectId, id: threadId, sessionId } = thread;
   if (!sessionId || !thread.settings) return refusal('This thread has no resumable session to transfer.');
   const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
-  const codex =
-    harnessId === 'codex' ? await host.units.turns.resolve(projectId, harnessId, threadId, accountId) : undefined;
+  const codex = agentRecord(harnessId)?.holdsSessions
+    ? await host.units.turns.resolve(projectId, harnessId, threadId, accountId)
+    : undefined;
   const probe = await codex?.driver.canHandOffIdleSession?.(codex.projectPath, sessionId);
   if (probe?.blocked) return refusal(probe.reason);
 

@@ -1,4 +1,5 @@
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** The turn of a thread belongs to the process that runs it: a second harness on its session would tear the conversation apart. */
@@ -18,7 +19,7 @@ export async function freeCodexSession(
   { projectId, id, sessionId }: Thread,
   { harnessId }: ThreadSettings,
 ): Promise<void> {
-  if (harnessId !== 'codex' || !sessionId) return;
+  if (!agentRecord(harnessId ?? '')?.holdsSessions || !sessionId) return;
   const answer = await state.threadTransferPreflight?.(projectId, id);
   if (answer?.ok === false)
     throw new Error(answer.reason ?? 'Another window of Reroruv still holds this Codex session.');

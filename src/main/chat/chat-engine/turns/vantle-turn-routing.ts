@@ -30,7 +30,7 @@ export async function bindVantlePiTurn(
   const { projectId, id: threadId } = thread;
   const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
   const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountId);
-  const sessionId = await ensureSession(host, projectId, threadId, 'pi');
+  const sessionId = await ensureSession(host, projectId, threadId, harnessId);
   const startedAt = Date.now();
   // Known before the Vantle is prepared, so that the thread shows how far that is.
   host.units['lifecycle-boot'].registerSession(
@@ -39,7 +39,7 @@ export async function bindVantlePiTurn(
     threadId,
     thread.settings?.vantlePath ?? '',
     permissionLevel,
-    'pi',
+    harnessId,
   );
   const vantleLabel = await vantleChat.nameFor(vantleId);
   units['turns-sessions'].publishWorkingNote(sessionId, `Preparing ${vantleLabel}…`);
@@ -51,7 +51,14 @@ export async function bindVantlePiTurn(
   }
   const driver = await runtime.driver();
   await driver.adoptSessionPath(prepared.root, sessionId, thread.title);
-  host.units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, prepared.root, permissionLevel, 'pi');
+  host.units['lifecycle-boot'].registerSession(
+    sessionId,
+    projectId,
+    threadId,
+    prepared.root,
+    permissionLevel,
+    harnessId,
+  );
   await runtime.bind({ sessionId, vantleId, prepared });
   await driver
     .tagSessionThread?.(prepared.root, sessionId, threadId)

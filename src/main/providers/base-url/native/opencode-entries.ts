@@ -4,6 +4,7 @@ import { parseThinkingLevel } from '../../../../lib/providers/thinking-levels.ts
 import type { BaseUrlProvider, BaseUrlProviderModel } from '../../../../lib/types/providers/base-url-provider.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
+import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { accessFields, DEFAULT_LEVEL_KEY, harnessBaseUrl, positiveCount, readAccess } from './entry-fields.ts';
 
 /** Entries that only tune one of OpenCode's own providers are left out. */
@@ -17,7 +18,7 @@ export function openCodeProviders(config: unknown): BaseUrlProvider[] {
     if (!npm || !baseURL || models.length === 0) return [];
     const name = readString(entry, 'name') || id;
     const state = { enabled: !disabled.includes(id), createdAt: 0, updatedAt: 0 };
-    return [{ id, harnessId: 'opencode', npm, name, baseURL, models, ...state, ...readAccess(options) }];
+    return [{ id, harnessId: OPENCODE_HARNESS_ID, npm, name, baseURL, models, ...state, ...readAccess(options) }];
   });
 }
 

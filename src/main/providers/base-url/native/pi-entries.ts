@@ -9,6 +9,7 @@ import {
 } from '../../../../lib/types/providers/base-url-provider.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
+import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import { PI_THINKING_LEVELS } from '../../../drivers/pi/pi-thinking.ts';
 import { accessFields, DEFAULT_LEVEL_KEY, harnessBaseUrl, positiveCount, readAccess } from './entry-fields.ts';
 
@@ -21,7 +22,7 @@ export function piProvider(id: string, entry: unknown, enabled: boolean): BaseUr
   if (!isRecord(entry) || !baseURL || models.length === 0) return null;
   const name = readString(entry, 'name') || id;
   const state = { enabled, createdAt: 0, updatedAt: 0 };
-  return { id, harnessId: 'pi', npm: packageOf(entry), name, baseURL, models, ...state, ...readAccess(entry) };
+  return { id, harnessId: PI_AGENT_ID, npm: packageOf(entry), name, baseURL, models, ...state, ...readAccess(entry) };
 }
 
 function packageOf({ api }: UnknownRecord): string {
