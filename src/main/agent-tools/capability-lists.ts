@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { DEFAULT_AGENT_ID, PI_AGENT_ID } from '../../lib/agents.ts';
+import { DEFAULT_AGENT_ID } from '../../lib/agents.ts';
 import { applicationAgentTools } from '../../lib/planning/application-tools.ts';
 import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/tools/capability.ts';
 import type { Utility } from '../../lib/types/utility.ts';
@@ -12,6 +12,7 @@ import { scopeApplies } from '../utilities/registry/utility-matching.ts';
 import { serveCapabilityEdits } from './capability-edits.ts';
 import type { Utilities } from './install.ts';
 import { ToolCatalogs } from './tool-catalog.ts';
+import { resolveThreadPath } from '../chat/chat-engine/threads/thread-paths.ts';
 
 /** Answers the pages' questions about the tools, servers and skills that agents have. */
 export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Utilities, 'registry' | 'gateway'>): void {
@@ -30,9 +31,7 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
     const harnessId = chosen ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     const [driver, native, utilities] = await Promise.all([
       chatEngine.sharedDriver(harnessId),
-      chatEngine.units['thread-lifecycle']
-        .resolveThreadPath(projectId, threadId)
-        .then((path) => discovery.discover(path, harnessId)),
+      resolveThreadPath(chatEngine, projectId, threadId).then((path) => discovery.discover(path, harnessId)),
       registry.list(),
     ]);
     const own = utilities
@@ -53,7 +52,7 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
 
   async function listAllCapabilities(): Promise<CapabilityLists> {
     const projects = projectManager.listProjects().filter(({ source, path }) => source !== 'ssh' && path);
-    const accounts = await accountRegistry.list(PI_AGENT_ID).catch(() => []);
+    const accounts = await accountRegistry.list('pi').catch(() => []);
     const piFolders = accounts.map(
       (account) => accountRegistry.environment(account)['PI_CODING_AGENT_DIR']?.trim() ?? '',
     );

@@ -16,6 +16,9 @@ import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-s
 import type { ShutdownPipeline } from './shutdown.ts';
 import { attachRetryScheduler } from '../chat/chat-engine/waits/retry-scheduling.ts';
 import { resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
+import { resumeRecoveredThreads } from '../chat/chat-engine/threads/thread-resume.ts';
+import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
+import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
 
 interface ConversationRecoveryOptions {
   state: BootstrapState;
@@ -65,7 +68,7 @@ export class ConversationRecovery {
         isWaiting: ({ id }) => this.retryScheduler.listPending().some(({ threadId }) => threadId === id),
         keepStreamedWork: ({ projectId, id, sessionId }) =>
           units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
-        settleSubagents: (thread) => units['thread-lifecycle'].settleInterruptedSubagents(thread),
+        settleSubagents: (thread) => settleInterruptedSubagents(chatEngine, thread),
       },
       checkpointManager,
     );
@@ -96,7 +99,7 @@ export class ConversationRecovery {
     this.retryScheduler.setEnabled((await storage.getConfig()).autoRetryAfterReset);
     await this.retryScheduler.loadPending();
     await this.retryScheduler.refreshStoppedVeto();
-    await units['thread-lifecycle'].repairPendingRetryThreadStatuses();
+    await repairPendingRetryThreadStatuses(chatEngine);
     this.connectivity.onRestored(() => this.retryScheduler.refresh());
     const work = {
       recovery: this.#recovery,
@@ -110,8 +113,7 @@ export class ConversationRecovery {
           .catch((error: unknown) => Logger.error('The workflows of an instance that is gone are not ready:', error));
       },
       resumePendingWork: () => resumePendingWork(chatEngine),
-      resumeRecoveredThreads: (threads: readonly Thread[]) =>
-        chatEngine.units['thread-lifecycle'].resumeRecoveredThreads(threads),
+      resumeRecoveredThreads: (threads: readonly Thread[]) => resumeRecoveredThreads(chatEngine, threads),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
     pipeline.add('before', 'take-over of other instances', watchForInstanceTakeOver(work));

@@ -31,6 +31,11 @@ import type { ShutdownPipeline } from './shutdown.ts';
 import type { Splash } from './splash-window.ts';
 import { StartupUpdater } from './startup-updater.ts';
 import { WindowStateService } from './window-state-service.ts';
+import {
+  threadsInTurn,
+  workingSessionCount,
+  reconcileUnverifiedWork,
+} from '../chat/chat-engine/sessions/session-activity.ts';
 
 interface DesktopLifeOptions {
   shell: Shell;
@@ -81,10 +86,9 @@ export function createDesktopLife({
     ipc: services.ipc,
     quit: () => app.quit(),
     attach(activity) {
-      const { 'turns-sessions': sessions } = services.chatEngine.units;
       activity.chatEngine = {
-        activeSessionCount: () => sessions.workingSessionCount(),
-        reconcileUnverifiedWork: () => sessions.reconcileUnverifiedWork(),
+        activeSessionCount: () => workingSessionCount(services.chatEngine),
+        reconcileUnverifiedWork: () => reconcileUnverifiedWork(services.chatEngine),
         terminateActiveWork: () => services.chatEngine.units['lifecycle-shutdown'].terminateActiveWork(),
       };
       activity.setDownloadActivitySource({ inFlightDownloads: () => services.downloadsInFlight() });
@@ -97,7 +101,7 @@ export function createDesktopLife({
     pipeline,
     app,
     windows,
-    activeProjects: () => services.activeProjects(services.chatEngine.units['turns-sessions'].threadsInTurn()),
+    activeProjects: () => services.activeProjects(threadsInTurn(services.chatEngine)),
     downloads: () => services.downloadsInFlight(),
     localAiDownloads: () => updates.localAiDownloads(),
     filmJobs: () => updates.filmJobs(),

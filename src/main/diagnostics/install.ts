@@ -1,6 +1,7 @@
 import type { Core } from '../core/core.ts';
 import type { AuxiliaryUsage } from '../memory/auxiliary-usage.ts';
 import { installProbeControl } from './probe-control.ts';
+import { moveSessionToNewHost } from '../chat/chat-engine/sessions/session-status.ts';
 
 /** The report that a user sends when something is wrong, and the steering of the app by another program. */
 export function installDiagnostics(core: Core, usage: AuxiliaryUsage | undefined): void {
@@ -45,8 +46,7 @@ function startProbeControl({ chatEngine, configRoot, transferToThisInstance, onQ
     answerQuestion: (projectId, threadId, requestId, answers) =>
       chatEngine.units['questions-ask'].answerQuestion(projectId, threadId, requestId, answers),
     readHosts: async () => (await import('../drivers/pi/hosts/pi-hosts.ts')).readPiHosts(),
-    moveSessionToNewHost: (projectId, threadId) =>
-      chatEngine.units['turns-sessions'].moveSessionToNewHost(projectId, threadId),
+    moveSessionToNewHost: (projectId, threadId) => moveSessionToNewHost(chatEngine, projectId, threadId),
   });
   if (control) onQuit('before', 'probe control', () => control.stop());
 }

@@ -6,6 +6,8 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { resumeAssistantFallback } from '../../chat/chat-engine/threads/thread-resume.ts';
+import { onSessionError } from '../../chat/chat-engine/sessions/session-errors.ts';
 
 /** A harness tells of a failure before its turn is over, and few take seconds from there. */
 const TURN_END_MS = 15_000;
@@ -81,12 +83,12 @@ export class AssistantModelFallback {
     model: AssistantModelSelection,
     issue: ProviderIssue,
   ): Promise<void> {
-    const { units, state, log } = this.#host;
+    const { state, log } = this.#host;
     const { projectId, id: threadId } = thread;
     const { sessionId } = record;
     try {
       await this.#failedTurnEnded(record, issue);
-      const outcome = await units['thread-lifecycle'].resumeAssistantFallback({ projectId, threadId, sessionId });
+      const outcome = await resumeAssistantFallback(this.#host, { projectId, threadId, sessionId });
       if (outcome === 'dispatched') return;
       if (outcome === 'busy') {
         log.info('Assistant model fallback left a live turn alone', { projectId, threadId, modelId: model.modelId });
@@ -116,7 +118,12 @@ export class AssistantModelFallback {
       await pause(TURN_END_CHECK_MS);
       unclosed = isOpen() && !isHeld() ? unclosed + 1 : 0;
       if (unclosed >= UNCLOSED_CHECKS)
-        await units['turns-sessions'].onSessionError(sessionId, issue.message, true, issue.rawError, false);
+        await onSessionError(this.#host, sessionId, {
+          error: issue.message,
+          errorDetail: issue.rawError,
+          retryScheduled: true,
+          deferToLiveDriver: false,
+        });
     }
   }
 

@@ -11,6 +11,7 @@ import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import type { OpenWithService } from '../../workspaces/open-with-service.ts';
 import { bootDataGate } from '../boot-gate.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
+import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 
 interface FileServiceOptions extends Pick<ProjectFilesOptions, 'projects' | 'backgroundIo' | 'scopeRoots'> {
   shell: Pick<Shell, 'windows'>;
@@ -31,7 +32,7 @@ export function createFileServices({ shell, pipeline, later, ...options }: FileS
   });
   pipeline.add('workers', 'project file index', () => fileIndex.stop());
   const workspaceOf = (projectId: string) => ({
-    resolve: (threadId: string) => later.chatEngine.units['thread-lifecycle'].resolveThreadPath(projectId, threadId),
+    resolve: (threadId: string) => resolveThreadPath(later.chatEngine, projectId, threadId),
   });
   const projectFilesService = new ProjectFilesService({
     ...options,

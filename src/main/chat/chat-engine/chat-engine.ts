@@ -1,7 +1,7 @@
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AgentEvent, EngineEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
-import type { SessionRecord } from '../../../lib/types/session.ts';
+import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
 import type { Database } from '../../database/database.ts';
@@ -15,7 +15,6 @@ import { Logger } from '../../base/logger.ts';
 import type { Log } from '../../base/logger.ts';
 import { maskingListener } from './events/masked-events.ts';
 import type { ChatEnginePermissions } from './cards/chat-engine-permissions.ts';
-import type { ChatEngineTurnsSessions } from './sessions/chat-engine-turns-sessions.ts';
 import type { ChatEngineTurnsSteer } from './turns/chat-engine-turns-steer.ts';
 import type { ChatEngineTurns } from './turns/chat-engine-turns.ts';
 import type { EngineServices } from './engine-services.ts';
@@ -28,6 +27,7 @@ import { stopTurn } from './turns/turn-stop.ts';
 import type { StopOptions } from './turns/turn-stop.ts';
 import { buildChatEngineUnits } from './units.ts';
 import type { ChatEngineUnits, OptionalUnits } from './units.ts';
+import { getSessionStatus } from './sessions/session-status.ts';
 
 export interface ChatEngineOptions {
   storage: StorageEngine;
@@ -173,8 +173,8 @@ export class ChatEngine {
   readonly broadcast = (event: EngineEvent): void => this.units['runtime-workflows'].broadcast(event);
   readonly abort = (projectId: string, threadId: string, options?: StopOptions): Promise<void> =>
     stopTurn(this, projectId, threadId, options);
-  readonly getSessionStatus: ChatEngineTurnsSessions['getSessionStatus'] = (...args) =>
-    this.units['turns-sessions'].getSessionStatus(...args);
+  readonly getSessionStatus = (projectId: string, threadId: string): Promise<SessionStatus | null> =>
+    getSessionStatus(this, projectId, threadId);
   readonly replyPermission: ChatEnginePermissions['replyPermission'] = (...args) =>
     this.units.permissions.replyPermission(...args);
 }

@@ -6,7 +6,6 @@ import { ChatEngineCapacityContinue } from './waits/chat-engine-capacity-continu
 import { ChatEngineDirectReply } from './side-chats/chat-engine-direct-reply.ts';
 import { ChatEngineLifecycleBoot } from './lifecycle/chat-engine-lifecycle-boot.ts';
 import { ChatEngineLifecycleShutdown } from './lifecycle/chat-engine-lifecycle-shutdown.ts';
-import { ChatEngineLifecycle } from './lifecycle/chat-engine-lifecycle.ts';
 import { ChatEngineMcpSignIn } from './cards/chat-engine-mcp-sign-in.ts';
 import { ChatEngineMediaArtifacts } from './media/chat-engine-media-artifacts.ts';
 import { ChatEngineMediaVisual } from './media/chat-engine-media-visual.ts';
@@ -27,7 +26,6 @@ import { ChatEngineRuntimeWorkflows } from './workflows/chat-engine-runtime-work
 import { ChatEngineSecrets } from './cards/chat-engine-secrets.ts';
 import { ChatEngineSubagents } from './subagents/chat-engine-subagents.ts';
 import { ChatEngineTemporaryChats } from './side-chats/chat-engine-temporary-chats.ts';
-import { ChatEngineThreadLifecycle } from './threads/chat-engine-thread-lifecycle.ts';
 import { ChatEngineThreadsCreate } from './threads/chat-engine-threads-create.ts';
 import { ChatEngineThreadsDelete } from './threads/chat-engine-threads-delete.ts';
 import { ChatEngineThreadsTitle } from './threads/chat-engine-threads-title.ts';
@@ -35,7 +33,6 @@ import { ChatEngineTranscripts } from './messages/chat-engine-transcripts.ts';
 import { ChatEngineTurnsDispatch } from './turns/chat-engine-turns-dispatch.ts';
 import { ChatEngineTurnsSendPrompt } from './turns/chat-engine-turns-send-prompt.ts';
 import { ChatEngineTurnsSessionIdle } from './turns/chat-engine-turns-session-idle.ts';
-import { ChatEngineTurnsSessions } from './sessions/chat-engine-turns-sessions.ts';
 import { ChatEngineTurnsSteer } from './turns/chat-engine-turns-steer.ts';
 import { ChatEngineTurnsStream } from './messages/chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './turns/chat-engine-turns.ts';
@@ -93,8 +90,6 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'runtime-workflows': new ChatEngineRuntimeWorkflows(host),
     'lifecycle-shutdown': new ChatEngineLifecycleShutdown(host),
     processes: new ChatEngineProcesses(host),
-    'turns-sessions': new ChatEngineTurnsSessions(host),
-    'thread-lifecycle': new ChatEngineThreadLifecycle(host),
     'providers-catalog': new ChatEngineProvidersCatalog(host),
     'providers-harness': new ChatEngineProvidersHarness(host),
     'messages-load': new ChatEngineMessagesLoad(host),
@@ -112,7 +107,6 @@ export function buildChatEngineUnits(host: ChatEngine) {
     permissions: new ChatEnginePermissions(host),
     messages: new ChatEngineMessages(host),
     'turns-stream': new ChatEngineTurnsStream(host),
-    lifecycle: new ChatEngineLifecycle(host),
     'threads-create': new ChatEngineThreadsCreate(host),
     'turns-session-idle': new ChatEngineTurnsSessionIdle(host),
     subagents: new ChatEngineSubagents(host),

@@ -18,6 +18,7 @@ import { AssignmentApiRoutes } from './api/assignment-api-routes.ts';
 import { AssignmentApiServer } from './api/assignment-api-server.ts';
 import type { AssignmentEngine } from './assignment-engine.ts';
 import type { AssignmentPartners, SpecificationReview } from './assignment-partners.ts';
+import { retireSessionState } from '../../chat/chat-engine/sessions/session-end.ts';
 
 export interface DesignAssignmentRequest {
   /** The model the user assigned. No other takes its place. */
@@ -196,7 +197,7 @@ export class ChatEngineAssignmentRun extends EngineUnit {
   }
 
   async #retirePlanningSession(projectId: string, threadId: string): Promise<void> {
-    const { threadManager, sessionStatuses, units, log } = this.host;
+    const { threadManager, sessionStatuses, log } = this.host;
     const sessionId = (await threadManager.getThread(projectId, threadId))?.sessionId;
     if (!sessionId) return;
     if (sessionStatuses.get(sessionId)?.state === 'working') {
@@ -204,7 +205,7 @@ export class ChatEngineAssignmentRun extends EngineUnit {
       await this.host.abort(projectId, threadId);
       await threadManager.clearStoppedByUser(projectId, threadId);
     }
-    units['turns-sessions'].retireSessionState(sessionId);
+    retireSessionState(this.host, sessionId);
     await threadManager.clearSessionId(projectId, threadId);
     log.info('Retired the planning session before Assignment execution', { projectId, threadId, sessionId });
   }

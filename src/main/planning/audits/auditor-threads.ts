@@ -8,6 +8,7 @@ import type { UtilityTurn } from '../../chat/chat-engine/utilities/chat-engine-u
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import type { BudgetContext } from '../../utilities/utility-orchestration-service/turn-state.ts';
 import type { Planning } from '../planning.ts';
+import { retireSessionState } from '../../chat/chat-engine/sessions/session-end.ts';
 
 export interface PreparedAuditUtilities {
   /** What the auditor is told of its tools. */
@@ -142,7 +143,7 @@ export class AuditorThreads {
     const { units, state, threadManager } = this.#host;
     if (!sessionId || (settings?.harnessId && !hasOtherRuntime(settings, next))) return;
     await units.utilities?.cleanupTurnUtilities(sessionId);
-    units['turns-sessions'].retireSessionState(sessionId);
+    retireSessionState(this.#host, sessionId);
     state.retryScheduler?.clear(sessionId);
     state.retryScheduler?.dropThread(id);
     await threadManager.clearSessionId(projectId, id);

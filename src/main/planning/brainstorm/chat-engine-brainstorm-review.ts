@@ -15,6 +15,7 @@ import type { FeatureFiles } from '../documents/feature-files.ts';
 import type { AlignmentRound, BrainstormAlignmentNotes } from './alignment-notes.ts';
 import { brainstormFile } from './brainstorm-engine.ts';
 import type { BrainstormEngine } from './brainstorm-engine.ts';
+import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 
 export interface BrainstormServices {
   engine: BrainstormEngine;
@@ -63,7 +64,7 @@ export class ChatEngineBrainstormReview extends EngineUnit {
     return {
       projectId,
       threadId,
-      project: { ...project, path: await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId) },
+      project: { ...project, path: await resolveThreadPath(this.host, projectId, threadId) },
       featureSlug: slug,
       version: (engine.getActive(projectId, threadId)?.version ?? 0) + 1,
     };

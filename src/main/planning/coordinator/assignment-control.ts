@@ -8,6 +8,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Planning } from '../planning.ts';
 import { assignmentNeedsCoordinatorTurn, taskRestedAt } from './coordinator-gate.ts';
 import type { CoordinatorTurns } from './coordinator-turns.ts';
+import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
 
 type Services = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
 
@@ -189,13 +190,13 @@ export class AssignmentControl {
 
   /** When the worker was last told to do something; undefined unless it is at work. */
   async #turnBeganAt({ projectId, id, sessionId }: Thread): Promise<number | undefined> {
-    const { sessionRegistry, state, threadManager, units } = this.#host;
+    const { sessionRegistry, state, threadManager } = this.#host;
     const record = sessionId === undefined ? undefined : sessionRegistry.get(sessionId);
     if (!record?.activeTurnId || state.userAbortedSessions.has(record.sessionId)) return undefined;
     const messageId = record.activeTurnUserMessageId;
     const [prompt, steeredAt = 0] = await Promise.all([
       messageId && threadManager.transcripts.loadMessageRecord(id, messageId),
-      units.lifecycle.currentTurnStartTs(projectId, id),
+      currentTurnStartTs(this.#host, projectId, id),
     ]);
     return Math.max(prompt ? prompt.createdAt : 0, steeredAt);
   }

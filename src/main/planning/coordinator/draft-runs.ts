@@ -7,10 +7,10 @@ import { isRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
 import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import type { GenerationSession } from '../generation/generation-session.ts';
 import { DRAFTS_FOLDER } from './waiting-folders.ts';
+import { setSessionStatus } from '../../chat/chat-engine/sessions/shown-status.ts';
 
 const STOPPED = 'The Assignment draft was stopped by the user.';
 

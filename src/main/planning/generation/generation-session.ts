@@ -10,6 +10,7 @@ import {
   openDisposableSession,
 } from '../../chat/chat-engine/sessions/disposable-session.ts';
 import { rejectCompletionWaiter } from '../../chat/chat-engine/turns/completion-waiters.ts';
+import { waitForSessionCompletion } from '../../chat/chat-engine/sessions/session-completion.ts';
 
 /** Of silence: a model that thinks hard about a large document says nothing for minutes. */
 const SILENCE_LIMIT_MS = 15 * 60_000;
@@ -76,11 +77,10 @@ export class GenerationSession {
     const { text, schema, settings = this.#owner.settings, ...options } = prompt;
     const { sessionId, driver, projectPath, isolated } = this.#session;
     this.#host.units.turns.beginTurn(sessionId, driver);
-    const ended = this.#host.units['turns-sessions'].waitForSessionCompletion(
-      sessionId,
-      SILENCE_LIMIT_MS,
-      this.#owner.title,
-    );
+    const ended = waitForSessionCompletion(this.#host, sessionId, {
+      timeoutMs: SILENCE_LIMIT_MS,
+      label: this.#owner.title,
+    });
     const sent = driver.sendPrompt(
       projectPath,
       {

@@ -31,6 +31,7 @@ import { GenerationSession } from '../generation/generation-session.ts';
 import { prdFile } from './prd-engine.ts';
 import type { PrdEngine } from './prd-engine.ts';
 import { PRD_GENERATION_SYSTEM_PROMPT, PRD_INSTRUCTIONS, PRD_OPENING } from './prd-prompts.ts';
+import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 
 const ATTEMPTS = 3;
 const INVALID_JSON = 'The PRD agent returned invalid JSON';
@@ -265,7 +266,7 @@ export class ChatEnginePrd extends EngineUnit {
     const driver = this.host.units['turns-dispatch'].driverForRuntime(harnessId, record?.accountId);
     if (!driver) throw new Error(`Unknown harness: ${harnessId}`);
     return driver.loadMessages(
-      record?.projectPath ?? (await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId)),
+      record?.projectPath ?? (await resolveThreadPath(this.host, projectId, threadId)),
       sessionId,
     );
   }

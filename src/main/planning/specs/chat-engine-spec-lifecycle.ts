@@ -10,7 +10,6 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { composeBrainstormSystemPrompt } from '../../chat/chat-engine/prompts/system-prompt.ts';
 import { initialSpecWorkingStatus, specRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
-import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
 import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { agentAuthor } from '../documents/authorship.ts';
@@ -25,6 +24,7 @@ import type { SpecRejections } from './spec-rejections.ts';
 import type { PendingSpec } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
 import { readSubmittedSpecContent } from './submitted-spec.ts';
+import { setSessionStatus } from '../../chat/chat-engine/sessions/shown-status.ts';
 
 const MAX_ATTEMPTS = 3;
 const MAX_TRANSCRIPT_CHARACTERS = 60_000;

@@ -9,7 +9,6 @@ import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { initialSpecWorkingStatus } from '../../chat/chat-engine/pure/document-repair.ts';
-import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
@@ -26,6 +25,7 @@ import type { PendingSpec } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
 import { specActivityLabel, specTraceUpdate } from './spec-trace.ts';
 import { readSubmittedSpecContent } from './submitted-spec.ts';
+import { setSessionStatus } from '../../chat/chat-engine/sessions/shown-status.ts';
 
 const MAX_ATTEMPTS = 3;
 

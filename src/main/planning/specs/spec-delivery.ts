@@ -1,11 +1,11 @@
 import { errorText } from '../../../lib/error-text.ts';
 import type { EngineeringSpec } from '../../../lib/types/planning/spec.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { setSessionStatus } from '../../chat/chat-engine/sessions/session-status.ts';
 import { agentAuthor } from '../documents/authorship.ts';
 import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
 import type { PendingSpec } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
+import { setSessionStatus } from '../../chat/chat-engine/sessions/shown-status.ts';
 
 /** Hands a written specification over to its thread's user. */
 export class SpecDelivery {

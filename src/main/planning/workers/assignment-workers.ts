@@ -17,7 +17,8 @@ import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
-import { forgetRetry } from '../../chat/chat-engine/sessions/session-status.ts';
+import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
+import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
 import type { WorkerContext } from '../assignments/assignment-partners.ts';
 import { taskRestedAt } from '../coordinator/coordinator-gate.ts';
 import type { Planning } from '../planning.ts';
@@ -259,7 +260,7 @@ export class AssignmentWorkers {
     const sessionId = (await threadManager.getThread(projectId, coordinatorThreadId))?.sessionId ?? '';
     const status = sessionStatuses.get(sessionId);
     if (status?.state === 'error' && status.issue && issueMatchesAssignmentFailure(status.issue, summary))
-      await this.#host.units['turns-sessions'].dismissSessionError(projectId, coordinatorThreadId);
+      await dismissSessionError(this.#host, projectId, coordinatorThreadId);
   }
 
   #markSteered({ assignmentId, threadId }: WorkerIds): Promise<AssignmentPlan> {

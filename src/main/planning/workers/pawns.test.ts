@@ -6,6 +6,7 @@ import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { COORDINATOR } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { joinWorkers } from './start-workers.ts';
+import { resumeRecoveredThreads } from '../../chat/chat-engine/threads/thread-resume.ts';
 
 const SPAWNER = { projectId: TEST_PROJECT, threadId: COORDINATOR };
 const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
@@ -154,7 +155,7 @@ test('a pawn moves with its spawner, and after a restart it goes on or its card 
     [goes, stays].map((id) => threads.setStatus(TEST_PROJECT, id, 'interrupted', { error: 'The app was closed.' })),
   );
   driver.play((turn) => turn.accept());
-  await host.units['thread-lifecycle'].resumeRecoveredThreads(left.slice(0, 1));
+  await resumeRecoveredThreads(host, left.slice(0, 1));
   await pawns.settlePawnsLeftBehind();
   expect((await app.cards()).map(({ status, error }) => [status, error])).toEqual([
     ['running', undefined],

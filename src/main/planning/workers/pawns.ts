@@ -16,6 +16,7 @@ import { visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
+import { resumeThreadFromPersistedSession } from '../../chat/chat-engine/threads/thread-resume.ts';
 
 const NOT_A_PAWN = 'That id is not a pawn agent this thread spawned. Spawn one by calling this tool without `pawn_id`.';
 const MAX_TASK_LENGTH = 100_000;
@@ -189,12 +190,12 @@ export class PawnThreads {
     spawnerThreadId: string,
     pawnThreadIds: readonly string[],
   ): Promise<void> {
-    const { units, log } = this.#host;
+    const { log } = this.#host;
     for (const pawn of pawnThreadsOf(this.#host, projectId, spawnerThreadId)) {
       if (!pawnThreadIds.includes(pawn.id)) continue;
       try {
         const options = { force: true, allowAgentOwnedThread: true };
-        await units['thread-lifecycle'].resumeThreadFromPersistedSession(pawn, options);
+        await resumeThreadFromPersistedSession(this.#host, pawn, options);
       } catch (error) {
         const details = { projectId, threadId: pawn.id, error: errorText(error) };
         log.error('A transferred pawn agent could not be resumed:', details);

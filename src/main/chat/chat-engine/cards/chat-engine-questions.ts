@@ -12,6 +12,7 @@ import { recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
+import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
 
 /** How much time a card has at least once its answer could not be delivered. */
 const RETRY_WINDOW_MS = 10_000;
@@ -173,7 +174,7 @@ export class ChatEngineQuestions extends EngineUnit {
     answers?: string[][],
   ): Promise<void> {
     const { sessionId, questions } = card.request;
-    if (!card.transferred) await this.host.units['turns-sessions'].awaitInactiveResumeIdleFinalization(card);
+    if (!card.transferred) await awaitInactiveResumeIdleFinalization(this.host, card);
     await this.resolvePendingQuestion(card, resolution, answers, async () => {});
     // The thread beside a side chat has asked nothing.
     if (sideChatOf(this.host, sessionId)) return;

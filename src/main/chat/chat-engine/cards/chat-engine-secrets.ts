@@ -18,6 +18,7 @@ import { autoAnswerEntries } from './card-services.ts';
 import { reportAutoAnswer, sideChatOf } from './card-thread.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { notAvailable } from '../not-available.ts';
+import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
 
 const MAX_SECRETS = 20;
 /** What pages and harnesses see in place of a value. */
@@ -143,8 +144,8 @@ export class ChatEngineSecrets extends EngineUnit {
     card: PendingQuestion,
     { status, secrets, unresolved }: SecretResolution,
   ): Promise<void> {
-    const { questions, 'turns-sessions': sessions } = this.host.units;
-    await sessions.awaitInactiveResumeIdleFinalization(card);
+    const { questions } = this.host.units;
+    await awaitInactiveResumeIdleFinalization(this.host, card);
     const references = JSON.stringify({
       status,
       secrets: secrets.map(({ environmentVariable, boundUtilityId, reusedFrom }) => ({

@@ -10,6 +10,7 @@ import { isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { canonicalPath, isInside } from '../../../base/contained-path.ts';
 import { collectSuppliedPaths } from '../../user-supplied-paths.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { resolveThreadPath } from '../threads/thread-paths.ts';
 
 /** What the turns of a conversation may touch without asking. */
 export async function chatPermissionScope(host: ChatEngine, record: SessionRecord): Promise<ChatPermissionScope> {
@@ -31,10 +32,7 @@ export async function chatPermissionScope(host: ChatEngine, record: SessionRecor
   if (isChat) {
     const wholeSystem = thread?.settings?.fileSystemMode === true;
     // A pawn works in the folder of who spawned it.
-    const ownFolder =
-      thread && isPawnThread(thread)
-        ? await host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId)
-        : workspace;
+    const ownFolder = thread && isPawnThread(thread) ? await resolveThreadPath(host, projectId, threadId) : workspace;
     return {
       allowedPaths,
       scratchPaths: [isRemote || projectId === GLOBAL_BROWSER_PROJECT_ID ? projectPath : ownFolder],

@@ -6,6 +6,7 @@ import { changedPathsFromTool } from '../../../checkpoints/write-targets.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
+import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 
 /** Later than this a change is no longer the turn's. */
 const LATE_CLAIM_WINDOW_MS = 10 * 60_000;
@@ -70,13 +71,14 @@ async function reopen(
 }
 
 /** No idle follows an idle session's late claim, and the thread would seem to work for good. */
-async function closeUnlessTurnGoesOn({ sessionStatuses, units }: ChatEngine, record: SessionRecord): Promise<void> {
+async function closeUnlessTurnGoesOn(host: ChatEngine, record: SessionRecord): Promise<void> {
+  const { sessionStatuses, units } = host;
   const { sessionId, driverId } = record;
   const { state, issue } = sessionStatuses.get(sessionId) ?? {};
   if (
     state === 'working' ||
     units.turns.driverHoldsTurn(sessionId, driverId) ||
-    units['turns-sessions'].sessionAwaitsUserInput(sessionId)
+    sessionAwaitsUserInput(host, sessionId)
   )
     return;
   await units.transcripts.finishCheckpoint(sessionId, record, issue ? 'failed' : 'completed', issue?.message);

@@ -3,6 +3,7 @@ import { errorText } from '../../../../lib/error-text.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { EndingThread } from '../threads/thread-teardown.ts';
+import { resolveThreadPath } from '../threads/thread-paths.ts';
 
 /** Where the hidden projects work, below the configuration root. */
 const HIDDEN_PROJECT_FOLDERS: Readonly<Record<string, string>> = {
@@ -24,7 +25,7 @@ export async function resolveProjectPath(host: ChatEngine, projectId: string): P
 /** Cleaning up after a thread must not fail because the folder of its scope is broken or gone. */
 export async function resolveTeardownPath(host: ChatEngine, thread: EndingThread): Promise<string> {
   try {
-    return await host.units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id);
+    return await resolveThreadPath(host, thread.projectId, thread.id);
   } catch (error) {
     const reason = errorText(error);
     host.log.dev('Thread teardown fell back to the persisted directory', {

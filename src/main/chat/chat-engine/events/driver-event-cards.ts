@@ -9,6 +9,7 @@ import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { inBackground } from '../turns/turn-signals.ts';
 import type { EventSource } from '../turns/turn-signals.ts';
+import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 
 // A request without a driver comes from another machine, whose own service lists and answers the card.
 
@@ -34,7 +35,7 @@ export function handlePermissionReplied({ host, sessionId, driver }: EventSource
 }
 
 function resumeThread(host: ChatEngine, { session, resumeStatus }: PendingPermission): void {
-  if (session.ephemeral || host.units['turns-sessions'].sessionAwaitsUserInput(session.sessionId)) return;
+  if (session.ephemeral || sessionAwaitsUserInput(host, session.sessionId)) return;
   inBackground(host, 'Thread status update failed', () =>
     host.threadManager.setStatus(session.projectId, session.threadId, resumeStatus),
   );

@@ -44,7 +44,7 @@ export function surfaceFailure(source: RootSource, { error, rawError, issue }: R
   const failure = { turnId, settled: Promise.resolve() };
   signals.failures.set(sessionId, failure);
 
-  const { 'providers-accounts': accounts, 'turns-sessions': sessions } = host.units;
+  const { 'providers-accounts': accounts } = host.units;
   const told = issue ?? accounts.fallbackProviderIssue(driverId, error, rawError);
   const shown = asConnectionWaitIssue(host, sessionId, told);
   // The wait settles the thread too.
@@ -57,6 +57,6 @@ export function surfaceFailure(source: RootSource, { error, rawError, issue }: R
     .catch((cause: unknown) => host.log.error('Provider failure handling failed:', { sessionId }, cause))
     .then(() => {
       // Not every harness reports idle after a failure.
-      if (!record.activeTurnId) sessions.clearSessionWatchdog(sessionId);
+      if (!record.activeTurnId) host.state.sessionWatchdogs.delete(sessionId);
     });
 }

@@ -2,6 +2,7 @@ import type { SessionIdleEvent } from '../../../../lib/types/agent-event.ts';
 import { surfaceFailure } from './driver-event-failures.ts';
 import { inBackground, isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource } from '../turns/turn-signals.ts';
+import { handleSessionIdleSignal, awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
 
 /** Whether the idle is no end of a turn yet. Then nobody hears of it before it proves to be one. */
 export function parksIdle(source: EventSource, event: SessionIdleEvent): boolean {
@@ -22,11 +23,7 @@ function belongsToEarlierTurn(source: EventSource): boolean {
 
 export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): void {
   const { host, signals, sessionId } = source;
-  const {
-    'turns-sessions': sessions,
-    'runtime-connectivity': connectivity,
-    'providers-catalog': catalogs,
-  } = host.units;
+  const { 'runtime-connectivity': connectivity, 'providers-catalog': catalogs } = host.units;
   signals.parkedIdles.cancel(sessionId);
   signals.streamedDeltas.flush(sessionId);
   const before = host.sessionStatuses.get(sessionId);
@@ -37,17 +34,17 @@ export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): voi
 
   if (isRoot(source)) {
     if (host.state.activeCompactions.has(sessionId) && !source.record.activeTurnId) return;
-    sessions.clearSessionWatchdog(sessionId);
+    host.state.sessionWatchdogs.delete(sessionId);
     const issue = before && signals.reportedWaits.has(before) ? before.issue : undefined;
     // The harness meant to go on by itself, and then ended: from now on the engine waits.
     if (issue && !isStopped(source) && signals.failures.get(sessionId)?.turnId !== turnOf(source.record)) {
       surfaceFailure(source, { error: issue.message, rawError: issue.rawError, issue });
     }
   }
-  sessions.handleSessionIdleSignal(sessionId);
+  handleSessionIdleSignal(host, sessionId);
   if (!host.state.openCodeHarnessSwapPending) return;
   inBackground(host, 'Change of the OpenCode protocol failed', async () => {
-    await sessions.awaitSessionIdleFinalization(sessionId);
+    await awaitSessionIdleFinalization(host, sessionId);
     catalogs.refreshOpenCodeHarness();
   });
 }

@@ -10,7 +10,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isRemoteVantleId, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { claimLateWrites } from '../changes/late-claims.ts';
-import { restoreWorkingThread } from '../sessions/session-status.ts';
+import { restoreWorkingThread, markSessionWorking } from '../sessions/session-status.ts';
 import { announce, inBackground, isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
 
@@ -81,7 +81,7 @@ export function signalWork(source: RootSource, event: AgentEvent): void {
   const working = host.sessionStatuses.get(sessionId)?.state === 'working' && !host.handledIdleSessions.has(sessionId);
   // Only a change starts the watchdog: it may have been stopped on purpose.
   if (working) restoreWorkingThread(host, sessionId);
-  else host.units['turns-sessions'].markSessionWorking(sessionId);
+  else markSessionWorking(host, sessionId);
 }
 
 function followTool(source: EventSource, part: ToolPart): void {

@@ -18,9 +18,10 @@ import { claimFailure, failTurn, surfaceFailure } from './driver-event-failures.
 import { endTurnOnIdle, parksIdle } from './driver-event-idle.ts';
 import { handlePartDelta, handlePartUpdated, signalWork } from './driver-event-parts.ts';
 import { SESSION_ACTIVITY_TIMEOUT_MS } from '../engine-limits.ts';
-import { setSessionStatus, workingSince } from '../sessions/session-status.ts';
 import { announce, eventSource, inBackground, isRoot, isStopped } from '../turns/turn-signals.ts';
 import type { EventSource, TurnSignals } from '../turns/turn-signals.ts';
+import { startSessionWatchdog, resetSessionWatchdog } from '../sessions/session-watchdog.ts';
+import { setSessionStatus, workingSince } from '../sessions/shown-status.ts';
 
 /**
  * Takes what drivers report. Everything up to the broadcast happens before this returns: drivers call in the order of their
@@ -120,7 +121,7 @@ function noteLife({ host, kind, owner, sessionId }: EventSource): void {
   const root = owner?.parentSessionId ?? sessionId;
   const record = host.sessionRegistry.get(root);
   if (record) record.lastWorkEventAt = Date.now();
-  host.units['turns-sessions'].resetSessionWatchdog(root);
+  resetSessionWatchdog(host, root);
 }
 
 /** Figures and an idle state trail a turn that has ended. */
@@ -163,8 +164,7 @@ function handleStatus(source: EventSource, event: SessionStatusEvent): void {
       setSessionStatus(host, sessionId, status);
       const patience = (status.issue?.retryAt ?? 0) - Date.now();
       // The harness may wait hours for its quota, and goes on by itself.
-      if (isRoot(source) && patience > 0)
-        host.units.lifecycle.startSessionWatchdog(sessionId, patience + SESSION_ACTIVITY_TIMEOUT_MS);
+      if (isRoot(source) && patience > 0) startSessionWatchdog(host, sessionId, patience + SESSION_ACTIVITY_TIMEOUT_MS);
       return;
     }
     case 'error':

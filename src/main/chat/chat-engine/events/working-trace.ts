@@ -16,6 +16,7 @@ import {
   turnStreamEntry,
 } from '../messages/turn-stream-cache.ts';
 import type { CompletedTurn, TurnStreamEntry } from '../messages/turn-stream-cache.ts';
+import { currentTurnStartTs } from '../turns/turn-start.ts';
 
 export const MAX_PAGE_SIZE = 100;
 const LIVE_WINDOW_SIZE = 15;
@@ -88,7 +89,7 @@ export async function loadTurnStreamParts(
   if (query.completedTurns || query.turnEndTs !== undefined)
     return loadCompletedTurnStreamParts(host, projectId, threadId, query);
   const path = turnStreamPath(projectId, threadId);
-  const turnStartTs = await host.units.lifecycle.currentTurnStartTs(projectId, threadId);
+  const turnStartTs = await currentTurnStartTs(host, projectId, threadId);
   return host.state.turnStreamReads.run(path, async () => {
     const entry = turnStreamEntry(host, path);
     const size = await host.storage.rawSize(path);

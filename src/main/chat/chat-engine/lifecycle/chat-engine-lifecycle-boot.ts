@@ -25,6 +25,9 @@ import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { discoveryWorkingDirectory } from '../providers/provider-discovery.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { dismissSessionError, moveSessionToNewHost } from '../sessions/session-status.ts';
+import { compactSession } from '../sessions/session-compaction.ts';
+import { warmThreadSession } from '../threads/thread-paths.ts';
 
 type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
 
@@ -135,7 +138,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     const { host } = this;
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
-    await host.units['turns-sessions'].dismissSessionError(projectId, threadId);
+    await dismissSessionError(host, projectId, threadId);
     await host.threadManager.clearStoppedByUser(projectId, threadId);
     await sendContinuation(host, thread);
   }
@@ -144,22 +147,17 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     const { host } = this;
     const { processes } = host.units;
     ipc.on('agent:noteUserActivity', () => host.units.messages.touchUserActivity());
-    ipc.handle('agent:warmThreadSession', (_event, ...ids) =>
-      host.units['thread-lifecycle'].warmThreadSession(...threadIds(...ids)),
-    );
+    ipc.handle('agent:warmThreadSession', (_event, ...ids) => warmThreadSession(host, ...threadIds(...ids)));
     ipc.handle('agent:getSessionStatus', (_event, ...ids) => host.getSessionStatus(...threadIds(...ids)));
     ipc.handle('agent:dismissSessionError', (_event, projectId, threadId, sessionId) =>
-      host.units['turns-sessions'].dismissSessionError(
+      dismissSessionError(
+        host,
         ...threadIds(projectId, threadId),
         given(sessionId, (id) => validateEntityId(id, 'Session ID')),
       ),
     );
-    ipc.handle('agent:compactSession', (_event, ...ids) =>
-      host.units['turns-sessions'].compactSession(...threadIds(...ids)),
-    );
-    ipc.handle('agent:moveSessionToNewHost', (_event, ...ids) =>
-      host.units['turns-sessions'].moveSessionToNewHost(...threadIds(...ids)),
-    );
+    ipc.handle('agent:compactSession', (_event, ...ids) => compactSession(host, ...threadIds(...ids)));
+    ipc.handle('agent:moveSessionToNewHost', (_event, ...ids) => moveSessionToNewHost(host, ...threadIds(...ids)));
     ipc.handle('agent:listProcesses', (_event, ...ids) => processes.listProcesses(...threadIds(...ids)));
     ipc.handle('agent:killProcess', (_event, projectId, threadId, pid, force) =>
       processes.killProcess(

@@ -5,6 +5,7 @@ import { IDLE_PROJECT_GRACE_MS } from '../engine-limits.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { NO_PROCESSES } from '../test-services.ts';
+import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }));
 afterEach(() => void vi.useRealTimers());
@@ -38,7 +39,7 @@ test('at quit nobody is left waiting, and one step that fails keeps no harness r
   const thread = await running.createThread('t');
   await engine.sendPrompt(TEST_PROJECT, 't', { ...thread.settings, providerId: 'p', modelId: 'm' }, 'Work');
   const [sessionId = ''] = engine.sessionRegistry.keys();
-  const answer = engine.units['turns-sessions'].waitForSessionCompletion(sessionId, null);
+  const answer = waitForSessionCompletion(engine, sessionId, { timeoutMs: null });
   const refused = expect(answer).rejects.toThrow('Reroruv is shutting down');
 
   await expect(engine.units['lifecycle-shutdown'].dispose()).rejects.toThrow('The process table is closed');

@@ -11,6 +11,7 @@ import type { DescriptorImage } from '../../../utilities/utility-orchestration-s
 import { reportAutoAnswer, resumeStatusOf } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { DescriptorRequest } from './image-descriptor-runs.ts';
+import { startSessionWatchdog } from '../sessions/session-watchdog.ts';
 
 /** The turn that asked waits as long, and then goes on without the description. */
 const IMAGE_DESCRIPTOR_DECISION_TIMEOUT_MS = 300_000;
@@ -40,7 +41,7 @@ export async function requestImageDescriptorDecision(
   const { state, units, threadManager, sessionRegistry } = host;
   const thread = await threadManager.getThread(projectId, threadId);
   if (state.cancelledImageDescriptorSessions.has(sessionId)) return { action: 'ignore' };
-  units['turns-sessions'].clearSessionWatchdog(sessionId);
+  host.state.sessionWatchdogs.delete(sessionId);
   state.harnessIdle.markActive(projectId, sessionRegistry.get(sessionId)?.driverId);
   const isWorker = thread?.assignmentRole === 'worker' && thread.coordinatorThreadId !== undefined;
   const selection = units['media-visual'].rememberedSelection(threadId) ?? failed;
@@ -167,7 +168,7 @@ async function resumeTurn(
   host: ChatEngine,
   { request: { projectId, threadId, sessionId }, resumeStatus }: PendingImageDescriptorDecision,
 ): Promise<void> {
-  host.units.lifecycle.startSessionWatchdog(sessionId);
+  startSessionWatchdog(host, sessionId);
   await host.threadManager.setStatus(projectId, threadId, resumeStatus).catch(() => {});
 }
 

@@ -15,6 +15,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { ImageContext } from './image-evidence.ts';
 import { describeImageOnVisionModel, describeImagesOnVisionModelBatch, VisionInactivityError } from './vision-calls.ts';
 import type { VisionCall } from './vision-calls.ts';
+import { startSessionWatchdog } from '../sessions/session-watchdog.ts';
 
 export const IMAGE_DESCRIPTOR_CANCELLED_MESSAGE = 'The description of this image was cancelled.';
 const ATTEMPTS = 3;
@@ -48,7 +49,7 @@ export async function executeImageDescriptor(
         : 'The vision model could not describe the attached image.';
     return images.map((image) => failed(image, reason));
   } finally {
-    host.units.lifecycle.startSessionWatchdog(sessionId);
+    startSessionWatchdog(host, sessionId);
     cancelled.delete(sessionId);
   }
 }
@@ -100,7 +101,7 @@ class ImageDescriptorRun {
       (await this.#askForModel());
     if (!selection) return images.map((image) => failed(image, 'No vision model was selected to describe the image.'));
     // The silence of the turn that waits is no stall.
-    units['turns-sessions'].clearSessionWatchdog(sessionId);
+    this.#host.state.sessionWatchdogs.delete(sessionId);
     this.#parentTurnId = (await threadManager.loadUserMessages(projectId, threadId)).at(-1)?.id ?? sessionId;
     return this.#describeTogether(selection);
   }
@@ -152,7 +153,7 @@ class ImageDescriptorRun {
     const end = (error: string) => ({ result: failed(image, error), used });
     for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
       if (this.#isCancelled()) return end(IMAGE_DESCRIPTOR_CANCELLED_MESSAGE);
-      this.#host.units['turns-sessions'].clearSessionWatchdog(this.#request.sessionId);
+      this.#host.state.sessionWatchdogs.delete(this.#request.sessionId);
       try {
         const description = await describeImageOnVisionModel(this.#host, this.#call(used, attempt), image);
         return { result: { id: image.id, source: image.source, description }, used };

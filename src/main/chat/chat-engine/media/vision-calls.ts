@@ -14,6 +14,7 @@ import { discardSession } from '../sessions/disposable-session.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import { parseBatchedDescriptorJson } from './image-evidence.ts';
 import type { ImageContext } from './image-evidence.ts';
+import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 
 /** A vision model at work. */
 export interface ImageDescriptorSession {
@@ -118,12 +119,11 @@ async function ask(
   );
   const window = (at: number) =>
     Math.max(...images.map(({ attachment }) => imageDescriptorInactivityTimeoutMs(attachment, at)));
-  const ended = units['turns-sessions'].waitForSessionCompletion(
-    sessionId,
-    window(attempt),
-    'Image description',
-    () => new VisionInactivityError(window(attempt), attempt, window(attempt + 1)),
-  );
+  const ended = waitForSessionCompletion(host, sessionId, {
+    timeoutMs: window(attempt),
+    label: 'Image description',
+    errorFactory: () => new VisionInactivityError(window(attempt), attempt, window(attempt + 1)),
+  });
   ended.catch(() => {});
   let answer: AgentMessage | undefined;
   let failure: string | null = null;

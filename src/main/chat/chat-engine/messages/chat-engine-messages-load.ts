@@ -26,6 +26,7 @@ import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { loadCompletedTurnStreamParts, loadTurnStreamParts } from '../events/working-trace.ts';
 import type { CompletedTurnParts, TurnStreamParts, TurnStreamQuery } from '../events/working-trace.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
+import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 
 /** What a memory is judged by needs no more of an earlier message. */
 const MEMORY_PREVIOUS_MESSAGE_CHARACTERS = 2_000;
@@ -51,12 +52,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
       return await this.#loadFromDriver(thread, thread.sessionId, driverId);
     } catch (error) {
       this.host.log.error('loadMessages: driver unavailable, using mirror', error);
-      this.host.units['thread-lifecycle'].broadcastThreadSessionError(
-        projectId,
-        threadId,
-        thread.sessionId,
-        historyMirrorIssue(error, driverId),
-      );
+      void surfaceThreadFailure(this.host, projectId, threadId, thread.sessionId, historyMirrorIssue(error, driverId));
       return this.#loadStored(thread);
     }
   }

@@ -20,6 +20,7 @@ import { MemoryCheckpoints } from '../test-engine.ts';
 import { PLAIN_OPTIONS, plainServices, takeDrivers } from '../test-services.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
+import { forgetThreadStream } from './turn-stream-cache.ts';
 
 const LOG = turnStreamPath('p', 't');
 
@@ -83,7 +84,6 @@ async function app(driver = harness()) {
       },
     });
     takeDrivers(engine, [driver]);
-    vi.spyOn(engine.units['thread-lifecycle'], 'resolveThreadPath').mockResolvedValue(root);
     return { engine, write: engine.units['messages-write'], load: engine.units['messages-load'] };
   };
   const stored = async () => (await threadManager.loadMessagePage('p', 't', undefined, 50)).messages;
@@ -234,7 +234,7 @@ test('the log keeps the order and form its readers rely on, and nothing brings b
   ]);
   expect(lines[2]).toMatch(/"turnId":"","ts":\d+}$/);
 
-  await engine.units['thread-lifecycle'].forgetThreadStream('p', 't');
+  await forgetThreadStream(engine, 'p', 't');
   await rm(join(fixture.root, 'projects'), { recursive: true });
   await delta(1);
   await expect(stat(join(fixture.root, LOG))).rejects.toThrow('ENOENT');
@@ -295,12 +295,15 @@ test('a conversation is what its harness says, merged into what is stored; a har
   expect(engine.sessionRegistry.get('s')).toMatchObject({ threadId: 't', driverId: 'codex' });
   expect((await fixture.stored())[1]).toMatchObject({ id: 'a', harnessId: 'codex' });
 
-  const report = vi.spyOn(engine.units['thread-lifecycle'], 'broadcastThreadSessionError').mockReturnValue();
+  const shown = vi.spyOn(engine, 'broadcast');
   driver.loadMessages = async () => {
     throw new Error('no such session');
   };
   expect(said(await load.loadMessages('p', 't'))).toEqual(['user: Hi', 'assistant: Hello']);
-  expect(report).toHaveBeenCalledWith('p', 't', 's', expect.objectContaining({ harnessId: 'codex' }));
+  const issue = expect.objectContaining({ harnessId: 'codex' });
+  await vi.waitFor(() =>
+    expect(shown).toHaveBeenCalledWith({ type: 'thread.error', projectId: 'p', threadId: 't', sessionId: 's', issue }),
+  );
   expect(await load.loadMessages('p', 'unknown')).toEqual([]);
 });
 

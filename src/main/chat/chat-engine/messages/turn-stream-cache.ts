@@ -6,6 +6,7 @@ import { foldTurnStreamDetailed } from '../../../threads/turn-stream.ts';
 import type { FoldedTurnStream } from '../../../threads/turn-stream.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { opensTurn } from '../turns/turn-boundaries.ts';
+import { currentTurnStartTs } from '../turns/turn-start.ts';
 
 const COMPLETED_TURN_ROWS = 120;
 
@@ -139,7 +140,7 @@ export async function unansweredSinceTs(
   threadId: string,
 ): Promise<number | undefined> {
   const [oldest] = await completedTurnBoundaries(host, projectId, threadId);
-  return oldest?.startTs ?? host.units.lifecycle.currentTurnStartTs(projectId, threadId);
+  return oldest?.startTs ?? currentTurnStartTs(host, projectId, threadId);
 }
 
 /** The turns of the run in flight whose work only the log holds, oldest first. */

@@ -3,6 +3,8 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
 import { legacyHarnessAccountId } from '../../../agents/harness-account-registry.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { retireSessionState } from '../sessions/session-end.ts';
+import { handleSessionIdleSignal, awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
 
 const THREADS_AT_A_TIME = 25;
 
@@ -50,12 +52,12 @@ async function endSession(host: ChatEngine, record: SessionRecord): Promise<void
       .catch((error: unknown) =>
         host.log.error('A session of a removed account could not be stopped:', { sessionId }, error),
       );
-    units['turns-sessions'].handleSessionIdleSignal(sessionId);
-    await units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+    handleSessionIdleSignal(host, sessionId);
+    await awaitSessionIdleFinalization(host, sessionId);
   }
   await units.utilities?.cleanupTurnUtilities(sessionId);
   if (!record.ephemeral) await host.threadManager.clearSessionId(projectId, threadId);
-  units['turns-sessions'].retireSessionState(sessionId);
+  retireSessionState(host, sessionId);
 }
 
 async function moveThread(

@@ -12,6 +12,7 @@ import { readHarnessAccountUsage } from './account-usage-chain.ts';
 import type { AccountUsageTarget } from './account-usage-chain.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { scheduleAutomaticRetry, asConnectionWaitIssue, enterRetryWait } from '../waits/provider-waits.ts';
+import { onSessionError } from '../sessions/session-errors.ts';
 
 export type { AccountUsageTarget } from './account-usage-chain.ts';
 
@@ -48,7 +49,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
 
   /** Starts the wait of a failed turn, or ends it. */
   async handleProviderFailure(sessionId: string, issue: ProviderIssue, error?: string): Promise<void> {
-    const { units, sessionRegistry, threadManager } = this.host;
+    const { sessionRegistry, threadManager } = this.host;
     const explained = asConnectionWaitIssue(this.host, sessionId, issue);
     // The wait shows itself and comes back here with the issue it waits for.
     if (explained !== issue) return enterRetryWait(this.host, sessionId, explained, error || explained.message);
@@ -64,7 +65,11 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
       if (thread && thread.status !== 'working-paused')
         await threadManager.setStatus(thread.projectId, thread.id, 'working-paused', { read: false });
     }
-    await units['turns-sessions'].onSessionError(sessionId, error, retryScheduled || pauses, issue.rawError);
+    await onSessionError(this.host, sessionId, {
+      error,
+      errorDetail: issue.rawError,
+      retryScheduled: retryScheduled || pauses,
+    });
   }
 
   /** For a turn that failed before its harness could say why. */

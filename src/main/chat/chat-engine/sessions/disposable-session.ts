@@ -3,6 +3,7 @@ import type { AgentDriver, IsolatedSession } from '../../../../lib/types/driver.
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { resolveAccountId } from '../threads/thread-session.ts';
+import { retireSessionState } from './session-end.ts';
 
 /** Made for one piece of work, and gone with it. No conversation shows its events. */
 export interface DisposableSession {
@@ -50,7 +51,7 @@ export async function discardSession(
   host: ChatEngine,
   { sessionId, projectPath, driver, isolated }: DisposableSession,
 ): Promise<void> {
-  host.units['turns-sessions'].retireSessionState(sessionId);
+  retireSessionState(host, sessionId);
   try {
     await driver.abort(projectPath, sessionId, isolated);
     if (isolated) driver.disposeIsolatedSession?.(isolated);

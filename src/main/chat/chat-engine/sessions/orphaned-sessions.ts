@@ -7,6 +7,7 @@ import {
   restoreMirrorThinkingLevel,
 } from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { retireSessionState } from './session-end.ts';
 
 /** What a thread left behind when it changed its harness or account. */
 export interface OrphanedSession {
@@ -25,7 +26,7 @@ export interface OrphanedSession {
 export async function releaseOrphanedHarnessSession(host: ChatEngine, session: OrphanedSession): Promise<void> {
   const { projectId, threadId, projectPath, previousHarnessId, previousAccountId, previousSessionId } = session;
   const names = { projectId, threadId, previousHarnessId, previousSessionId };
-  host.units['turns-sessions'].retireSessionState(previousSessionId);
+  retireSessionState(host, previousSessionId);
   const driver = await host.units['providers-accounts']
     .driverForAccount(previousHarnessId, previousAccountId)
     .catch(() => undefined);

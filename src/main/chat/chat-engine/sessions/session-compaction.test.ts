@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
-import { decideModelSwitchCompaction } from './session-compaction.ts';
+import { decideModelSwitchCompaction, compactSession } from './session-compaction.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { ensureSession } from '../threads/thread-session.ts';
 
@@ -96,7 +96,7 @@ test('a conversation that would fill the next model is compacted before the prom
   expect(confirm).toHaveBeenCalledExactlyOnceWith('pi', 'manualCompaction', true);
 
   driver.order.length = 0;
-  await engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't');
+  await compactSession(engine, TEST_PROJECT, 't');
   expect(driver.order).toEqual(['compact for small', 'compacted']);
   expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed');
 
@@ -117,11 +117,9 @@ test('a harness that cannot compact says so', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine } = running;
   await running.createThread('t');
-  await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow(
-    'No active session for this thread',
-  );
+  await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow('No active session for this thread');
   await ensureSession(engine, TEST_PROJECT, 't');
-  await expect(engine.units['turns-sessions'].compactSession(TEST_PROJECT, 't')).rejects.toThrow(
+  await expect(compactSession(engine, TEST_PROJECT, 't')).rejects.toThrow(
     'Scripted agent does not support manual compaction',
   );
   expect(engine.state.activeCompactions.size).toBe(0);

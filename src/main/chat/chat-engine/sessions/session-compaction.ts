@@ -8,6 +8,8 @@ import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
+import { resolveThreadPlan } from '../threads/thread-paths.ts';
+import { waitForSessionCompletion } from './session-completion.ts';
 
 /** A model reads its whole context before it says a word of the summary. */
 const COMPACTION_SILENCE_MS = 600_000;
@@ -139,11 +141,7 @@ export async function publishCompactionFallback(
 ): Promise<void> {
   if (!driver.publishCompactionContext) return;
   try {
-    await driver.publishCompactionContext(
-      projectPath,
-      sessionId,
-      await host.units['thread-lifecycle'].resolveThreadPlan(projectPath, threadId),
-    );
+    await driver.publishCompactionContext(projectPath, sessionId, await resolveThreadPlan(host, projectPath, threadId));
   } catch (error) {
     host.log.dev('Compaction fallback context publish failed:', error);
   }
@@ -165,7 +163,7 @@ async function compact(
 ): Promise<void> {
   const { activeCompactions } = host.state;
   activeCompactions.add(sessionId);
-  const ended = host.units['turns-sessions'].waitForSessionCompletion(sessionId, COMPACTION_SILENCE_MS, 'Compaction');
+  const ended = waitForSessionCompletion(host, sessionId, { timeoutMs: COMPACTION_SILENCE_MS, label: 'Compaction' });
   ended.catch(() => {});
   try {
     await driver.compactSession(projectPath, sessionId, settings);

@@ -2,7 +2,6 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { forget, type SessionWaits } from '../engine-state.ts';
 import { rejectCompletionWaiter } from '../turns/completion-waiters.ts';
 import { releaseIdleWaiters } from '../turns/idle-signals.ts';
-import { forgetRetry } from './session-status.ts';
 
 type End = (host: ChatEngine, sessionId: string) => void;
 
@@ -31,6 +30,11 @@ export function closeCards(host: ChatEngine, sessionId: string): void {
 export function endRequest(host: ChatEngine, sessionId: string): void {
   forget(host.state, sessionId, 'request');
   forgetRetry(host, sessionId);
+}
+
+export function forgetRetry({ state }: ChatEngine, sessionId: string): void {
+  state.retryScheduler?.clear(sessionId);
+  state.updateRetryWakeWindow(sessionId, null);
 }
 
 /** Forgets everything kept for the session and for its sub-agents; their later events are no longer anybody's. */

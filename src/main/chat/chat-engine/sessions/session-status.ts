@@ -6,6 +6,10 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
+import { forgetRetry } from './session-end.ts';
+import { startSessionWatchdog } from './session-watchdog.ts';
+import { reconcileWorkingThreadStatus } from '../threads/thread-status-repair.ts';
+import { setSessionStatus } from './shown-status.ts';
 
 const PAUSED_WITHOUT_RETRY = 'This turn is paused. No automatic retry is scheduled.';
 
@@ -89,31 +93,16 @@ export function markSessionWorking(host: ChatEngine, sessionId: string): void {
   host.handledIdleSessions.delete(sessionId);
   const record = host.sessionRegistry.get(sessionId);
   if (record) record.lastWorkEventAt = Date.now();
-  host.units.lifecycle.startSessionWatchdog(sessionId);
+  startSessionWatchdog(host, sessionId);
   if (host.sessionStatuses.get(sessionId)?.state !== 'working') setSessionStatus(host, sessionId, { state: 'working' });
   restoreWorkingThread(host, sessionId);
 }
 
 /** A thread whose harness works shows that it works. */
 export function restoreWorkingThread(host: ChatEngine, sessionId: string): void {
-  host.units['thread-lifecycle']
-    .reconcileWorkingThreadStatus(sessionId)
-    .catch((error: unknown) => host.log.dev('Working thread status repair failed:', error));
-}
-
-export function publishWorkingNote(host: ChatEngine, sessionId: string, note: string): void {
-  setSessionStatus(host, sessionId, { state: 'working', note, ...workingSince(host, sessionId) });
-}
-
-/** Keeps the clock of a working trace running through changes of its text. */
-export function workingSince(host: ChatEngine, sessionId: string): Pick<SessionStatus, 'startedAt'> {
-  const status = host.sessionStatuses.get(sessionId);
-  return status?.state === 'working' && status.startedAt !== undefined ? { startedAt: status.startedAt } : {};
-}
-
-export function setSessionStatus(host: ChatEngine, sessionId: string, status: SessionStatus): void {
-  host.sessionStatuses.set(sessionId, status);
-  host.broadcast({ type: 'session.status', sessionId, status });
+  reconcileWorkingThreadStatus(host, sessionId).catch((error: unknown) =>
+    host.log.dev('Working thread status repair failed:', error),
+  );
 }
 
 /** The user closed an error card; nothing runs again because of it. */
@@ -130,15 +119,10 @@ export async function dismissSessionError(
   if (session) {
     if (host.sessionStatuses.get(session)?.state === 'error') host.sessionStatuses.delete(session);
     forgetRetry(host, session);
-    host.units['turns-sessions'].clearSessionWatchdog(session);
+    host.state.sessionWatchdogs.delete(session);
   }
   if (thread?.status === 'failed') await host.threadManager.setStatus(projectId, threadId, 'completed', { read: true });
   if (sessionId !== undefined) host.broadcast({ type: 'session.status', sessionId, status: { state: 'idle' } });
-}
-
-export function forgetRetry({ state }: ChatEngine, sessionId: string): void {
-  state.retryScheduler?.clear(sessionId);
-  state.updateRetryWakeWindow(sessionId, null);
 }
 
 /** Resumes a session in a harness process of its own, with its history. */

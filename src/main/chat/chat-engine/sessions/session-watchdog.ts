@@ -7,9 +7,14 @@ import { SESSION_ACTIVITY_TIMEOUT_MS, SILENT_STALL_CEILING_MS, SILENT_WORK_GRACE
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { hasInFlightWork, sessionAwaitsUserInput } from './session-activity.ts';
 import { HARNESS_ANSWER_MS, probeSessionLiveness } from './session-liveness.ts';
+import { onSessionError } from './session-errors.ts';
 
 /** Replaces the session's timer, if it has one. */
-export function startSessionWatchdog(host: ChatEngine, sessionId: string, windowMs: number): void {
+export function startSessionWatchdog(
+  host: ChatEngine,
+  sessionId: string,
+  windowMs = SESSION_ACTIVITY_TIMEOUT_MS,
+): void {
   host.state.sessionWatchdogs.set(
     sessionId,
     setTimeout(() => {
@@ -22,11 +27,7 @@ export function startSessionWatchdog(host: ChatEngine, sessionId: string, window
 
 /** Pushes an armed timer out by the whole default window; a session without one stays without. */
 export function resetSessionWatchdog(host: ChatEngine, sessionId: string): void {
-  if (host.state.sessionWatchdogs.has(sessionId)) startSessionWatchdog(host, sessionId, SESSION_ACTIVITY_TIMEOUT_MS);
-}
-
-export function clearSessionWatchdog(host: ChatEngine, sessionId: string): void {
-  host.state.sessionWatchdogs.delete(sessionId);
+  if (host.state.sessionWatchdogs.has(sessionId)) startSessionWatchdog(host, sessionId);
 }
 
 /** Finds out whether a silent session works, waits, has ended unnoticed or has failed. */
@@ -87,7 +88,7 @@ function watchMovement(host: ChatEngine, sessionId: string): () => boolean {
     if (!record || record.activeTurnId !== before.activeTurnId) return true;
     if (now !== status && now?.state !== 'working') return true;
     if (record.lastWorkEventAt === before.lastWorkEventAt) return false;
-    startSessionWatchdog(host, sessionId, SESSION_ACTIVITY_TIMEOUT_MS);
+    startSessionWatchdog(host, sessionId);
     return true;
   };
 }
@@ -129,7 +130,12 @@ export async function failWatchedSession(
 ): Promise<void> {
   const { projectId, threadId, projectPath } = record;
   const retried = await surfaceThreadFailure(host, projectId, threadId, sessionId, issue);
-  await host.units['turns-sessions'].onSessionError(sessionId, issue.message, retried, issue.rawError, false);
+  await onSessionError(host, sessionId, {
+    error: issue.message,
+    errorDetail: issue.rawError,
+    retryScheduled: retried,
+    deferToLiveDriver: false,
+  });
   await host.units.turns
     .sessionDriver(sessionId)
     ?.abort(projectPath, sessionId)
@@ -161,7 +167,7 @@ export function failStalledSession(
 }
 
 /** Measured from the first look at the latest, never from a moment before the session was watched. */
-export function silentStallElapsedMs(record: SessionRecord): number {
+function silentStallElapsedMs(record: SessionRecord): number {
   record.lastWorkEventAt ??= Date.now();
   return Math.max(0, Date.now() - record.lastWorkEventAt);
 }

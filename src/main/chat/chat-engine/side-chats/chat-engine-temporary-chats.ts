@@ -15,12 +15,12 @@ import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
-import { setSessionStatus } from '../sessions/session-status.ts';
 import { displayedConversation, displayOf, recordOfWords } from './temporary-chat-display.ts';
 import { finishTemporaryTurn, startTemporaryTurn, TemporaryChatCancelledError } from './temporary-chat-turn.ts';
 import type { TemporaryPrompt } from './temporary-chat-turn.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
+import { setSessionStatus } from '../sessions/shown-status.ts';
 
 /** Since anybody last looked at it or said something in it. */
 const LIFETIME_MS = 60 * 60_000;

@@ -10,11 +10,12 @@ import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { closeCards } from '../sessions/session-end.ts';
-import { setSessionStatus } from '../sessions/session-status.ts';
 import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
 import { resolveAccountId } from '../threads/thread-session.ts';
 import { isChat, turnAccess } from '../turns/turn-access.ts';
 import { recordEphemeralSessionUsage } from '../events/usage-events.ts';
+import { waitForSessionCompletion } from '../sessions/session-completion.ts';
+import { setSessionStatus } from '../sessions/shown-status.ts';
 
 /** The user stopped the turn or closed the side chat, which is no failure. */
 export class TemporaryChatCancelledError extends Error {
@@ -90,7 +91,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
     thinkingLevel: settings.thinkingLevel,
   });
   // A card may keep the turn waiting for as long as its user likes.
-  const ended = units['turns-sessions'].waitForSessionCompletion(sessionId, null, 'Side chat');
+  const ended = waitForSessionCompletion(host, sessionId, { timeoutMs: null, label: 'Side chat' });
   let isOver = false;
   const end = (): void => {
     isOver = true;

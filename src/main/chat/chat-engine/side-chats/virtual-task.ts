@@ -5,6 +5,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { recordEphemeralSessionUsage } from '../events/usage-events.ts';
 import { discardSession, type DisposableSession, openDisposableSession } from '../sessions/disposable-session.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 
 /** Of silence, not of the whole task. */
 const INACTIVITY_TIMEOUT_MS = 180_000;
@@ -70,7 +71,7 @@ async function ask(
   turn: TurnSendOptions,
 ): Promise<AgentMessage> {
   const { driver, projectPath, sessionId, isolated } = session;
-  const ended = host.units['turns-sessions'].waitForSessionCompletion(sessionId, INACTIVITY_TIMEOUT_MS, title);
+  const ended = waitForSessionCompletion(host, sessionId, { timeoutMs: INACTIVITY_TIMEOUT_MS, label: title });
   // Some harnesses take the prompt only at the turn's end, and none may outlast the limit by that.
   const [structuredOutput] = await Promise.all([
     ended,

@@ -26,12 +26,12 @@ import {
 } from '../messages/chat-engine-message-merge.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
-import { setSessionStatus } from '../sessions/session-status.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { pawnThreadsOf } from './pawn-threads.ts';
 import { messagesFromCard, runningWorkers } from './subagent-cards.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
+import { setSessionStatus } from '../sessions/shown-status.ts';
 
 const LOAD_TIMEOUT_MS = 15_000;
 const NOT_OF_THREAD = 'Sub-agent session does not belong to this thread';

@@ -7,6 +7,8 @@ import { forget } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { isUnderWay } from '../turns/turn-stop.ts';
 import { type EndingThread, tearDownThread } from './thread-teardown.ts';
+import { retireSessionState } from '../sessions/session-end.ts';
+import { resolveThreadPath } from './thread-paths.ts';
 
 /**
  * `down` removes the message and everything after it, `up` everything up to the end of its turn, `single` the message and
@@ -66,8 +68,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     await this.host.sharedDriver(driverId);
     const driver = units['turns-dispatch'].driverForRuntime(driverId, record?.accountId ?? thread.sessionAccountId);
     const projectPath =
-      record?.projectPath ||
-      (await units['thread-lifecycle'].resolveThreadPath(thread.projectId, thread.id).catch(() => undefined));
+      record?.projectPath || (await resolveThreadPath(this.host, thread.projectId, thread.id).catch(() => undefined));
     if (projectPath && driver?.trimSessionHistory) {
       const trimmed = await driver.trimSessionHistory(projectPath, sessionId, kept).catch((error: unknown) => {
         log.dev('Native history trim failed; discarding the session instead:', error);
@@ -80,7 +81,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { id: threadId, projectId } = thread;
     const { status } = (await this.host.threadManager.getThread(projectId, threadId)) ?? thread;
     if (isUnderWay(status)) await this.host.abort(projectId, threadId);
-    units['turns-sessions'].retireSessionState(sessionId);
+    retireSessionState(this.host, sessionId);
     await this.host.threadManager.clearSessionId(projectId, threadId);
     if (!projectPath) return;
     await driver?.deleteSession?.(projectPath, sessionId).catch((error: unknown) => {

@@ -7,6 +7,8 @@ import { handedOffWorkersNote, isResumableWorker } from '../subagents/subagent-c
 import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
 import { findCoordinator, readGroup } from './thread-release.ts';
 import { resumePendingWorkflow } from '../workflows/pending-workflows.ts';
+import { resumeThreadFromPersistedSession } from './thread-resume.ts';
+import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
 
 /** Goes on with a thread that another instance has let go. */
 export async function adoptTransferredThread(
@@ -81,7 +83,7 @@ async function continuationNote(
 ): Promise<string> {
   const note = handedOffWorkersNote(workers, { pawnsResumed: pawnThreadIds.length > 0 });
   const goOn = workers.filter(isResumableWorker).map(({ agentId }) => agentId);
-  const interrupted = await host.units['thread-lifecycle'].settleInterruptedSubagents(thread, goOn);
+  const interrupted = await settleInterruptedSubagents(host, thread, goOn);
   return note || interrupted;
 }
 
@@ -123,7 +125,7 @@ async function raiseQuestions(
 async function resumeThread(host: ChatEngine, thread: Thread, note: string): Promise<boolean> {
   const { projectId, id, settings, achievementGoal } = thread;
   if (
-    await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, {
+    await resumeThreadFromPersistedSession(host, thread, {
       force: true,
       ...(note && { note }),
     })

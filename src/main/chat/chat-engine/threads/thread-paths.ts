@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../../../lib/slug.ts';
-import type { AgentDriver, CompactionContext } from '../../../../lib/types/driver.ts';
+import type { CompactionContext } from '../../../../lib/types/driver.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
@@ -109,26 +109,6 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
   } catch (error) {
     host.log.dev('Harness warm-up was skipped:', error);
     return false;
-  }
-}
-
-/** The session that a harness kept for a thread which comes back to it. Worth it only while the harness knows the conversation. */
-export async function findParkedThreadSession(
-  host: ChatEngine,
-  driver: AgentDriver,
-  projectPath: string,
-  threadId: string,
-): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
-  try {
-    const parked = await driver.findThreadSession?.(projectPath, threadId);
-    if (!parked?.native) return undefined;
-    if ((await host.units.transcripts.probeNativeHistory(driver, projectPath, parked.sessionId)) === false)
-      return undefined;
-    const { sessionId, lastMessageId } = parked;
-    return { sessionId, ...(lastMessageId !== undefined && { lastMessageId }) };
-  } catch (error) {
-    host.log.dev('Parked harness session lookup failed:', error);
-    return undefined;
   }
 }
 

@@ -12,6 +12,7 @@ import { pawnThreadsOf, runningPawnThreads } from '../subagents/pawn-threads.ts'
 import { workflowCoordinatorOf, workflowGroup, workflowThreads } from '../workflows/workflow-drive.ts';
 import { resumeRunAfterRefusedHandOff } from './thread-resume.ts';
 import { detachThreadTurnBookkeeping } from '../changes/turn-claims.ts';
+import { awaitSessionIdleFinalizationWithin } from '../turns/idle-signals.ts';
 
 /** All stops of one release share it: a release that answers later than its requester waits would leave the work stopped. */
 const TRANSFER_SETTLE_TIMEOUT_MS = 20_000;
@@ -184,9 +185,7 @@ async function stopForTransfer(
   await settleThreadTurnForTransfer(host, projectId, id, deadline);
   // The last step of a turn's end gives the thread its status, which is the other instance's to change from now on.
   if (sessionId)
-    await host.units['turns-sessions']
-      .awaitSessionIdleFinalizationWithin(sessionId, Math.max(0, deadline - Date.now()))
-      .catch(() => false);
+    await awaitSessionIdleFinalizationWithin(host, sessionId, Math.max(0, deadline - Date.now())).catch(() => false);
 }
 
 /** The instance that goes on writes its own turn into the ledger; nothing here may remove that again. */

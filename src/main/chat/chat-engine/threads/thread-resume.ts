@@ -10,8 +10,9 @@ import { sendContinuation } from '../turns/continuation-turn.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
-import { forgetRetry } from '../sessions/session-status.ts';
+import { forgetRetry } from '../sessions/session-end.ts';
 import { ensureSession } from './thread-session.ts';
+import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
 
 const SPEC_CONTRACT_CONTINUATION =
   'Continue to implement the approved specification. It is the contract: go on with what is still open, and check what is done against it.';
@@ -46,8 +47,8 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
       }
       await units['messages-write'].persistStreamedTurnWork(projectId, id, thread.sessionId ?? null);
       const options = { allowAgentOwnedThread: isPawnThread(thread) };
-      const resumed = resumes && (await units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, options));
-      if (!resumed) await units['thread-lifecycle'].settleInterruptedSubagents(thread);
+      const resumed = resumes && (await resumeThreadFromPersistedSession(host, thread, options));
+      if (!resumed) await settleInterruptedSubagents(host, thread);
     } catch (error) {
       log.error('Recovered thread resume failed (non-fatal):', {
         projectId,
@@ -77,7 +78,7 @@ export async function resumeThreadFromPersistedSession(
   const live = host.sessionStatuses.get(sessionId)?.state;
   if (live === 'working' || live === 'waiting' || (!force && (await isHarnessBusy(host, thread, sessionId))))
     return false;
-  const interruption = force ? '' : await host.units['thread-lifecycle'].settleInterruptedSubagents(thread);
+  const interruption = force ? '' : await settleInterruptedSubagents(host, thread);
   try {
     await continueTurn(host, thread, [interruption, note]);
   } catch (error) {
@@ -132,7 +133,7 @@ export async function resumeAssistantFallback(
     return 'refused';
   }
   forgetRetry(host, sessionId);
-  host.units['turns-sessions'].clearSessionWatchdog(sessionId);
+  host.state.sessionWatchdogs.delete(sessionId);
   if (live === 'error' || live === 'waiting') host.sessionStatuses.delete(sessionId);
   const { harnessId, providerId, modelId } = thread.settings;
   host.log.info('Assistant task resuming on its fallback model', {
@@ -143,7 +144,7 @@ export async function resumeAssistantFallback(
     modelId,
     previousHarnessId: thread.sessionHarnessId ?? null,
   });
-  return (await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread)) ? 'dispatched' : 'refused';
+  return (await resumeThreadFromPersistedSession(host, thread)) ? 'dispatched' : 'refused';
 }
 
 /** A wait is over. The same prompt as a retry by hand goes out, or the thread tells why it cannot go on. */
@@ -161,8 +162,7 @@ export async function continueScheduledThread(
     !state.retryScheduler?.getPendingRetry(sessionId)
   )
     return;
-  const refuse = (message: string) =>
-    units['thread-lifecycle'].refuseScheduledResume(projectId, threadId, sessionId, harnessId, message);
+  const refuse = (message: string) => refuseScheduledResume(host, projectId, threadId, sessionId, harnessId, message);
   if ((thread.settings?.harnessId ?? harnessId) !== harnessId) {
     return refuse(
       'The thread uses another agent now, so the paused turn cannot go on by itself. Send a message to continue.',
@@ -201,7 +201,7 @@ export async function refuseScheduledResume(
   message: string,
 ): Promise<void> {
   forgetRetry(host, sessionId);
-  host.units['turns-sessions'].clearSessionWatchdog(sessionId);
+  host.state.sessionWatchdogs.delete(sessionId);
   host.log.info('Scheduled resume stopped: it can no longer continue its own session', {
     projectId,
     threadId,
@@ -224,7 +224,7 @@ export async function resumeRunAfterRefusedHandOff(
   reason: string,
 ): Promise<{ released: false; reason: string }> {
   try {
-    if (await host.units['thread-lifecycle'].resumeThreadFromPersistedSession(thread, { force: true })) {
+    if (await resumeThreadFromPersistedSession(host, thread, { force: true })) {
       host.state.instances.publishTurnActivity();
       return { released: false, reason: `${reason} The run continued on this instance.` };
     }

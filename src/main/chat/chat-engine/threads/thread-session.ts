@@ -3,6 +3,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId, newVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { retireSessionState } from '../sessions/session-end.ts';
 
 /** What a thread's next turn runs with. */
 export interface TurnRuntime {
@@ -63,9 +64,7 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
   if (thread.sessionId && sameRuntime && (await canGoOn(host, thread, thread.sessionId, runtime)))
     return thread.sessionId;
 
-  const parked = thread.sessionId
-    ? await host.units['thread-lifecycle'].findParkedThreadSession(driver, projectPath, threadId)
-    : undefined;
+  const parked = thread.sessionId ? await findParkedThreadSession(host, driver, projectPath, threadId) : undefined;
   const sessionId = parked?.sessionId ?? (await driver.createSession(projectPath, thread.title));
   await host.threadManager.setSessionId(projectId, threadId, sessionId, driverId, accountId);
   if (parked) host.state.parkedSessionReplay.set(sessionId, { boundary: parked.lastMessageId ?? null, repeat: false });
@@ -73,7 +72,7 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
   await driver.tagSessionThread?.(projectPath, sessionId, threadId);
   if (!thread.sessionId) return sessionId;
   // One that was left in another folder stays there for a move back.
-  if (sameRuntime) host.units['turns-sessions'].retireSessionState(thread.sessionId);
+  if (sameRuntime) retireSessionState(host, thread.sessionId);
   else {
     void host.units['providers-harness'].releaseOrphanedHarnessSession(
       projectId,
@@ -85,6 +84,26 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
     );
   }
   return sessionId;
+}
+
+/** The session that a harness kept for a thread which comes back to it. Worth it only while the harness knows the conversation. */
+async function findParkedThreadSession(
+  host: ChatEngine,
+  driver: AgentDriver,
+  projectPath: string,
+  threadId: string,
+): Promise<{ sessionId: string; lastMessageId?: string } | undefined> {
+  try {
+    const parked = await driver.findThreadSession?.(projectPath, threadId);
+    if (!parked?.native) return undefined;
+    if ((await host.units.transcripts.probeNativeHistory(driver, projectPath, parked.sessionId)) === false)
+      return undefined;
+    const { sessionId, lastMessageId } = parked;
+    return { sessionId, ...(lastMessageId !== undefined && { lastMessageId }) };
+  } catch (error) {
+    host.log.dev('Parked harness session lookup failed:', error);
+    return undefined;
+  }
 }
 
 /** A session belongs to its folder, so a thread that was moved needs another, once the turn that runs there is over. */

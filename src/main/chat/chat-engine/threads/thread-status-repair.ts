@@ -8,6 +8,7 @@ import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 
 const REPAIR_INTERVAL_MS = 2_000;
 const MAX_REPAIR_STAMPS = 512;
@@ -40,7 +41,7 @@ async function repairWorkingThread(host: ChatEngine, sessionId: string): Promise
   const { sessionRegistry, threadManager, state, units } = host;
   const record = sessionRegistry.get(sessionId);
   // The thread of a waiting card has the card's status.
-  if (!record || record.ephemeral || units['turns-sessions'].sessionAwaitsUserInput(sessionId)) return;
+  if (!record || record.ephemeral || sessionAwaitsUserInput(host, sessionId)) return;
   const { projectId, threadId } = record;
   const expected = state.planningSessions.has(sessionId) ? 'planning' : 'executing';
   const thread = await threadManager.getThread(projectId, threadId);

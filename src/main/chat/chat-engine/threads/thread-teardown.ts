@@ -3,6 +3,8 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { forget } from '../engine-state.ts';
+import { retireSessionState } from '../sessions/session-end.ts';
+import { forgetThreadStream } from '../messages/turn-stream-cache.ts';
 
 /** A thread that another instance has deleted is known by its names alone. */
 export type EndingThread = Pick<Thread, 'projectId' | 'id'> & Partial<Thread>;
@@ -28,7 +30,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
       units['media-visual'].abortImageDescriptorWork(sessionId, threadId),
     );
     // What the harness still says belongs to nobody, so the thread is not shown again.
-    units['turns-sessions'].retireSessionState(sessionId);
+    retireSessionState(host, sessionId);
     await attempt('release its session', async () => {
       if (isVantleSessionId(sessionId)) return state.vantleChat?.release(projectId, threadId);
       const elsewhere = drivesPiOnVantle(thread.settings) ? await state.vantlePiRuntime?.driver() : undefined;
@@ -50,5 +52,5 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   state.displayDeviceAttention?.forget(threadId);
   forget(state, threadId, 'thread');
   await attempt('forget its secrets', async () => state.agentSecrets?.deleteThreadSecrets(threadId));
-  await attempt('close its stream log', () => units['thread-lifecycle'].forgetThreadStream(projectId, threadId));
+  await attempt('close its stream log', () => forgetThreadStream(host, projectId, threadId));
 }

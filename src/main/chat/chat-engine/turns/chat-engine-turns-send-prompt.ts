@@ -27,6 +27,11 @@ import {
 } from './turn-preparation.ts';
 import type { DispatchRequest, PreparedTurn, PromptOptions } from './turn-preparation.ts';
 import { bindVantlePiTurn, sendVantleTurn } from './vantle-turn-routing.ts';
+import { markSessionWorking } from '../sessions/session-status.ts';
+import { awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
+import { onSessionError } from '../sessions/session-errors.ts';
+import { surfaceThreadFailure } from '../waits/provider-waits.ts';
+import { publishWorkingNote } from '../sessions/shown-status.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 /** An earlier turn of the session has this long to be written down. */
@@ -195,9 +200,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (!sessionId) return;
     await sessionRegistry.get(sessionId)?.pendingReopen;
     if (!sessionRegistry.get(sessionId)?.activeTurnId || this.#runsTurn(thread)) return;
-    await units['turns-sessions']
-      .awaitSessionIdleFinalizationWithin(sessionId, EARLIER_TURN_WAIT_MS)
-      .catch(() => false);
+    await awaitSessionIdleFinalizationWithin(this.host, sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
     if (sessionRegistry.get(sessionId)?.activeTurnId && !this.#runsTurn(thread))
       await units.questions.settleUnresumableQuestionTurn(sessionId);
   }
@@ -216,11 +219,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   async #sendToVantle(request: DispatchRequest, thread: Thread): Promise<AgentMessage | undefined> {
     const {
       state: { vantleChat, vantlePiRuntime },
-      units,
     } = this.host;
     if (!vantleChat || !isRemoteVantleId(request.settings.vantleId)) return undefined;
     if (request.origin === 'user' && thread.sessionId)
-      units['turns-sessions'].publishWorkingNote(thread.sessionId, 'Sending to the Vantle…');
+      publishWorkingNote(this.host, thread.sessionId, 'Sending to the Vantle…');
     const vantlePath = await this.bindVantlePiTurn(thread, request.settings);
     if (vantlePath === null || !vantlePiRuntime) return sendVantleTurn(this.host, vantleChat, request, thread);
     request.settings = { ...request.settings, vantlePath };
@@ -244,7 +246,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (!record) return this.#dispatch(request);
     const driver = host.units.turns.sessionDriver(sessionId);
     if (!driver?.steerPrompt) {
-      await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+      await awaitSessionIdleFinalization(host, sessionId);
       return this.#dispatch(request);
     }
     const message = await storeMessage(host, request);
@@ -334,7 +336,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         references: request.promptReferences,
       });
     }
-    units['turns-sessions'].markSessionWorking(sessionId);
+    markSessionWorking(host, sessionId);
   }
 
   /**
@@ -358,10 +360,13 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   async #endRejectedTurn({ sessionId, turnId }: PreparedTurn, error: unknown): Promise<void> {
     const { host } = this;
     host.log.info('A harness refused a turn that it had begun', { sessionId, error: errorText(error) });
-    const sessions = host.units['turns-sessions'];
-    await sessions.awaitSessionIdleFinalizationWithin(sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
+    await awaitSessionIdleFinalizationWithin(host, sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
     if (host.sessionRegistry.get(sessionId)?.activeTurnId === turnId)
-      await sessions.onSessionError(sessionId, errorText(error), false, errorDetail(error), false);
+      await onSessionError(host, sessionId, {
+        error: errorText(error),
+        errorDetail: errorDetail(error),
+        deferToLiveDriver: false,
+      });
   }
 
   async #failTurn({ projectId, threadId }: DispatchRequest, turn: PreparedTurn, error: unknown): Promise<void> {
@@ -378,12 +383,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         .catch((cause: unknown) => log.error('turn checkpoint completion failed:', cause));
     this.host.sessionStatuses.delete(sessionId);
     state.sessionModelIds.delete(sessionId);
-    units['turns-sessions'].clearSessionWatchdog(sessionId);
+    this.host.state.sessionWatchdogs.delete(sessionId);
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
     if (state.userAbortedSessions.has(sessionId) || (await threadManager.wasStoppedByUser(projectId, threadId))) return;
     await threadManager.setStatus(projectId, threadId, 'failed', { error: text, errorDetail: errorDetail(error) });
     const issue = units['providers-accounts'].fallbackProviderIssue(driverId, text, errorDetail(error));
-    units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
+    void surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
   }
 
   /** A thread must not go on working with no turn behind it. */
@@ -408,7 +413,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       });
       const harnessId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
       const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, text, errorDetail(error));
-      units['thread-lifecycle'].broadcastThreadSessionError(projectId, threadId, sessionId, issue);
+      void surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
     } catch (cause) {
       log.error('A failed turn could not be settled on its thread', { projectId, threadId, error: errorText(cause) });
     }

@@ -13,6 +13,7 @@ import { EngineUnit } from '../engine-unit.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { type PromptOptions, STOPPED_EARLY } from './turn-preparation.ts';
+import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-signals.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 
@@ -81,7 +82,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();
     if (!driver.steerPrompt) {
-      await units['turns-sessions'].awaitSessionIdleFinalization(record.sessionId);
+      await awaitSessionIdleFinalization(host, record.sessionId);
       return sendAsTurn();
     }
 
@@ -265,8 +266,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       });
     }
     host.sessionStatuses.set(sessionId, { state: 'idle' });
-    host.units['turns-sessions'].handleSessionIdleSignal(sessionId);
-    await host.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+    handleSessionIdleSignal(host, sessionId);
+    await awaitSessionIdleFinalization(host, sessionId);
     // The stop was meant for these words, too.
     if (host.state.userAbortedSessions.has(sessionId)) throw new Error(STOPPED_EARLY);
     return false;

@@ -23,6 +23,7 @@ import { StreamedDeltas } from '../events/streamed-deltas.ts';
 import type { EndingThread } from '../threads/thread-teardown.ts';
 import { resolveProjectPath, resolveTeardownPath } from '../changes/turn-paths.ts';
 import type { TurnSignals } from './turn-signals.ts';
+import { resolveThreadPath } from '../threads/thread-paths.ts';
 
 const CONTINUATION_PAGE = 40;
 
@@ -120,7 +121,7 @@ export class ChatEngineTurns extends EngineUnit {
     const projectPath =
       threadId === undefined
         ? await this.resolveProjectPath(projectId)
-        : await this.host.units['thread-lifecycle'].resolveThreadPath(projectId, threadId);
+        : await resolveThreadPath(this.host, projectId, threadId);
     const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
     this.host.state.harnessIdle.notePath(projectId, driverId, projectPath);
     return { driver, projectPath };

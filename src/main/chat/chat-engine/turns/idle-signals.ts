@@ -59,6 +59,7 @@ export function awaitSessionIdleFinalization(host: ChatEngine, sessionId: string
   });
 }
 
+/** False when it took longer; rethrows its failure. */
 export async function awaitSessionIdleFinalizationWithin(
   host: ChatEngine,
   sessionId: string,

@@ -26,6 +26,8 @@ import { recordToolUsageEvents } from '../utilities/tool-usage.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
 import { endDocumentTurn } from '../workflows/document-turns.ts';
 import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
+import { idleTurnThread } from '../threads/thread-status-repair.ts';
+import { onSessionError } from '../sessions/session-errors.ts';
 
 const RECENT_MESSAGES = 40;
 
@@ -89,7 +91,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   };
   let ended: EndedTurn | undefined;
   try {
-    const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
+    const thread = await idleTurnThread(host, record, sessionId);
     if (!thread) return;
     // The service of the other machine has stored everything.
     if (!record.activeTurnId && state.vantleChat?.remote(thread)) return;
@@ -126,13 +128,12 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   if (failed || (!stopped && thread.status === 'working-paused')) {
     // The failure may have been put off while the harness was still at work.
     if (record.activeTurnId) {
-      await units['turns-sessions'].onSessionError(
-        sessionId,
-        status?.issue?.message,
-        status?.state !== 'error',
-        status?.issue?.rawError,
-        false,
-      );
+      await onSessionError(host, sessionId, {
+        error: status?.issue?.message,
+        errorDetail: status?.issue?.rawError,
+        retryScheduled: status?.state !== 'error',
+        deferToLiveDriver: false,
+      });
     }
     recordUsage(turn, thread, await keepTranscript(turn));
     return undefined;
@@ -223,7 +224,12 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
   if (waits) enterRetryWait(host, sessionId, issue, error);
   // Whether it will be retried decides how the thread rests.
   const retried = waits || (await surfaceThreadFailure(host, projectId, threadId, sessionId, issue));
-  await units['turns-sessions'].onSessionError(sessionId, issue.message, retried, issue.rawError, false);
+  await onSessionError(host, sessionId, {
+    error: issue.message,
+    errorDetail: issue.rawError,
+    retryScheduled: retried,
+    deferToLiveDriver: false,
+  });
   return true;
 }
 
@@ -307,7 +313,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
   const { units, state } = host;
-  const thread = await units['thread-lifecycle'].idleTurnThread(record, sessionId);
+  const thread = await idleTurnThread(host, record, sessionId);
   if (!thread?.settings || isStopped(turn) || units['turns-send-prompt'].isStarting(threadId)) return false;
   const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
   if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
@@ -330,7 +336,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
 async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | undefined> {
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
-  const thread = await host.units['thread-lifecycle'].idleTurnThread(record, sessionId);
+  const thread = await idleTurnThread(host, record, sessionId);
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
   const rest = async (status: ThreadStatus, options: SetStatusOptions): Promise<Thread> => {
     const settled = await host.threadManager.setStatus(projectId, threadId, status, options);

@@ -38,6 +38,8 @@ import type { TurnRuntime } from '../threads/thread-session.ts';
 import { beginDocumentTurn } from '../workflows/document-turns.ts';
 import { isChat, turnAccess } from './turn-access.ts';
 import { inBackground } from './turn-signals.ts';
+import { maybeAutoCompactOnModelSwitch, publishCompactionFallback } from '../sessions/session-compaction.ts';
+import { claimWorkflowOwnershipForThread } from '../workflows/workflow-drive.ts';
 
 export const STOPPED_EARLY = 'The turn was stopped before it started.';
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
@@ -123,12 +125,12 @@ export async function prepareTurn(
   };
   const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
   bindRecord(host, request, runtime, sessionId);
-  await units['thread-lifecycle'].claimWorkflowOwnershipForThread(projectId, thread);
+  await claimWorkflowOwnershipForThread(host, projectId, thread);
   // No old wait wakes up into the user's own prompt, and every correction may be tried again.
   if (origin === 'user') endRequest(host, sessionId);
   const allowed = await timer.step('programs', () => allowPrograms(host, request, runtime, sessionId));
   await timer.step('compaction', () =>
-    units['turns-sessions'].maybeAutoCompactOnModelSwitch(projectId, threadId, sessionId, runtime, settings),
+    maybeAutoCompactOnModelSwitch(host, projectId, threadId, sessionId, runtime, settings),
   );
 
   const images = await timer.step('images', () => describeImages(host, request, runtime.projectPath, sessionId));
@@ -211,7 +213,7 @@ async function composePrompt(
     ),
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
     units.memory?.responseInstruction(thread),
-    units['turns-sessions'].publishCompactionFallback(threadId, sessionId, runtime),
+    publishCompactionFallback(host, threadId, sessionId, runtime),
   ]);
   const told = thread.assistantId ? units['assistant-authoring']?.assistantTurnPrompt(thread) : undefined;
   // All end first: after a failure, nothing may be prepared that is not cleaned up.
@@ -409,7 +411,7 @@ async function describeImages(
     sessionId,
   );
   // Describing an image watches the session as if its turn had begun.
-  host.units['turns-sessions'].clearSessionWatchdog(sessionId);
+  host.state.sessionWatchdogs.delete(sessionId);
   return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
 }
 

@@ -3,6 +3,8 @@ import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards, endRequest } from '../sessions/session-end.ts';
 import { refuseForeignTurn } from './foreign-turns.ts';
+import { awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
+import { releaseParkedThreadGates } from '../threads/thread-paths.ts';
 
 /** A harness that was told to stop has this long to say that it did. */
 const STOP_SETTLE_MS = 5_000;
@@ -41,7 +43,7 @@ export async function stopTurn(
   // Before the harness hears of it: its idle, and often an error, come while it stops.
   if (sessionId) state.userAbortedSessions.add(sessionId);
   // A card gives its thread back the status from before it, so the stop has the last word.
-  else await units['thread-lifecycle'].releaseParkedThreadGates(projectId, threadId);
+  else releaseParkedThreadGates(host, projectId, threadId);
   if (byUser) {
     units.messages.touchUserActivity();
     await threadManager.markStoppedByUser(projectId, threadId);
@@ -81,6 +83,6 @@ async function settle(host: ChatEngine, sessionId: string): Promise<void> {
     host.broadcast({ type: 'session.status', sessionId, status: { state: 'idle' } });
     return;
   }
-  if (await host.units['turns-sessions'].awaitSessionIdleFinalizationWithin(sessionId, STOP_SETTLE_MS)) return;
+  if (await awaitSessionIdleFinalizationWithin(host, sessionId, STOP_SETTLE_MS)) return;
   if (record) host.handleDriverEvent(record.driverId, { type: 'session.idle', sessionId });
 }

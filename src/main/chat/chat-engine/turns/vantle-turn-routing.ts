@@ -5,11 +5,11 @@ import { validateBoundedString } from '../../../../lib/validation.ts';
 import type { ForkOrigin } from '../../../threads/thread-manager-fork.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RemoteTurns } from '../engine-services.ts';
-import { setSessionStatus } from '../sessions/session-status.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { STOPPED_EARLY, storeMessage, titleByFirstMessage } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
 import { ensureSession } from '../threads/thread-session.ts';
+import { setSessionStatus, publishWorkingNote } from '../sessions/shown-status.ts';
 
 /**
  * Prepares a turn whose agent is driven from here while it works on the thread's Vantle. Answers its checkout there; null for a
@@ -22,7 +22,6 @@ export async function bindVantlePiTurn(
 ): Promise<string | null> {
   const {
     state: { vantlePiRuntime: runtime, vantleChat, accountRegistry },
-    units,
     log,
   } = host;
   const { vantleId, harnessId = DEFAULT_AGENT_ID, providerId, accountId, permissionLevel = 'auto_review' } = settings;
@@ -42,7 +41,7 @@ export async function bindVantlePiTurn(
     harnessId,
   );
   const vantleLabel = await vantleChat.nameFor(vantleId);
-  units['turns-sessions'].publishWorkingNote(sessionId, `Preparing ${vantleLabel}…`);
+  publishWorkingNote(host, sessionId, `Preparing ${vantleLabel}…`);
   const prepared = await vantleChat.prepareForTurn(thread, settings, { sessionId, startedAt, account, vantleLabel });
   if (!stoppedBefore && (await host.threadManager.wasStoppedByUser(projectId, threadId))) {
     // The preparation went on to tell how far it was.

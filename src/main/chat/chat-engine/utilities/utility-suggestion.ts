@@ -7,6 +7,7 @@ import type {
   UtilitySuggestionResolution,
 } from '../../../../lib/types/pending-question.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
 
 const OPENING = 'Your previous turn ended while waiting for the user to resolve a capability suggestion.';
 
@@ -41,7 +42,7 @@ async function resumeAfterInactiveUtilitySuggestion(
   { name }: UtilitySuggestionEntry,
   { decision, answer }: UtilitySuggestionResolution,
 ): Promise<void> {
-  await host.units['turns-sessions'].awaitInactiveResumeIdleFinalization(card);
+  await awaitInactiveResumeIdleFinalization(host, card);
   const outcome = {
     accepted: `The user accepted "${name}". The app is installing it now; search for it before relying on it, then continue the original request.`,
     alternative: `The user did not accept or decline "${name}"; they answered in their own words, and nothing was installed. Their answer is below. Follow it, and only re-propose the capability if it is still the right answer.\n\nUser answer: ${answer}`,

@@ -49,7 +49,7 @@ export function enterRetryWait(host: ChatEngine, sessionId: string, issue: Provi
   const status = { state: 'waiting', issue: shown } as const;
   host.sessionStatuses.set(sessionId, status);
   host.state.updateRetryWakeWindow(sessionId, shown.retryAt ?? null);
-  host.units['turns-sessions'].clearSessionWatchdog(sessionId);
+  host.state.sessionWatchdogs.delete(sessionId);
   closeCards(host, sessionId);
   host.broadcast({ type: 'session.status', sessionId, status });
   host.units['providers-accounts']

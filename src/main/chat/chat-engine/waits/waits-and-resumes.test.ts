@@ -8,6 +8,8 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { advanceClock } from '../test-clock.ts';
 import { attachRetryScheduler } from './retry-scheduling.ts';
+import { resumeRecoveredThreads } from '../threads/thread-resume.ts';
+import { repairPendingRetryThreadStatuses } from '../threads/thread-status-repair.ts';
 
 const MINUTE = 60_000;
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
@@ -223,7 +225,7 @@ test('at launch a thread whose turn had ended on a limit shows that it waits; an
     await threadManager.setSessionId(TEST_PROJECT, id, `${id}-session`, 'pi');
     await threadManager.setStatus(TEST_PROJECT, id, 'executing');
   }
-  await engine.units['thread-lifecycle'].repairPendingRetryThreadStatuses();
+  await repairPendingRetryThreadStatuses(engine);
   const statuses = Object.fromEntries((await threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
   expect(statuses).toEqual({ thread: 'created', limited: 'working-paused', older: 'executing', billed: 'executing' });
   expect(retries.listPending()).toMatchObject([
@@ -265,7 +267,10 @@ test('after a restart only threads that may go on do, and their agents hear of t
   database.run("UPDATE threads SET assignment_role = id WHERE id IN ('coordinator', 'worker')");
   await threadManager.markStoppedByUser(TEST_PROJECT, 'stopped');
   const threads = await Promise.all(ids.map((id) => threadManager.getThread(TEST_PROJECT, id)));
-  await engine.units['thread-lifecycle'].resumeRecoveredThreads(threads.filter((thread) => thread !== undefined));
+  await resumeRecoveredThreads(
+    engine,
+    threads.filter((thread) => thread !== undefined),
+  );
 
   expect(driver.prompts).toHaveLength(1);
   expect(driver.prompts[0]?.text).toMatch(/Count the files[^]*running 1 sub-agent,[^]*Helper one \(one\)/);
@@ -287,7 +292,7 @@ test('what the user writes right after a restart is not interrupted by the work 
   if (!thread) throw new Error('The thread is gone');
 
   await Promise.all([
-    engine.units['thread-lifecycle'].resumeRecoveredThreads([thread]),
+    resumeRecoveredThreads(engine, [thread]),
     engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'After it'),
   ]);
   expect(driver.prompts.map(({ text }) => text.split('\n').at(-1))).toEqual(['Before the restart', 'After it']);

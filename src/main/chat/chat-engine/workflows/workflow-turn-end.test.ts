@@ -4,6 +4,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
+import { awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
 
 const SETTINGS = { harnessId: 'pi' };
 
@@ -44,7 +45,7 @@ async function turn(running: TestEngine, text = 'Go'): Promise<Thread | undefine
   const { engine } = running;
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, text);
   const { sessionId = '' } = (await engine.threadManager.getThread(TEST_PROJECT, 'thread')) ?? {};
-  await engine.units['turns-sessions'].awaitSessionIdleFinalization(sessionId);
+  await awaitSessionIdleFinalization(engine, sessionId);
   return engine.threadManager.getThread(TEST_PROJECT, 'thread') as Promise<Thread | undefined>;
 }
 

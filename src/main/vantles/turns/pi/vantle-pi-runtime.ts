@@ -19,6 +19,7 @@ import { handOffRoot, VantlePiDriver } from './vantle-pi-driver.ts';
 import { isMissing, vantlePiTranscriptSource } from './vantle-pi-transcripts.ts';
 import { type VantlePiSession, VantlePiSessions } from './vantle-pi-sessions.ts';
 import { vantleRpcTransport } from './vantle-rpc-transport.ts';
+import { publishWorkingNote } from '../../../chat/chat-engine/sessions/shown-status.ts';
 
 /** What the service takes as a variable of a run. */
 const VARIABLE = /^[A-Z_][A-Z0-9_]*$/;
@@ -151,7 +152,7 @@ export class VantlePiRuntime implements PiElsewhere {
     if (!endpoint || !gateway) return null;
     const { vantleId } = this.#sessions.require(sessionId);
     const relay = await relays.endpoint(vantleId, await gateway.describeRemoteTurn(endpoint.token), (note) =>
-      engine.units['turns-sessions'].publishWorkingNote(sessionId, note),
+      publishWorkingNote(engine, sessionId, note),
     );
     this.#endpoints.set(sessionId, relay);
     return { ...endpoint, url: relay.url };
