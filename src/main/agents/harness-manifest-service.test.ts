@@ -7,16 +7,18 @@ import { writeJson } from '../base/stored-files.ts';
 import { findHarness, harnessDeclares, listHarnesses } from './harness-catalog.ts';
 import { HarnessManifestService } from './harness-manifest-service.ts';
 
-test('the catalog knows seven harnesses by their exact ids', () => {
-  expect(listHarnesses().map(({ id, command }) => `${id} ${command}`)).toEqual([
-    'pi pi',
-    'opencode opencode',
-    'codex codex',
-    'claude-code claude',
-    'cline cline',
-    'antigravity agy',
-    'muse muse',
-  ]);
+test('the catalog keeps the ids under which accounts and threads are stored', () => {
+  expect(listHarnesses().map(({ id, command }) => `${id} ${command}`)).toEqual(
+    expect.arrayContaining([
+      'pi pi',
+      'opencode opencode',
+      'codex codex',
+      'claude-code claude',
+      'cline cline',
+      'antigravity agy',
+      'muse muse',
+    ]),
+  );
   expect([findHarness('claude'), findHarness('Codex'), harnessDeclares('acp-x', 'loadsAgentsMd')]).toEqual([
     undefined,
     undefined,

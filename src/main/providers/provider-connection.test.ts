@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { AGENTS } from '../../lib/agents.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import { listHarnesses } from '../agents/harness-catalog.ts';
 import { NO_ADDED_AGENTS } from '../agents/test-agents.ts';
@@ -64,9 +65,7 @@ test('every known agent has a row: found with its version, failed, or missing', 
     claude: '2.1.358 (Claude Code)',
     cline: new Error('Harness probe timed out'),
   });
-  expect(service.getAll().map((row) => [row.id, row.status])).toEqual(
-    ['pi', 'opencode', 'codex', 'claude-code', 'cline', 'antigravity', 'muse'].map((id) => [id, 'idle']),
-  );
+  expect(service.getAll().map((row) => [row.id, row.status])).toEqual(AGENTS.map(({ id }) => [id, 'idle']));
   const rows = new Map((await service.checkAll()).map((row) => [row.id, row]));
   expect(rows.get('opencode')).toMatchObject({
     status: 'available',
@@ -134,7 +133,7 @@ test('an upgrade while the app runs is noticed, the first look is not', async ()
     status: 'error',
     detail: 'Unknown provider',
   });
-  expect(service.getAll()).toHaveLength(7);
+  expect(service.getAll()).toHaveLength(AGENTS.length);
 });
 
 test('agents the user added have rows of their own as long as they are configured', async () => {
@@ -169,5 +168,5 @@ test('agents the user added have rows of their own as long as they are configure
   });
   agents = [];
   expect(await service.checkOne('acp-mine')).toMatchObject({ detail: 'This ACP agent is no longer configured.' });
-  expect(service.getAll()).toHaveLength(7);
+  expect(service.getAll()).toHaveLength(AGENTS.length);
 });

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PreflightReport } from '../../../../lib/types/vantle-setup.ts';
+import { VANTLE_HARNESS_COMMANDS } from '../../../../lib/vantles/harness-commands.ts';
 import { SecondMachine } from '../../../../../test/support/second-machine.ts';
 import { TestVantles } from '../../ssh/test-vantle.ts';
 import { VantleSsh } from '../../ssh/vantle-ssh.ts';
@@ -63,7 +64,9 @@ test('What a machine reports becomes a verdict with what is in the way', () => {
 
   const foreign = assessPreflight(reportOf({ 'os.uname': 'FreeBSD' }));
   expect(foreign.issues.filter(({ blocking }) => blocking)).toHaveLength(2);
-  expect(foreign.issues.filter(({ message }) => message.endsWith('unsupported platform freebsd'))).toHaveLength(7);
+  expect(foreign.issues.filter(({ message }) => message.endsWith('unsupported platform freebsd'))).toHaveLength(
+    VANTLE_HARNESS_COMMANDS.length,
+  );
 
   const harnesses = ['codex|/bin/codex|', 'claude|/bin/claude|2.1', 'pi|/bin/pi|broken', 'cline||1.0'];
   const healths = assessPreflight(reportOf({}, harnesses)).harnesses.map(({ command, health }) => [command, health]);
@@ -87,7 +90,7 @@ test('A real machine is looked at, and a draft of its settings is tried without 
     const report = await collectPreflight(ssh, 'far');
     expect(report).toMatchObject({ platform: 'linux', git: { installed: true }, node: { version: process.version } });
     expect(report.osName).not.toBe('Linux');
-    expect(report.harnesses).toHaveLength(7);
+    expect(report.harnesses).toHaveLength(VANTLE_HARNESS_COMMANDS.length);
     const status = await inspectVantleConnection(ssh, 'far');
     expect(status).toMatchObject({ state: 'connected', specs: { platform: 'Linux', nodeVersion: process.version } });
 
