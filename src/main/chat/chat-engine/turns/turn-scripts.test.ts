@@ -416,7 +416,7 @@ describe('what the user does meanwhile', () => {
     const finish = transcripts.finishCheckpoint.bind(transcripts);
     let next: Promise<unknown> | undefined;
     vi.spyOn(transcripts, 'finishCheckpoint').mockImplementationOnce(async (...args) => {
-      const waits = vi.spyOn(engine.units['turns-sessions'], 'awaitSessionIdleFinalizationWithin');
+      const waits = vi.spyOn(engine.state.sessionIdleFinalizations, 'get');
       next = say(engine, 'thread', 'And that').catch(String);
       while (waits.mock.calls.length === 0) await new Promise(setImmediate);
       void engine.abort(TEST_PROJECT, 'thread');
