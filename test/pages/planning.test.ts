@@ -99,7 +99,7 @@ test('a worker that waits stands below its lead, and what waits for the reader i
   await page.getByRole('region', { name: 'Command' }).or(page.getByText('Run this command?')).first().waitFor();
   expect(await threads(page).getByRole('button', { name: 'wrk-larch' }).count()).toBe(0);
 
-  await page.getByRole('button', { name: 'need you' }).click();
+  await page.getByTitle('What needs you, rests or is at work').click();
   const review = page
     .getByRole('complementary', { name: 'Needs you' })
     .getByRole('region', { name: 'Keep connections' });

@@ -6,6 +6,7 @@ import {
   isOrchestrationChildThread,
   threadAwaitsIndependentAuditReview,
 } from '../../lib/workspace/thread-roles.ts';
+import { isUnseen } from '../../lib/workspace/thread-needs.ts';
 import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 import type {
   InboxNotification,
@@ -418,15 +419,7 @@ export class NotificationService implements ThreadNotifications {
 
   async #listWaiting(): Promise<string[]> {
     const threads = await this.#threads.listAllViaWorker({}, false);
-    return threads
-      .filter(
-        (thread) =>
-          NOTIFIABLE_STATUSES.has(thread.status) &&
-          !thread.read &&
-          !isOrchestrationChildThread(thread) &&
-          !this.#isPrematureCompletion(thread),
-      )
-      .map(keyOf);
+    return threads.filter((thread) => isUnseen(thread) && !this.#isPrematureCompletion(thread)).map(keyOf);
   }
 
   #isFocused(): boolean {

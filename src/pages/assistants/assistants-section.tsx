@@ -1,6 +1,7 @@
 import { IconButton } from '../ui/icon-button.tsx';
 import './assistants.css';
 import { CalendarClock, Plus } from 'lucide-react';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { ORVO_ASSISTANT_ID } from '../../lib/assistants/assistant.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -75,5 +76,5 @@ export function AssistantsSection() {
 }
 
 /** It has a line of its own while it needs the reader, or is open. */
-const isCalled = ({ status, id }: Thread, openId: string | null): boolean =>
-  status === 'awaiting_approval' || id === openId;
+const isCalled = (thread: Thread, openId: string | null): boolean =>
+  needOf(thread) !== undefined || thread.id === openId;

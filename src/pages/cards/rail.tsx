@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -36,6 +37,7 @@ export function Rail() {
   const all = useStore(threads.all);
   const openId = useSelected(navigation.place, (place) => place.threadId);
   const waiting = waitingThreads(all, useStore(cards));
+  const asking = waiting.filter((thread) => needOf(thread) === 'answer');
   const paused = useStore(pauses.all);
   const latest = [...all.values()].sort((a, b) => b.lastActivity - a.lastActivity);
   const groups = [
@@ -58,7 +60,7 @@ export function Rail() {
             </div>
           </section>
         )}
-        {waiting.map((thread) => (
+        {asking.map((thread) => (
           <Call key={thread.id} thread={thread} open={thread.id === openId} />
         ))}
         <Slot name="RailSection" props={{}} />

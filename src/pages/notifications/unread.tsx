@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { useEffect, type ReactNode } from 'react';
 import type { InboxNotification } from '../../lib/types/notification.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
+import { isUnseen, needOf } from '../../lib/workspace/thread-needs.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
@@ -28,7 +29,7 @@ export function Unread() {
   // Those of the runs that nobody watched stand among what happened meanwhile.
   const runs = new Set(useStore(unattendedOf(workspace).runs).map(({ runThreadId }) => runThreadId));
   const ended = [...useStore(threads.all).values()]
-    .filter((thread) => !thread.read && !runs.has(thread.id) && ['completed', 'failed', 'spec'].includes(thread.status))
+    .filter((thread) => isUnseen(thread) && !needOf(thread) && !runs.has(thread.id))
     .sort((a, b) => b.lastActivity - a.lastActivity);
   // A side chat that was closed has nothing left to show.
   const news = useStore(inbox.news).filter(({ threadId, temporaryChatId }) =>

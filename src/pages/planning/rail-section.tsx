@@ -1,20 +1,20 @@
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import type { ThreadMap } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { hasPlanning } from './planned.ts';
 import { ReviewCard } from './review-card.tsx';
 
-const inReview = (all: ThreadMap): string =>
+const atRest = (all: ThreadMap): string =>
   [...all.values()]
-    .filter((thread) => hasPlanning(thread) && thread.status === 'spec' && !thread.coordinatorThreadId)
+    .filter((thread) => ['review', 'resume'].includes(needOf(thread) ?? ''))
     .sort((a, b) => a.lastActivity - b.lastActivity)
     .map(({ id }) => id)
     .join(' ');
 
-/** What is written and waits for the person, answered without leaving the open thread. */
+/** What is written and waits for the person, and work that broke off, answered without leaving the open thread. */
 export function RailReviews() {
   const { threads, navigation } = useWorkspace();
-  const ids = useSelected(threads.all, inReview);
+  const ids = useSelected(threads.all, atRest);
   const openId = useSelected(navigation.place, (place) => place.threadId);
   return ids
     .split(' ')
@@ -30,7 +30,7 @@ function Review({ threadId }: { threadId: string }) {
       <section aria-label={thread.title}>
         <button type="button" className="from" title={thread.title} onClick={() => navigation.openThread(threadId)}>
           <span className="name">{thread.title}</span>
-          <span className="fact">Review</span>
+          <span className="fact">{needOf(thread) === 'review' ? 'Review' : 'Stopped'}</span>
         </button>
         <ReviewCard thread={thread} />
       </section>

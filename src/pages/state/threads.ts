@@ -1,5 +1,6 @@
 import { descendingPlaces } from '../../lib/workspace/thread-order.ts';
 import { isCoordinatorThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
@@ -382,7 +383,7 @@ export function countBusy(all: ThreadMap): number {
 }
 
 export function countWaiting(all: ThreadMap): number {
-  return [...all.values()].filter((thread) => thread.status === 'awaiting_approval').length;
+  return [...all.values()].filter(needOf).length;
 }
 
 /** Whether there are conversations without a project. */

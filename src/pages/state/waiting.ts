@@ -3,6 +3,7 @@ import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread, ThreadModelSelection } from '../../lib/types/thread.ts';
 import { conversationAbove } from '../../lib/workspace/dispatch-chain.ts';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import {
   isEngineEvent,
@@ -210,12 +211,11 @@ export class Waiting {
   }
 }
 
-/** Threads that stand still until somebody answers, the longest wait first. */
+/** Threads that need the person, the longest wait first. An agent that stands still goes before what can be read later. */
 export function waitingThreads(threads: ThreadMap, cards: CardMap): Thread[] {
   const since = (thread: Thread) => waitingSince(thread, cards.get(thread.id) ?? []);
-  return [...threads.values()]
-    .filter((thread) => thread.status === 'awaiting_approval')
-    .sort((a, b) => since(a) - since(b));
+  const rests = (thread: Thread) => Number(needOf(thread) !== 'answer');
+  return [...threads.values()].filter(needOf).sort((a, b) => rests(a) - rests(b) || since(a) - since(b));
 }
 
 export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {

@@ -1,4 +1,5 @@
 import { createContext, createRef, useContext } from 'react';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { NotificationClick } from '../../lib/types/notification.ts';
 import {
@@ -201,7 +202,7 @@ export class Workspace {
   async openNews({ projectId, threadId, temporaryChatId }: NotificationClick): Promise<void> {
     await this.openFrom(projectId, threadId);
     if (temporaryChatId) this.navigation.openDock('aside');
-    else if (this.threads.get(threadId)?.status === 'awaiting_approval') this.navigation.openWaiting(threadId);
+    else if (asks(this.threads.get(threadId))) this.navigation.openWaiting(threadId);
   }
 
   /** Opens a thread that may not be in the lists yet. */
@@ -332,7 +333,9 @@ export class Workspace {
     if (!waiting.length) return;
     const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
     const next = waiting[(open + 1) % waiting.length];
-    if (next) this.navigation.openWaiting(next.id);
+    if (!next) return;
+    if (asks(next)) this.navigation.openWaiting(next.id);
+    else this.navigation.openThread(next.id);
   }
 
   /** A thread that was made before any agent had answered gets its model once one has; answers the thread as it is then. */
@@ -379,6 +382,9 @@ export class Workspace {
     await this.notices.attempt(() => this.api.invoke('agent:abort', thread.projectId, thread.id));
   }
 }
+
+/** Its card takes the keys. */
+const asks = (thread: Thread | undefined): boolean => thread !== undefined && needOf(thread) === 'answer';
 
 const WorkspaceContext = createContext<Workspace | null>(null);
 export const WorkspaceProvider = WorkspaceContext.Provider;

@@ -1,6 +1,7 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
+import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import { canMarkThreadUnread } from '../../lib/workspace/thread-status.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { ThreadListKind } from '../state/threads.ts';
@@ -61,6 +62,8 @@ export function threadEntries(
     { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
     {
       label: 'Delete…',
+      // It goes with its assistant.
+      disabled: isAssistantSetupThread(thread),
       run: () =>
         workspace.asked.set({
           title: 'Delete this thread?',

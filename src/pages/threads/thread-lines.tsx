@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { useState, type HTMLAttributes } from 'react';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { useStore } from '../state/store.ts';
@@ -128,7 +129,7 @@ function calledWorkers(projectId: string, all: ThreadMap, openId: string | null)
         thread.projectId === projectId &&
         !thread.pinned &&
         isOrchestrationChildThread(thread) &&
-        (thread.status === 'awaiting_approval' || thread.id === openId),
+        (needOf(thread) || thread.id === openId),
     ),
     ({ coordinatorThreadId = '' }) => coordinatorThreadId,
   );

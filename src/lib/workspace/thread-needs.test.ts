@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import type { Thread } from '../types/thread.ts';
+import { isUnseen, needOf } from './thread-needs.ts';
+
+const LEAD = { assignmentRole: 'coordinator', assignmentId: 'a' } as const;
+const WORKER = { assignmentRole: 'worker', assignmentId: 'a', coordinatorThreadId: 'lead' } as const;
+const BY_HAND = { settings: { stoppedByUserAt: 1 } };
+
+test.each<[string, Partial<Thread>, need?: string, unseen?: boolean]>([
+  ['a question', { status: 'awaiting_approval' }, 'answer', true],
+  ['a question of a worker', { ...WORKER, status: 'awaiting_approval' }, 'answer'],
+  ['a document or a report', { status: 'spec', read: true }, 'review'],
+  ['an Assignment whose lead broke off', { ...LEAD, status: 'interrupted', read: true }, 'resume'],
+  ['an Assignment that the user stopped', { ...LEAD, ...BY_HAND, status: 'interrupted', read: true }],
+  ['a failed worker', { ...WORKER, status: 'failed' }, 'resume'],
+  ['a failed worker that was looked at', { ...WORKER, status: 'failed', read: true }],
+  ['a thread that failed', { status: 'failed' }, undefined, true],
+  ['a thread that is done', { status: 'completed' }, undefined, true],
+  ['a thread at work', { status: 'executing' }],
+])('%s', (_name, thread, need, unseen = false) => {
+  const whole = { read: false, ...thread } as Thread;
+  expect([needOf(whole), isUnseen(whole)]).toEqual([need, unseen]);
+});

@@ -1,0 +1,22 @@
+import type { Thread } from '../types/thread.ts';
+import { isOrchestrationChildThread } from './thread-roles.ts';
+import { NOTIFIABLE_STATUSES } from './thread-status.ts';
+
+/** What a thread stands still for: an answer, a review of what is written, or a word to go on. */
+export type ThreadNeed = 'answer' | 'review' | 'resume';
+
+/** The one rule for who needs the user; undefined while nobody has to see to the thread. */
+export function needOf(thread: Thread): ThreadNeed | undefined {
+  const { status, assignmentRole, read, settings } = thread;
+  if (status === 'awaiting_approval') return 'answer';
+  if (status === 'spec') return isOrchestrationChildThread(thread) ? undefined : 'review';
+  const brokeOff = (status === 'failed' || status === 'interrupted') && settings?.stoppedByUserAt === undefined;
+  if (!assignmentRole || !brokeOff) return undefined;
+  // A worker calls until it is looked at: its lead may have given the task to another.
+  return assignmentRole === 'coordinator' || !read ? 'resume' : undefined;
+}
+
+/** Whether something became of the thread that nobody has seen. A worker's end is news for its lead alone. */
+export function isUnseen(thread: Thread): boolean {
+  return NOTIFIABLE_STATUSES.has(thread.status) && !thread.read && !isOrchestrationChildThread(thread);
+}
