@@ -1,7 +1,7 @@
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { EMPTY_DRAFT } from '../../src/pages/state/drafts.ts';
-import { isUndone } from '../../src/pages/changes/changes.ts';
+import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import { isAtWork } from '../../src/pages/state/threads.ts';
 import { play } from './played-time.ts';
 import { chance } from './journal.ts';

@@ -9,6 +9,7 @@ import { createNotifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import { createTray } from '../../shell/tray.ts';
 import { isUnpackagedLaunch } from '../base/config-root.ts';
+import { unsavedAnswers } from '../chat/chat-engine/turns/unsaved-answers.ts';
 import { ExtraInstances } from '../instances/extra-instances.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { Logger } from '../base/logger.ts';
@@ -105,6 +106,7 @@ export function createDesktopLife({
     downloads: () => services.downloadsInFlight(),
     localAiDownloads: () => updates.localAiDownloads(),
     filmJobs: () => updates.filmJobs(),
+    unsavedAnswers: () => unsavedAnswers(services.chatEngine),
     installQuit: updates.installQuit,
     hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => {

@@ -50,8 +50,8 @@ async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; wi
   return { shell, state, quit, steps, window, asked };
 }
 
-const QUESTION = { projects: [PROJECT], files: [], downloads: [], localAiDownloads: [], films: 0 };
-const EMPTY = { projects: [], files: [], downloads: [], localAiDownloads: [], films: 0 };
+const QUESTION = { projects: [PROJECT], files: [], downloads: [], localAiDownloads: [], films: 0, answers: 0 };
+const EMPTY = { projects: [], files: [], downloads: [], localAiDownloads: [], films: 0, answers: 0 };
 
 test.each([
   ['a close', {}, 'close', QUESTION],

@@ -29,6 +29,8 @@ export interface QuitCollaborators {
   /** What a quit would cut off: files that the in-app browser loads, and models that terminals load. */
   downloads(): unknown[];
   localAiDownloads(): unknown[];
+  /** Answers that the disk had no room for yet. */
+  unsavedAnswers(): number;
   /** Exports of films and the like; a file that is half written is lost. */
   filmJobs(): number;
   /** The updater's side of a quit that installs. */
@@ -105,7 +107,8 @@ export class QuitController {
   }
 
   #requestCloseConfirmation({ park = false, install = false }): void {
-    const { state, activeProjects, hasOtherLiveInstance, downloads, localAiDownloads, filmJobs } = this.#with;
+    const { state, activeProjects, hasOtherLiveInstance, downloads, localAiDownloads, unsavedAnswers, filmJobs } =
+      this.#with;
     if (state.quitCleanupStarted || state.quitConfirmed) return;
     if (!this.#hasLivePage()) {
       if (!park) this.quitWithoutAsking();
@@ -119,6 +122,7 @@ export class QuitController {
       downloads: asksNothing ? [] : downloads(),
       localAiDownloads: asksNothing ? [] : localAiDownloads(),
       films: asksNothing ? 0 : filmJobs(),
+      answers: park ? 0 : unsavedAnswers(),
       ...(park && { park }),
     };
     // A page that is loading or gone can't answer, and holds nothing that could be lost.

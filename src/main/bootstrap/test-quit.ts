@@ -9,6 +9,7 @@ export const NOTHING_TO_LOSE: Pick<
   | 'downloads'
   | 'localAiDownloads'
   | 'filmJobs'
+  | 'unsavedAnswers'
   | 'installQuit'
 > = {
   activeProjects: () => [],
@@ -17,5 +18,6 @@ export const NOTHING_TO_LOSE: Pick<
   downloads: () => [],
   localAiDownloads: () => [],
   filmJobs: () => 0,
+  unsavedAnswers: () => 0,
   installQuit: { pause() {}, declined() {} },
 };

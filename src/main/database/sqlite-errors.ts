@@ -1,4 +1,5 @@
 const SQLITE_BUSY = 5;
+const SQLITE_IOERR = 10;
 const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 const SQLITE_NOTADB = 26;
@@ -21,6 +22,11 @@ export function isDatabaseBusy(error: unknown): boolean {
 
 export function isDiskFull(error: unknown): boolean {
   return sqliteCode(error) === SQLITE_FULL;
+}
+
+/** The same write may succeed later. A full disk also shows as a failure to read or write. */
+export function mayPass(error: unknown): boolean {
+  return isDatabaseBusy(error) || isDiskFull(error) || sqliteCode(error) === SQLITE_IOERR;
 }
 
 export function isDamage(error: unknown): boolean {

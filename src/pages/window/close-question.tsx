@@ -9,6 +9,8 @@ interface CloseRequest {
   localAiDownloads: unknown[];
   /** How many are being worked on. */
   films: number;
+  /** How many could not be saved yet. */
+  answers: number;
   park?: true;
   /** Files with changes that only this window has. */
   unsaved: string[];
@@ -32,6 +34,7 @@ export function CloseQuestion() {
               asked.downloads.length ||
               asked.localAiDownloads.length ||
               asked.films ||
+              asked.answers ||
               asked.unsaved.length
             )
               setRequest(asked);
@@ -65,7 +68,7 @@ export function CloseQuestion() {
   );
 }
 
-function reason({ park, projects, downloads, localAiDownloads, films, unsaved }: CloseRequest): string {
+function reason({ park, projects, downloads, localAiDownloads, films, answers, unsaved }: CloseRequest): string {
   const text = unsaved.length
     ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved`
     : '';
@@ -81,7 +84,12 @@ function reason({ park, projects, downloads, localAiDownloads, films, unsaved }:
   ]
     .filter(Boolean)
     .join(', and ');
-  return [stopped && `${stopped}. Quitting stops that.`, text && `${text}. Quitting loses what you changed there.`]
+  return [
+    answers &&
+      `${answers} ${answers === 1 ? 'answer is' : 'answers are'} not saved yet, and quitting loses ${answers === 1 ? 'it' : 'them'}.`,
+    stopped && `${stopped}. Quitting stops that.`,
+    text && `${text}. Quitting loses what you changed there.`,
+  ]
     .filter(Boolean)
     .join(' ');
 }
@@ -94,6 +102,7 @@ function readRequest(value: unknown): Omit<CloseRequest, 'unsaved'> {
     downloads: listOf(record.downloads),
     localAiDownloads: listOf(record.localAiDownloads),
     films: typeof record.films === 'number' ? record.films : 0,
+    answers: typeof record.answers === 'number' ? record.answers : 0,
     ...(record.park === true && { park: true }),
   };
 }

@@ -11,6 +11,7 @@ import {
 } from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { applyGenerationStamps } from './turn-stamps.ts';
+import { storeAnswer } from './unsaved-answers.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 
 const MIRROR_PAGE = 100;
@@ -112,12 +113,8 @@ export async function storeTurnMessages(
   const since = restored.find(({ id }) => id === anchorId)?.createdAt;
   const shown = since === undefined ? restored : await withPictures(host, record, restored, since);
   // The rest is as it was read, and may have changed since.
-  await host.threadManager.upsertMessages(
-    projectId,
-    threadId,
-    shown.filter((message) => !mirror.messages.includes(message)),
-    sessionId,
-  );
+  const changed = shown.filter((message) => !mirror.messages.includes(message));
+  await storeAnswer(host, sessionId, () => host.threadManager.upsertMessages(projectId, threadId, changed, sessionId));
   return sinceMessage(shown, anchorId);
 }
 

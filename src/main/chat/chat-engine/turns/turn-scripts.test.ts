@@ -9,6 +9,7 @@ import type { ScriptedDriverOptions, TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { advanceClock } from '../test-clock.ts';
+import { unsavedAnswers } from './unsaved-answers.ts';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
@@ -430,6 +431,27 @@ describe('what the user does meanwhile', () => {
       'interrupted',
       1,
     ]);
+    expectAtRest(running, 'thread');
+  });
+
+  test('an answer that finds the disk full waits until there is room, and says so', async () => {
+    const words = 'A long answer. '.repeat(5_000);
+    const driver = new ScriptedDriver();
+    driver.play(answer(words));
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Tell me all');
+    engine.database.run('PRAGMA max_page_count = 1');
+    await pass(60_000);
+    expect([[...engine.sessionStatuses.values()].map(({ note }) => note), unsavedAnswers(engine)]).toEqual([
+      ['The answer is not saved yet'],
+      1,
+    ]);
+    engine.database.run('PRAGMA max_page_count = 1000000');
+    await rest(running, 'thread', 'completed');
+    const stored = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
+    expect(wordsOf(stored).includes(words)).toBe(true);
     expectAtRest(running, 'thread');
   });
 

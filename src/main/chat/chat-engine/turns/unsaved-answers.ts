@@ -1,0 +1,34 @@
+import { mayPass } from '../../../database/sqlite-errors.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { publishWorkingNote, setSessionStatus } from '../sessions/shown-status.ts';
+
+const RETRY_MS = 3_000;
+const NOTE = 'The answer is not saved yet';
+
+/** On a full disk an answer waits for room: people have seen it, and nobody else has it. Its thread says so meanwhile. */
+export async function storeAnswer<T>(host: ChatEngine, sessionId: string, store: () => Promise<T>): Promise<T> {
+  const status = host.sessionStatuses.get(sessionId) ?? { state: 'idle' };
+  for (;;) {
+    try {
+      const stored = await store();
+      if (isUnsaved(host, sessionId)) setSessionStatus(host, sessionId, status);
+      return stored;
+    } catch (error) {
+      // A thread that was deleted, and the app's end, take the session with them.
+      if (!mayPass(error) || !host.sessionRegistry.has(sessionId)) throw error;
+      if (!isUnsaved(host, sessionId)) {
+        host.log.error('An answer could not be stored and is tried again:', { sessionId }, error);
+        publishWorkingNote(host, sessionId, NOTE);
+      }
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS).unref());
+    }
+  }
+}
+
+/** How many answers a quit would lose. */
+export function unsavedAnswers(host: ChatEngine): number {
+  return [...host.sessionStatuses.keys()].filter((sessionId) => isUnsaved(host, sessionId)).length;
+}
+
+const isUnsaved = ({ sessionStatuses }: ChatEngine, sessionId: string): boolean =>
+  sessionStatuses.get(sessionId)?.note === NOTE;
