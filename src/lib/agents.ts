@@ -30,6 +30,8 @@ export interface Agent {
    * `ProjectPrograms.mayLoad` before every process in a project. `always` when it has no way to leave them out.
    */
   projectPrograms?: 'when allowed' | 'always';
+  /** The user sets how many questions it may put at once. */
+  capsQuestions?: true;
   /** It keeps what it writes inside the folders that it is given. */
   confinesWrites?: true;
   /** What it does on the user's other machines. `usual` is set up there unless the user says otherwise. */
@@ -79,6 +81,7 @@ export const AGENTS: readonly Agent[] = [
     apiStyle: 'responses',
     otherSignIn: { label: 'Sign in with a code on another device', mode: 'device' },
     skills: '~/.codex/skills',
+    capsQuestions: true,
     elsewhere: 'usual',
   },
   {

@@ -1,3 +1,4 @@
+import { PI_AGENT_ID } from '../../lib/agents.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
 import { LocalGitIdentity } from './client/local-git-identity.ts';
@@ -74,7 +75,7 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
     previews,
     runs: new VantleTurnBindings(core.storage),
     releaseIdleSessions: async (vantleId, command) => {
-      if (command === 'pi') await turns.pi.releaseIdleSessions(vantleId);
+      if (command === PI_AGENT_ID) await turns.pi.releaseIdleSessions(vantleId);
     },
   });
   registerVantleRegistryHandlers(core.ipc, registry, ssh, {

@@ -1,6 +1,6 @@
 import { AGENT_BEHAVIOR_PROMPT_MAX_LENGTH, DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../lib/agent-behavior.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS, type AppConfig } from '../../lib/types/app-config.ts';
-import { PI_AGENT_ID } from '../../lib/agents.ts';
+import { AGENTS, PI_AGENT_ID } from '../../lib/agents.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -22,7 +22,7 @@ export function RulesSettings() {
     <div className="sheet-of-settings">
       <h2>When they ask</h2>
       <SettingsAt place="rules/questions" />
-      {isReady('codex') && <SettingField of="agentQuestionCap" />}
+      {AGENTS.some(({ id, capsQuestions }) => capsQuestions && isReady(id)) && <SettingField of="agentQuestionCap" />}
       {isReady(PI_AGENT_ID) && (
         <>
           <Tick

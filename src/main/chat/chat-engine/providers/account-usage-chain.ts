@@ -2,6 +2,7 @@ import { isReroruvCustomProviderId, underlyingProviderId } from '../../../../lib
 import type { AccountUsageReading, AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
+import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import { distinctIds, openUsageProviderCandidates } from '../../../agents/open-usage.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
@@ -92,6 +93,6 @@ function outsideIds(harnessId: string, providerId: string): string[] {
     // The plan that the harness is signed in to is not that of an added provider.
     ...openUsageProviderCandidates(isReroruvCustomProviderId(providerId) ? undefined : harnessId, providerId),
     underlyingProviderId(providerId),
-    harnessId === 'pi' ? 'pi' : undefined,
+    harnessId === PI_AGENT_ID ? PI_AGENT_ID : undefined,
   ]);
 }

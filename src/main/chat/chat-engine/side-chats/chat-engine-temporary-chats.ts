@@ -5,6 +5,7 @@ import type { AgentDriver, IsolatedSession, PromptAttachment } from '../../../..
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { stampHarnessId } from '../../../drivers/message-stamps.ts';
 import { remapCopiedMessages } from '../../../threads/thread-manager-fork.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
@@ -194,7 +195,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     const opening = messages.find(({ role }) => role === 'user') ?? first;
     const created = await threadManager.createThread({
       projectId,
-      providerId: parent?.providerId || 'pi',
+      providerId: parent?.providerId || DEFAULT_AGENT_ID,
       settings: chosen,
       workingDirectory: chat.projectPath,
       title: givenTitle ?? (deriveTitleFromText(textOfParts(opening.parts)) || 'Continued chat'),

@@ -6,6 +6,7 @@ import type { ProjectPromptReference } from '../../../../lib/types/prompt-refere
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
+import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import { activateBankedReset } from '../providers/account-reset.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from '../prompts/continuation-request.ts';
@@ -116,7 +117,7 @@ export class ChatEngineTurns extends EngineUnit {
   }
 
   async resolve(projectId: string, driverId: string, threadId?: string, accountId?: string): Promise<ResolvedDriver> {
-    const remote = threadId !== undefined && driverId === 'pi' && (await this.#piOnVantle(projectId, threadId));
+    const remote = threadId !== undefined && driverId === PI_AGENT_ID && (await this.#piOnVantle(projectId, threadId));
     if (remote) return remote;
     const projectPath =
       threadId === undefined

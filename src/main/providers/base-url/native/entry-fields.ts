@@ -3,6 +3,7 @@ import { readRecord, readString } from '../../../../lib/formats/payload.ts';
 import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
+import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 
 // What a provider's entry has in common in the files of OpenCode and Pi.
 
@@ -41,5 +42,5 @@ export function harnessBaseUrl({ harnessId, baseURL, npm }: BaseUrlProvider): st
   // A placeholder that the harness fills in may stand for any form.
   if (apiStyleOf(npm) !== 'anthropic' || /[{$]/.test(url)) return url;
   const root = url.replace(/(?:\/v1)+$/, '');
-  return harnessId === 'pi' ? root : `${root}/v1`;
+  return harnessId === PI_AGENT_ID ? root : `${root}/v1`;
 }

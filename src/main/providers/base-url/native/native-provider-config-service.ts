@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { editJsonc } from '../../../../lib/formats/jsonc.ts';
 import { readList, readRecord, readString } from '../../../../lib/formats/payload.ts';
 import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
+import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
+import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import { Logger } from '../../../base/logger.ts';
 import { piAgentDirectory } from '../../../drivers/pi/pi-agent-files.ts';
 import type { SecretsService } from '../../../secrets/secrets-service.ts';
@@ -39,7 +41,7 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
   }
 
   async listGlobalPiProviders(): Promise<BaseUrlProvider[]> {
-    const [config, records] = await Promise.all([tryReadJsoncObject(this.#files.pi), this.#parked.list('pi')]);
+    const [config, records] = await Promise.all([tryReadJsoncObject(this.#files.pi), this.#parked.list(PI_AGENT_ID)]);
     const entries = Object.entries(readRecord(config, 'providers') ?? {});
     const live = entries.flatMap(([id, entry]) => piProvider(id, entry, true) ?? []);
     const parked = records.flatMap(({ providerId, entry, disabledAt, apiKeyRef }) => {
@@ -54,26 +56,26 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
     const harness = nativeHarness(record);
     // It would stand in the file and in no list, from where it could be changed or removed.
     if (record.models.length === 0) throw new Error('This agent needs at least one model for a provider.');
-    await (harness === 'pi'
+    await (harness === PI_AGENT_ID
       ? this.#upsertPiProvider(record, apiKey, removeApiKey)
       : this.#upsertOpenCodeProvider(record, apiKey, removeApiKey));
   }
 
   async deleteProvider(record: BaseUrlProvider): Promise<void> {
     const { id } = record;
-    if (nativeHarness(record) === 'opencode') return updateJsonc(this.#files.opencode, ['provider', id]);
+    if (nativeHarness(record) === OPENCODE_HARNESS_ID) return updateJsonc(this.#files.opencode, ['provider', id]);
     if (await this.#livePiEntry(id)) await updateJsonc(this.#files.pi, ['providers', id]);
     await this.#unpark(id);
   }
 
   /** A key of OpenCode's is never read back. */
   async readApiKey(harnessId: string, providerId: string): Promise<string | undefined> {
-    return harnessId === 'pi' ? realKey((await this.#livePiEntry(providerId))?.['apiKey']) : undefined;
+    return harnessId === PI_AGENT_ID ? realKey((await this.#livePiEntry(providerId))?.['apiKey']) : undefined;
   }
 
   /** Pi decides from its own file alone whether a model gets images. True when that file was changed. */
   async markModelVisionCapable(harnessId: string, providerId: string, modelId: string): Promise<boolean> {
-    if (harnessId !== 'pi' || !(await this.#livePiEntry(providerId))) return false;
+    if (harnessId !== PI_AGENT_ID || !(await this.#livePiEntry(providerId))) return false;
     let isChanged = false;
     await changeJsonc(this.#files.pi, (text, config) => {
       const models = readList(config, 'providers', providerId, 'models');
@@ -97,7 +99,7 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
   async #upsertPiProvider(record: BaseUrlProvider, apiKey: string | undefined, removeApiKey: boolean): Promise<void> {
     const { id, name, enabled } = record;
     const live = readRecord(await readJsoncObject(this.#files.pi), 'providers', id);
-    const parked = await this.#parked.read('pi', id);
+    const parked = await this.#parked.read(PI_AGENT_ID, id);
     const formerRef = parked?.apiKeyRef;
     const existingKey = async () =>
       readString(live, 'apiKey') ?? (formerRef ? this.#vault.resolve(formerRef) : parked?.entry['apiKey']);
@@ -110,7 +112,7 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
     const apiKeyRef =
       key && (await this.#vault.save(key, formerRef, { scope: 'base-url-provider', label: `${name} API key` }));
     const entry = serializePiProvider(existing, record, NO_KEY);
-    await this.#parked.save({ harnessId: 'pi', providerId: id, name, entry, apiKeyRef });
+    await this.#parked.save({ harnessId: PI_AGENT_ID, providerId: id, name, entry, apiKeyRef });
     if (!apiKeyRef) await this.#forgetKey(formerRef);
     if (live) await updateJsonc(this.#files.pi, ['providers', id]);
   }
@@ -120,8 +122,8 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
   }
 
   async #unpark(providerId: string): Promise<void> {
-    const parked = await this.#parked.read('pi', providerId);
-    await this.#parked.remove('pi', providerId);
+    const parked = await this.#parked.read(PI_AGENT_ID, providerId);
+    await this.#parked.remove(PI_AGENT_ID, providerId);
     await this.#forgetKey(parked?.apiKeyRef);
   }
 
@@ -133,7 +135,7 @@ export class NativeProviderConfigService implements NativeProviderCatalog {
   }
 }
 
-function nativeHarness({ harnessId }: BaseUrlProvider): 'opencode' | 'pi' {
-  if (harnessId === 'opencode' || harnessId === 'pi') return harnessId;
+function nativeHarness({ harnessId }: BaseUrlProvider): typeof OPENCODE_HARNESS_ID | typeof PI_AGENT_ID {
+  if (harnessId === OPENCODE_HARNESS_ID || harnessId === PI_AGENT_ID) return harnessId;
   throw new Error(`${harnessId} does not expose a native provider catalog`);
 }

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { lazy } from '../../../../lib/async/lazy.ts';
 import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
 import type { VantleRun, VantleRunStart } from '../../../../lib/vantles/service-protocol.ts';
+import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import type { ChatEngine } from '../../../chat/chat-engine/chat-engine.ts';
 import type { PreparedVantle } from '../../../chat/chat-engine/engine-services.ts';
 import { driverProviders } from '../../../chat/chat-engine/providers/driver-providers.ts';
@@ -123,7 +124,7 @@ export class VantlePiRuntime implements PiElsewhere {
     const start = (): Promise<VantleRun> => {
       const run: VantleRunStart = {
         id: randomUUID(),
-        command: 'pi',
+        command: PI_AGENT_ID,
         args: [...args],
         cwd,
         // The app's browser is not there.
