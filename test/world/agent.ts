@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionReply } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
-import { chance, type Journal } from './journal.ts';
+import { chance, wordsIn, type Journal } from './journal.ts';
 
 /** What an agent does with a message. Each is as good or as bad as a real program can be. */
 const HABITS: Record<string, { weight: number; play: (work: Work) => unknown }> = {
@@ -34,6 +34,24 @@ const HABITS: Record<string, { weight: number; play: (work: Work) => unknown }> 
   'asks two things at once': { weight: 3, play: (work) => Promise.all([work.askLeave(), work.askLeave(40)]) },
   'asks a question': { weight: 2, play: (work) => work.askQuestion() },
   fails: { weight: 1, play: (work) => work.turn.fail('Invalid tool schema') },
+  'has a sub-agent write': {
+    weight: 2,
+    play: async (work) => {
+      const end = work.startHelper();
+      await work.pause(2_000);
+      work.write('helper');
+      end();
+    },
+  },
+  'reaches a usage limit': {
+    weight: 1,
+    play: (work) => {
+      work.write();
+      work.turn.complete(work.turn.say('Half of it.'), 'Usage limit reached, resets in 2 hours');
+      work.turn.idle();
+    },
+  },
+  'goes silent': { weight: 1, play: (work) => work.pause(24 * 3_600_000) },
   'ends without a last word': { weight: 1, play: (work) => work.write() },
   'ends late': { weight: 1, play: () => undefined },
   'ends twice': { weight: 1, play: (work) => work.write() },
@@ -117,7 +135,8 @@ export class PlayedAgent extends ScriptedDriver {
     // The app may remind an agent of what it was at.
     const isReminder = text.startsWith('Continue');
     this.journal.change(({ heard }) => {
-      for (const word of text.match(/\bword-\d+\b/g) ?? []) if (!isReminder || !heard.includes(word)) heard.push(word);
+      for (const word of wordsIn(text))
+        if (!isReminder || !heard.some((each) => each.word === word)) heard.push({ word, message: text });
     });
   }
 }
@@ -137,7 +156,7 @@ class Work {
     this.turn = turn;
     this.#agent = agent;
     this.#folder = folder;
-    this.#word = turn.prompt.text.match(/\bword-\d+\b/g)?.at(-1) ?? 'none';
+    this.#word = wordsIn(turn.prompt.text).at(-1) ?? 'none';
     const weights = Object.entries(HABITS).flatMap(([name, { weight }]) => Array<string>(weight).fill(name));
     const habit = weights[Math.floor(chance(this.#word) * weights.length)];
     this.#habit = (this.#word !== 'none' && habit) || 'answers';
@@ -170,10 +189,30 @@ class Work {
     const before = readText(file);
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
-    mkdirSync(this.#folder, { recursive: true });
-    writeFileSync(file, text);
-    this.#agent.journal.change(({ written }) => written.push({ word: this.#word, path, folder: this.#folder }));
+    try {
+      writeFileSync(file, text);
+    } catch (error) {
+      return end(String(error), 'error');
+    }
+    this.#agent.journal.change(({ written }) =>
+      written.push({ word: this.#word, path, folder: this.#folder, before, text }),
+    );
     end('ok');
+  }
+
+  /** Answers how the sub-agent ends. */
+  startHelper(): () => void {
+    const message = this.turn.message();
+    const start = Date.now();
+    const show = (status: 'running' | 'completed', more: object = {}) =>
+      this.turn.show(message, {
+        type: 'subagent',
+        id: `${message.id}-helper`,
+        messageID: message.id,
+        activity: { status, agent: 'helper', description: 'Helps', time: { start }, ...more },
+      });
+    show('running');
+    return () => show('completed', { output: 'Helped.', time: { start, end: Date.now() } });
   }
 
   async askLeave(after = 0): Promise<unknown> {

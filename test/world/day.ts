@@ -1,8 +1,31 @@
 import { fork, type ChildProcess } from 'node:child_process';
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, globSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { build } from 'esbuild';
 import { ENDS_THE_APP, type Step } from './people.ts';
+
+/** The app and its threads, bundled once for all days: a start then takes a fifth of the time. */
+const PROGRAM = join(import.meta.dirname, `../../out-world-${process.pid}/main`);
+const LOADED_FIRST = ['played-time', 'disk'];
+const built = build({
+  outdir: PROGRAM,
+  entryNames: '[name]',
+  entryPoints: ['life', ...LOADED_FIRST]
+    .map((name) => join(import.meta.dirname, `${name}.ts`))
+    .concat(globSync(join(import.meta.dirname, '../../src/main/**/*-worker.ts'))),
+  bundle: true,
+  splitting: true,
+  packages: 'external',
+  platform: 'node',
+  format: 'esm',
+  target: 'esnext',
+  sourcemap: true,
+  logLevel: 'error',
+});
+/** Where nothing waits for a disk. */
+const MEMORY = existsSync('/dev/shm') ? '/dev/shm' : realpathSync(tmpdir());
+process.on('exit', () => rmSync(join(PROGRAM, '..'), { recursive: true, force: true }));
 
 export interface Fault {
   /** The truth that does not hold, and what was seen in its place. */
@@ -17,13 +40,14 @@ export type News = { at: number } | Fault | { ended: true };
 
 /** Plays a day, with a new process for each start of the app. Answers the first truth that does not hold. */
 export async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
-  const folder = mkdtempSync(join(realpathSync(tmpdir()), 'day-'));
+  await built;
+  const folder = mkdtempSync(join(MEMORY, 'day-'));
   let next: ChildProcess | undefined;
   try {
-    for (let from = 0; ;) {
-      const app = next ?? startApp(folder);
+    for (let from = 0, starts = 1; ; starts += 1) {
+      const app = next ?? startApp(folder, starts);
       // Loading it takes as long as a dozen steps.
-      next = steps.slice(from).some(([deed]) => ENDS_THE_APP.has(deed)) ? startApp(folder) : undefined;
+      next = steps.slice(from).some(([deed]) => ENDS_THE_APP.has(deed)) ? startApp(folder, starts + 1) : undefined;
       const end = await playPart(app, steps, from);
       if ('ended' in end) return undefined;
       if ('broken' in end) return end;
@@ -51,12 +75,15 @@ async function playPart(app: ChildProcess, steps: readonly Step[], from: number)
   return end;
 }
 
-function startApp(folder: string): ChildProcess {
-  return fork(join(import.meta.dirname, 'life.ts'), [folder], {
-    execArgv: ['--disable-warning=ExperimentalWarning', '--import', join(import.meta.dirname, 'played-time.ts')],
+function startApp(folder: string, start: number): ChildProcess {
+  return fork(join(PROGRAM, 'life.js'), [folder], {
+    execArgv: ['--enable-source-maps', ...LOADED_FIRST.flatMap((name) => ['--import', join(PROGRAM, `${name}.js`)])],
     stdio: process.env['WORLD_LOG'] ? 'inherit' : 'ignore',
     env: {
-      PLAYED_TIME: '1',
+      PLAYED_TIME: String(start),
+      TZ: 'UTC',
+      // Files are read in the order in which they were asked for.
+      UV_THREADPOOL_SIZE: '1',
       PATH: '/usr/local/bin:/usr/bin:/bin',
       HOME: folder,
       TMPDIR: folder,

@@ -1,17 +1,43 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
+import type { Thread } from '../../src/lib/types/thread.ts';
+import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
+
+/** One word of a message, which tells it from all others. */
+export interface SentWord {
+  word: string;
+  threadId: string;
+  /** How many words the agents had heard before. */
+  from: number;
+  /** Said to a working agent, it may pass what waits for the turn's end. */
+  steered: boolean;
+  /** The person took it out of the conversation. */
+  gone?: boolean;
+  /** The lines that it replies to. */
+  answers?: string;
+}
+
+export interface WrittenFile {
+  word: string;
+  path: string;
+  folder: string;
+  before: string | undefined;
+  text: string;
+}
 
 /** What the people and the agents of a day know, whatever becomes of the app. */
 export interface Facts {
-  /** In the order in which they were sent. */
-  sent: { word: string; threadId: string; steered: boolean; replaced?: boolean }[];
-  /** The words of messages, as the agent read them. */
-  heard: string[];
-  written: { word: string; path: string; folder: string }[];
+  words: number;
+  sent: SentWord[];
+  /** With the whole message that held it, as the agent read it. */
+  heard: { word: string; message: string }[];
+  written: WrittenFile[];
   /** Made by the person, who has not deleted them. */
   threads: string[];
   files: { path: string; text: string }[];
+  /** Threads that the person deleted, and the app said so. */
+  deleted: string[];
   transcripts: Record<string, AgentMessage[]>;
   /** What the window keeps. */
   pageStorage: Record<string, string>;
@@ -21,11 +47,13 @@ export interface Facts {
 }
 
 const NOTHING: Facts = {
+  words: 0,
   sent: [],
   heard: [],
   written: [],
   threads: [],
   files: [],
+  deleted: [],
   transcripts: {},
   pageStorage: {},
   openThread: null,
@@ -50,7 +78,27 @@ export class Journal {
     change(this.#facts);
     writeFileSync(this.#path, JSON.stringify(this.#facts));
   }
+
+  nextWord(): string {
+    this.change((facts) => (facts.words += 1));
+    return `word-${this.#facts.words}`;
+  }
+
+  /** What came back to the composer is sent anew. */
+  noteSent(words: readonly string[], { id: threadId, status }: Thread, answers?: string): void {
+    this.change((facts) => {
+      const from = facts.heard.length;
+      const sent = words.map((word) => ({ word, threadId, from, steered: isThreadBusyStatus(status), answers }));
+      facts.sent = [...facts.sent.filter(({ word }) => !words.includes(word)), ...sent];
+    });
+  }
+
+  noteGone(words: readonly string[], gone = true): void {
+    this.change(({ sent }) => sent.filter(({ word }) => words.includes(word)).forEach((each) => (each.gone = gone)));
+  }
 }
+
+export const wordsIn = (text: string): string[] => [...new Set(text.match(/\bword-\d+\b/g))];
 
 /** The same number between 0 and 1 for the same words. */
 export function chance(words: string): number {

@@ -30,6 +30,7 @@ try {
   for (const [deed, pick, pauseMs] of steps.slice(from)) {
     at += 1;
     tell({ at });
+    world.journal.change((facts) => (facts.now = Date.now()));
     console.log(`${at}: somebody ${deed}`);
     if (deed === 'comes to rest') await check();
     else await DEEDS[deed].run(world, pick);

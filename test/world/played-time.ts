@@ -1,6 +1,7 @@
+import { hash } from 'node:crypto';
 import { createRequire, syncBuiltinESMExports } from 'node:module';
 import { performance as realPerformance } from 'node:perf_hooks';
-import { getEnvironmentData, isMainThread, setEnvironmentData } from 'node:worker_threads';
+import { getEnvironmentData, isMainThread, setEnvironmentData, threadId } from 'node:worker_threads';
 
 // Time that passes only when it is told to. Timers fire in their order, and between two of them all real work (files,
 // programs, threads) comes to rest, so that the same steps lead to the same day however busy the machine is.
@@ -10,15 +11,39 @@ const NAME = 'played time';
 const builtin = createRequire(import.meta.url);
 const RealDate = Date;
 const { setImmediate: nextRound, setTimeout: realTimeout } = globalThis;
+/** The number of this start of the app. */
 const isPlayed = Boolean(process.env['PLAYED_TIME']);
-/** Threads read the same one. */
+const DAY_BEGINS = RealDate.UTC(2027, 0, 4, 9);
+const MOST_MOMENTS = 2 ** 17;
+/** The time, and behind it each moment with the time of the disk's clock at which it began. All threads read the same. */
 const clock = new Float64Array(
-  isPlayed && !isMainThread ? (getEnvironmentData(NAME) as unknown as SharedArrayBuffer) : new SharedArrayBuffer(8),
+  isPlayed && !isMainThread
+    ? (getEnvironmentData(NAME) as unknown as SharedArrayBuffer)
+    : new SharedArrayBuffer(16 * MOST_MOMENTS),
 );
 const now = (): number => Math.floor(clock[0] ?? 0);
 
+function setClock(at: number): void {
+  const moment = (clock[1] = ((clock[1] ?? 0) + 1) % (MOST_MOMENTS - 1));
+  clock.set([at, RealDate.now()], 2 * moment);
+  clock[0] = at;
+}
+
+/** The moment at which a file was written, by the time that the disk has noted. */
+function playedTimeOf(written: number): number {
+  let [first, last] = [1, clock[1] ?? 1];
+  while (first < last) {
+    const middle = Math.ceil((first + last) / 2);
+    if ((clock[2 * middle + 1] ?? 0) <= written) first = middle;
+    else last = middle - 1;
+  }
+  // Two writes of one moment still differ.
+  return (clock[2 * first] ?? 0) + ((written * 1_000) % 1_000) / 1_000;
+}
+
 let timers: PlayedTimer[] = [];
 let lastTimer = 0;
+let lastThread = 0;
 
 class PlayedTimer {
   readonly id = (lastTimer += 1);
@@ -59,8 +84,10 @@ class PlayedTimer {
   [Symbol.dispose] = (): void => void this.close();
 }
 
-/** Real work that goes on: requests to threads that have no answer yet, files and programs. */
+/** Requests to threads whose answer has not been taken, threads that end, and answers that wait to be taken. */
 let asked = 0;
+let ending = 0;
+const answers: { thread: number; take: () => void }[] = [];
 const AT_REST = new Set([
   'MessagePort',
   'TTYWrap',
@@ -69,19 +96,35 @@ const AT_REST = new Set([
   'FSEventWrap',
   'StatWatcher',
   'Immediate',
+  // Timers of Node.js itself, such as the limit of a program that runs.
+  'Timeout',
 ]);
-const isWorking = (): boolean => asked > 0 || process.getActiveResourcesInfo().some((name) => !AT_REST.has(name));
+/** More than a minute, in which every program has ended. */
+const MOST_ROUNDS = 60_000;
+let filesAtWork = 0;
+const isWorking = (): boolean => filesAtWork > 0 || process.getActiveResourcesInfo().some((name) => !AT_REST.has(name));
 
 /** The time at which a day goes on. */
 export function begin(at: number): void {
-  clock[0] = Math.max(clock[0] ?? 0, at);
+  setClock(Math.max(clock[0] ?? 0, at));
 }
 
 /** Everything that needs no time has been done. */
 export async function settle(): Promise<void> {
   for (let calm = 0, rounds = 0; calm < 4; rounds += 1) {
-    const isBusy = isWorking();
+    const isBusy = isWorking() || asked > answers.length || ending > 0;
     calm = isBusy ? 0 : calm + 1;
+    if (rounds > MOST_ROUNDS)
+      throw new Error(`${asked} requests to threads, ${process.getActiveResourcesInfo()} never come to rest.`);
+    // Threads overtake each other. Once all have answered, the answers are taken in the same order each time.
+    if (calm > 1 || (ending > 0 && asked === answers.length)) {
+      const first = answers.toSorted((a, b) => a.thread - b.thread)[0];
+      if (first) {
+        answers.splice(answers.indexOf(first), 1);
+        first.take();
+        calm = 0;
+      }
+    }
     await new Promise<void>((resolve) => {
       // Whoever works needs the processor more than this.
       if (isBusy && rounds > 20) realTimeout(resolve, 1);
@@ -97,10 +140,10 @@ export async function play(ms: number): Promise<void> {
     await settle();
     const [next] = timers.toSorted((a, b) => a.at - b.at || a.id - b.id);
     if (!next || next.at > end) break;
-    clock[0] = Math.max(clock[0] ?? 0, next.at);
+    if (next.at > (clock[0] ?? 0)) setClock(next.at);
     next.fire();
   }
-  clock[0] = end;
+  setClock(end);
 }
 
 if (isPlayed) {
@@ -111,10 +154,57 @@ if (isPlayed) {
     }
     static override now = now;
   } as DateConstructor;
+
+  const withPlayedTimes = <T extends { mtimeMs: unknown; ctimeMs: unknown } | undefined>(stats: T): T => {
+    if (typeof stats?.mtimeMs === 'number')
+      Object.assign(stats, { mtimeMs: playedTimeOf(stats.mtimeMs), ctimeMs: playedTimeOf(Number(stats.ctimeMs)) });
+    return stats;
+  };
+  const files = builtin('node:fs');
+  for (const name of ['statSync', 'lstatSync', 'fstatSync']) {
+    const read = files[name];
+    files[name] = (...args: unknown[]) => withPlayedTimes(read(...args));
+  }
+  for (const [name, work] of Object.entries<(...args: unknown[]) => unknown>(files.promises)) {
+    if (typeof work !== 'function') continue;
+    files.promises[name] = (...args: unknown[]) => {
+      const result = work(...args);
+      if (!(result instanceof Promise)) return result;
+      filesAtWork += 1;
+      return result
+        .finally(() => (filesAtWork -= 1))
+        .then((value) => (name.endsWith('stat') ? withPlayedTimes(value) : value));
+    };
+  }
+
+  // Each start and each thread of it draws other numbers, and the same ones when the day is played again.
+  let drawn = 0;
+  const draw = (size: number): Buffer => {
+    const seed = `${process.env['PLAYED_TIME']} ${threadId} `;
+    const blocks = Array.from({ length: Math.ceil(size / 64) }, () => hash('sha512', seed + (drawn += 1), 'buffer'));
+    return Buffer.concat(blocks, size);
+  };
+  const fill = <T extends ArrayBufferView>(view: T): T => {
+    new Uint8Array(view.buffer, view.byteOffset, view.byteLength).set(draw(view.byteLength));
+    return view;
+  };
+  const randomUUID = () =>
+    draw(16)
+      .toString('hex')
+      .replace(/(.{8})(.{4}).(.{3}).(.{3})(.{12})/, '$1-$2-4$3-8$4-$5');
+  Math.random = () => draw(4).readUInt32LE() / 2 ** 32;
+  Object.assign(builtin('node:crypto'), {
+    randomUUID,
+    randomBytes: (size: number, done?: (error: null, bytes: Buffer) => void) =>
+      done ? process.nextTick(done, null, draw(size)) : draw(size),
+    randomFillSync: fill,
+  });
+  Object.assign(crypto, { randomUUID, getRandomValues: fill });
+  syncBuiltinESMExports();
 }
 
 if (isPlayed && isMainThread) {
-  clock[0] = RealDate.now();
+  setClock(DAY_BEGINS);
   setEnvironmentData(NAME, clock.buffer as never);
   const start = (run: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
     new PlayedTimer(() => run(...args), ms);
@@ -159,32 +249,41 @@ if (isPlayed && isMainThread) {
 
   const threads = builtin('node:worker_threads');
   threads.Worker = class extends threads.Worker {
+    /** Each request has one answer. */
     #asked = 0;
     #isEnding = false;
     constructor(...args: unknown[]) {
       super(...args);
-      this.on('message', (message: object) => {
-        if ('log' in message || ('type' in message && message.type === 'log')) return;
-        if (this.#asked > (this.#isEnding ? 1 : 0)) this.#count(-1);
+      this.on('exit', () => {
+        asked -= this.#asked;
+        this.#asked = 0;
+        if (this.#isEnding) ending -= 1;
       });
-      this.on('exit', () => this.#count(-this.#asked));
-    }
-    #count(by: number): void {
-      this.#asked += by;
-      asked += by;
-    }
-    #end(): void {
-      if (!this.#isEnding) this.#count(1);
-      this.#isEnding = true;
     }
     postMessage(message: { request?: { kind?: string } }, ...more: unknown[]): void {
-      if (message.request?.kind === 'shutdown') this.#end();
-      this.#count(1);
+      this.#asked += 1;
+      asked += 1;
       super.postMessage(message, ...more);
+      if (message.request?.kind === 'shutdown') this.#end();
+    }
+    emit(event: string, ...args: { type?: string }[]): boolean {
+      const isAnswer = event === 'message' && this.#asked > 0 && args[0]?.type !== 'log' && !('log' in (args[0] ?? {}));
+      if (!isAnswer) return super.emit(event, ...args);
+      const take = () => {
+        if (this.#asked > 0) asked -= 1;
+        this.#asked = Math.max(0, this.#asked - 1);
+        super.emit(event, ...args);
+      };
+      return answers.push({ thread: this.#id, take }) > 0;
     }
     terminate(): unknown {
       this.#end();
       return super.terminate();
+    }
+    readonly #id = (lastThread += 1);
+    #end(): void {
+      if (!this.#isEnding) ending += 1;
+      this.#isEnding = true;
     }
   };
   syncBuiltinESMExports();

@@ -1,3 +1,7 @@
+import { existsSync, globSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
+import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { readText } from './agent.ts';
 import type { World } from './world.ts';
@@ -10,16 +14,16 @@ export const TRUTHS: Record<string, Truth> = {
     const { state, pendingQuestions } = world.services.chatEngine;
     const open = [...state.pendingPermissions.keys(), ...pendingQuestions.keys()];
     const shown = [...world.workspace.waiting.cards.get().values()].flat().map(({ id }) => id);
-    const visible = open.filter((id) => !shown.includes(id));
+    const hidden = open.filter((id) => !shown.includes(id));
     const gone = shown.filter((id) => !open.includes(id));
-    if (visible.length) return `not shown: ${visible.join(', ')}`;
+    if (hidden.length) return `not shown: ${hidden.join(', ')}`;
     return gone.length ? `no longer open: ${gone.join(', ')}` : undefined;
   },
 
   'nothing waits for an answer that nobody can give'(world) {
     const cards = world.workspace.waiting.cards.get();
     const stuck = world.threads.filter(({ id, status }) => status === 'awaiting_approval' && !cards.get(id)?.length);
-    if (stuck.length) return `${stuck.length} threads wait without a card`;
+    if (stuck.length) return `${namesOf(stuck)} waits without a card`;
     const { state, pendingQuestions } = world.services.chatEngine;
     const asked = JSON.stringify([
       [...state.pendingPermissions.values()].map(({ request }) => request),
@@ -30,95 +34,139 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   'a thread looks at work exactly while something works for it'(world) {
-    const busy = world.threads.filter(({ status }) => isThreadBusyStatus(status));
-    const idle = busy.filter(({ sessionId }) => !world.agent.busySessions.has(sessionId ?? ''));
-    if (idle.length) return `at work with nothing at work: ${idle.map(({ title }) => title).join(', ')}`;
+    const works = ({ sessionId }: Thread) => world.agent.busySessions.has(sessionId ?? '');
+    const idle = world.threads.filter((thread) => isThreadBusyStatus(thread.status) && !works(thread));
+    if (idle.length) return `at work with nothing at work: ${namesOf(idle)}`;
     const hidden = world.threads.filter(
-      ({ sessionId, status }) =>
-        world.agent.busySessions.has(sessionId ?? '') && !isThreadBusyStatus(status) && status !== 'awaiting_approval',
+      (thread) => works(thread) && !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval',
     );
-    return hidden.length
-      ? `work unseen: ${hidden.map(({ title, status }) => `${title} (${status})`).join(', ')}`
-      : undefined;
+    return hidden.length ? `work unseen: ${namesOf(hidden)}` : undefined;
   },
 
   'each message was read once, or is back in the composer'(world) {
     const { sent, heard } = world.journal.read();
-    for (const { word, threadId, replaced } of sent) {
-      const times = heard.filter((each) => each === word).length;
-      const thread = world.workspace.threads.get(threadId);
+    for (const { word, threadId, from, gone } of sent) {
+      const times = heard.slice(from).filter((each) => each.word === word).length;
       if (times > 1) return `${word} was read ${times} times`;
-      if (times || replaced || !thread) continue;
-      const draft = JSON.stringify(world.workspace.drafts.of(thread).get());
-      if (!draft.includes(word)) return `${word} was never read, and is not in the composer`;
+      const thread = world.workspace.threads.get(threadId);
+      if (times || gone || !thread || draftOf(world, thread).includes(word)) continue;
+      return `${word} was never read, and is not in the composer of ${namesOf([thread])}`;
     }
     return undefined;
   },
 
   'messages are read in their order'(world) {
     const { sent, heard } = world.journal.read();
-    for (const [threadId, own] of Map.groupBy(sent, (each) => each.threadId)) {
-      const read = heard.filter((word) => own.some((each) => each.word === word && !each.steered));
-      const number = (word: string) => Number(word.slice(5));
-      const late = read.findIndex((word, index) => index > 0 && number(word) < number(read[index - 1] ?? ''));
-      if (late > 0) return `${read[late]} came after ${read[late - 1]} in ${threadId}`;
+    for (const own of Map.groupBy(sent, ({ threadId }) => threadId).values()) {
+      const read = own
+        .filter(({ steered, gone }) => !steered && !gone)
+        .map(({ word, from }) => ({ word, at: heard.findIndex((each, index) => index >= from && each.word === word) }))
+        .filter(({ at }) => at >= 0);
+      const late = read.findIndex(({ at }, index) => at < (read[index - 1]?.at ?? 0));
+      if (late > 0) return `${read[late - 1]?.word} came after ${read[late]?.word}, which was sent later`;
     }
     return undefined;
+  },
+
+  'a reply reaches the agent with the words that it answers'(world) {
+    const { sent, heard } = world.journal.read();
+    const bare = sent.find(
+      ({ word, answers }) => answers && heard.some((each) => each.word === word && !each.message.includes(answers)),
+    );
+    return bare && `${bare.word} answers "${bare.answers}", and the agent read only the reply`;
   },
 
   async 'what is stored is shown, below its own question'(world) {
     const conversation = world.workspace.open.get()?.conversation;
     const thread = world.workspace.currentThread();
     if (!conversation || !thread) return undefined;
-    const page = await world.during(
-      world.workspace.api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, 40),
-    );
+    const page = await world.ask('thread:loadMessages', thread.projectId, thread.id, undefined, 40);
     const shown = wordsOf(conversation.shown.get().messages);
-    const stored = wordsOf(page.messages);
+    const stored = wordsOf(page.messages as AgentMessage[]);
     if (shown !== stored) return `shown:\n${shown}\nstored:\n${stored}`;
-    const said = (world.agent.transcripts.get(thread.sessionId ?? '') ?? []).flatMap(({ role, completedAt, parts }) =>
-      role === 'assistant' && completedAt ? parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])) : [],
-    );
+    const answers = [...stored.matchAll(/^assistant: .*\bAnswer to (word-\d+)/gm)];
+    const strange = answers.find(({ 1: word = '', index }) => !stored.slice(0, index).includes(`Do ${word}`));
+    return strange && `The answer to ${strange[1]} does not stand below it:\n${stored}`;
+  },
+
+  async 'what an agent said is stored'(world) {
     const { sent } = world.journal.read();
-    const lost = said.find(
-      (text) => !stored.includes(text) && !sent.some(({ word, replaced }) => replaced && text.includes(word)),
-    );
-    return lost && `"${lost}" was said and is not stored`;
+    for (const { id, projectId, sessionId = '' } of world.threads) {
+      const page = await world.ask('thread:loadMessages', projectId, id, undefined, 40);
+      if (page.hasOlder) continue;
+      const stored = wordsOf(page.messages as AgentMessage[]);
+      const said = (world.agent.transcripts.get(sessionId) ?? []).flatMap(({ role, completedAt, parts }) =>
+        role === 'assistant' && completedAt ? parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])) : [],
+      );
+      const lost = said.find(
+        (text) => !stored.includes(text) && sent.some(({ word, gone }) => !gone && text.includes(`${word}.`)),
+      );
+      if (lost) return `"${lost}" was said and is not stored:\n${stored}`;
+    }
+    return undefined;
   },
 
   async '"Changed" lists every file that a turn changed, and no other'(world) {
     const { written, sent } = world.journal.read();
     for (const thread of world.threads) {
-      const turns = await world.during(world.workspace.api.invoke('checkpoint:list', thread.projectId, thread.id));
-      const listed = turns
-        .filter(({ status }) => status !== 'active')
-        .flatMap(({ changes }) => changes.map(({ path }) => path));
-      const own = written.filter(({ word }) => sent.some((each) => each.word === word && each.threadId === thread.id));
+      const turns = await world.ask('checkpoint:list', thread.projectId, thread.id);
       if (turns.some(({ status }) => status === 'active')) continue;
+      const listed = turns.flatMap(({ changes }) => changes.map(({ path }) => path));
+      const words = sent.filter(({ threadId }) => threadId === thread.id);
+      const own = written.filter(({ word }) => words.some((each) => each.word === word));
       const missing = own.find(
-        ({ path, word }) => !listed.includes(path) && !sent.some((each) => each.word === word && each.replaced),
+        ({ path, word }) => !listed.includes(path) && !words.some((each) => each.word === word && each.gone),
       );
       if (missing) return `${missing.path} is not listed`;
       const foreign = listed.find((path) => !own.some((each) => each.path === path));
-      if (foreign) return `${foreign} is listed, and ${thread.title} did not write it`;
+      if (foreign) return `${foreign} is listed, and ${namesOf([thread])} did not write it`;
     }
     return undefined;
   },
 
-  async 'nothing that a person made is gone'(world) {
-    const { threads, files } = world.journal.read();
-    const lost = files.find(({ path, text }) => readText(path) !== text);
-    if (lost) return `${lost.path} is not as it was made`;
-    for (const id of threads)
-      if (!(await world.during(world.workspace.api.invoke('thread:get', world.projectId, id))))
-        return `thread ${id} is gone`;
-    return world.undoFault;
+  'undoing and redoing a turn changes its files and no others': (world) => world.undoFault,
+
+  'no file that a person made is gone'(world) {
+    const lost = world.journal.read().files.find(({ path, text }) => {
+      // What was made for a scope follows its threads into the project.
+      const moved = globSync('.tdl/**/*.html', { cwd: world.project }).map((name) => join(world.project, name));
+      return ![path, ...moved].some((each) => readText(each) === text);
+    });
+    return lost && `${lost.path} is not as it was made`;
+  },
+
+  async 'a thread is there until it is deleted, and never after'(world) {
+    const { threads, deleted } = world.journal.read();
+    const archived = await world.ask('archive:list', 'threads');
+    const isThere = async (id: string) =>
+      archived.some((each) => each.id === id) || Boolean(await world.ask('thread:get', world.projectId, id));
+    for (const id of threads) if (!(await isThere(id))) return `thread ${id} is gone`;
+    for (const id of deleted) if (await isThere(id)) return `thread ${id} is back`;
+    return undefined;
+  },
+
+  'every thread works in a folder that is there'(world) {
+    const lost = world.threads.filter(({ workingDirectory }) => !existsSync(workingDirectory));
+    return lost.length ? `${namesOf(lost)}: ${lost[0]?.workingDirectory}` : undefined;
+  },
+
+  'a failure is told in a sentence'(world) {
+    const raw = world.workspace.notices.list
+      .get()
+      .find(({ message }) => /\bE[A-Z]{4,}\b|SQLITE|undefined/.test(message));
+    return raw?.message;
   },
 };
 
+const draftOf = (world: World, thread: Thread): string => JSON.stringify(world.workspace.drafts.of(thread).get());
+
+const namesOf = (threads: readonly Thread[]): string =>
+  threads.map(({ id, status }) => `thread ${id.slice(-4)} (${status})`).join(', ');
+
 /** What a conversation says, a line for each message. */
-function wordsOf(messages: readonly unknown[]): string {
-  return (messages as { role: string; parts: { type: string; text?: string }[] }[])
-    .map(({ role, parts }) => `${role}: ${parts.map(({ type, text }) => text ?? type).join(' ')}`)
+const wordsOf = (messages: readonly AgentMessage[]): string =>
+  messages
+    .map(
+      ({ role, parts }) => `${role}: ${parts.map((part) => (part.type === 'text' ? part.text : part.type)).join(' ')}`,
+    )
     .join('\n');
-}

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
-import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
+import { isManagedScopeRoot, type ScopeBucket } from '../../src/lib/types/scope.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { bootDataGate } from '../../src/main/bootstrap/boot-gate.ts';
@@ -14,8 +14,8 @@ import { PostPaintBoot } from '../../src/main/bootstrap/post-paint-boot.ts';
 import { createServices, type Services } from '../../src/main/bootstrap/services.ts';
 import { ShutdownPipeline } from '../../src/main/bootstrap/shutdown.ts';
 import { takeDrivers } from '../../src/main/chat/chat-engine/test-services.ts';
+import { installLateHandlers } from '../../src/main/handlers/install.ts';
 import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.ts';
-import { isAtWork } from '../../src/pages/state/threads.ts';
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { PlayedAgent, readText } from './agent.ts';
@@ -43,7 +43,6 @@ export class World {
   readonly #pipeline = new ShutdownPipeline();
   readonly #features = new FeatureHost(this.#shell.ipc);
   readonly #boot = new PostPaintBoot({ state: this.#state, windows: this.#shell.windows });
-  #messages = 0;
 
   constructor(folder: string) {
     this.folder = folder;
@@ -81,6 +80,7 @@ export class World {
     await this.#state.cleanShutdownStore?.load();
     this.#pipeline.add('before', 'clean-shutdown marker', () => this.#state.cleanShutdownStore?.record());
     await this.#shell.app.start();
+    installLateHandlers(this.services.createCore({ revealAndSend() {}, claimWindowKeys() {} } as never));
     this.#features.close();
     await this.openWindow();
     void this.#boot.run(async () => {});
@@ -134,9 +134,8 @@ export class World {
   /** A message takes a few milliseconds each way, and none overtakes another. */
   #lineTo(page: ReturnType<FakeShell['windows']['create']>['contents']['page']): PageApi {
     const ways = { there: Promise.resolve(), back: Promise.resolve() };
-    const travel = (way: keyof typeof ways): Promise<void> => {
-      this.#messages += 1;
-      const ms = 1 + chance(`${this.#messages} ${this.journal.read().now}`) * 12;
+    const travel = (way: keyof typeof ways, channel: string): Promise<void> => {
+      const ms = 1 + chance(`${channel} ${Date.now()}`) * 12;
       return (ways[way] = ways[way].then(
         () =>
           new Promise((resolve) => {
@@ -146,15 +145,16 @@ export class World {
     };
     return {
       ...page,
-      send: (...message: Parameters<typeof page.send>) => void travel('there').then(() => page.send(...message)),
+      send: (...message: Parameters<typeof page.send>) =>
+        void travel('there', message[0]).then(() => page.send(...message)),
       on: (channel: string, listener: (...args: unknown[]) => void) =>
-        page.on(channel, (...args) => void travel('back').then(() => listener(...args))),
+        page.on(channel, (...args) => void travel('back', channel).then(() => listener(...args))),
       async invoke(...message: Parameters<typeof page.invoke>) {
-        await travel('there');
+        await travel('there', message[0]);
         try {
           return await page.invoke(...message);
         } finally {
-          await travel('back');
+          await travel('back', message[0]);
         }
       },
     } as unknown as PageApi;
@@ -175,6 +175,7 @@ export class World {
       ));
     this.projectId = project.id;
     if (!known) await this.during(this.workspace.projects.load());
+    await this.during(this.workspace.scopes.load(project.id));
   }
 
   /** Waits while time passes. What takes longer than a minute goes on behind the person's back. */
@@ -193,43 +194,52 @@ export class World {
     return [...this.workspace.threads.all.get().values()].filter(({ projectId }) => projectId === this.projectId);
   }
 
-  async newThread(): Promise<void> {
+  /** As a page asks the main process. */
+  ask: PageApi['invoke'] = (...request) => this.during(this.workspace.api.invoke(...request));
+
+  async newThread(scopeBucketId?: string): Promise<void> {
     const thread = await this.during(
-      this.workspace.threads.create({ projectId: this.projectId, providerId: 'lab', settings: SETTINGS }),
+      this.workspace.threads.create({
+        projectId: this.projectId,
+        providerId: 'lab',
+        settings: SETTINGS,
+        ...(scopeBucketId && { scopeBucketId }),
+      }),
     );
     if (thread) this.journal.change(({ threads }) => threads.push(thread.id));
   }
 
-  /** What the project's files are like once these changes of a turn are taken back. */
-  filesBefore(paths: readonly string[], turn: TurnCheckpointSummary): Map<string, string | undefined> {
-    const files = this.#files();
-    for (const { path, kind } of turn.changes)
-      if (paths.includes(path) && kind === 'created') files.set(path, undefined);
-    return files;
+  /** Where a scope's threads work. */
+  folderOf({ root }: ScopeBucket): string {
+    return isManagedScopeRoot(root)
+      ? join(this.folder, 'config/projects', this.projectId, 'scope', root.directoryName)
+      : this.project;
   }
 
-  compareFiles(expected: ReadonlyMap<string, string | undefined>): void {
-    const files = this.#files();
+  /** Undoing or redoing a turn leaves these files as they were before it, or after it, and all others alone. */
+  async compareFiles(name: 'Undo' | 'Redo', paths: readonly string[], work: () => Promise<void>): Promise<void> {
+    const { written } = this.journal.read();
+    const expected = this.#texts();
+    for (const path of paths) {
+      const change = written.findLast(
+        (each) =>
+          each.path === path && expected.get(join(each.folder, path)) === (name === 'Undo' ? each.text : each.before),
+      );
+      if (change) expected.set(join(change.folder, path), name === 'Undo' ? change.before : change.text);
+    }
+    await this.during(work());
+    const files = this.#texts();
     for (const path of new Set([...files.keys(), ...expected.keys()]))
       if (files.get(path) !== expected.get(path))
-        this.undoFault ??= `Undo left ${path} as ${JSON.stringify(files.get(path))} in place of ${JSON.stringify(expected.get(path))}`;
+        this.undoFault ??= `${name} left ${path} as ${JSON.stringify(files.get(path))} in place of ${JSON.stringify(expected.get(path))}`;
   }
 
-  #files(): Map<string, string | undefined> {
+  /** All files that agents of these days write. */
+  #texts(): Map<string, string | undefined> {
+    const folders = new Set([this.project, ...this.journal.read().written.map(({ folder }) => folder)]);
     return new Map(
-      readdirSync(this.project)
-        .filter((name) => name.endsWith('.txt'))
-        .map((name) => [name, readText(join(this.project, name))]),
+      [...folders].flatMap((folder) => globSync(join(folder, '*.txt'))).map((path) => [path, readText(path)]),
     );
-  }
-
-  /** While no agent works: what changes beside a command is taken for its work. */
-  makeFile(): void {
-    if (this.threads.some(isAtWork)) return;
-    const { files } = this.journal.read();
-    const path = join(this.project, `own-${files.length}.txt`);
-    writeFileSync(path, 'mine');
-    this.journal.change((facts) => facts.files.push({ path, text: 'mine' }));
   }
 
   /** Quits as the person does. */
