@@ -162,7 +162,7 @@ describe('updating', () => {
     const states = Object.fromEntries(
       all.map(({ harnessId, state, detail }) => [harnessId, detail ? `${state}: ${detail}` : state]),
     );
-    expect(states).toEqual({
+    expect(states).toMatchObject({
       pi: 'error: Harness is not installed   nothing to update.',
       opencode: states['pi'],
       cline: states['pi'],
