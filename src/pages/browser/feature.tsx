@@ -39,7 +39,6 @@ export const browser: Feature = {
     {
       page: 'keyboard',
       Section: later(async () => (await import('./key-settings.tsx')).BrowserKeySettings),
-      settings: [{ name: 'Site shortcuts', also: 'browser keys override' }],
     },
   ],
   commands: [

@@ -33,7 +33,6 @@ export const globalBrowser: Feature = {
       Section: later(async () => (await import('./browser-settings.tsx')).BrowserSettings),
       settings: [
         { name: 'Search engine', also: 'browser web address' },
-        { name: 'Pages in the history', also: 'browser limit clear' },
         { name: 'Cookies and site data', also: 'browser clear sign out' },
       ],
     },
