@@ -31,7 +31,7 @@ export interface ExtensionNotificationOptions {
 export interface ExtensionNotificationRequest {
   seq: number;
   id: string;
-  kind: 'create' | 'update' | 'clear' | 'clearAll';
+  kind: 'create' | 'update' | 'clear';
   options?: ExtensionNotificationOptions;
 }
 
@@ -54,14 +54,7 @@ export interface SidePanelMailbox {
   requests: SidePanelRequest[];
 }
 
-export const ACTION_POPUP_KINDS = [
-  'action',
-  'open-window',
-  'open-tab',
-  'hide-window',
-  'focus-window',
-  'focus-browser',
-] as const;
+export const ACTION_POPUP_KINDS = ['action', 'focus-window'] as const;
 export type ActionPopupKind = (typeof ACTION_POPUP_KINDS)[number];
 
 export interface ActionPopupRequest {
@@ -69,7 +62,6 @@ export interface ActionPopupRequest {
   /** -1 for none. */
   tabId: number;
   kind: ActionPopupKind;
-  url?: string;
 }
 
 /** All that an extension shows and asks for, read whole each time. */

@@ -3,7 +3,7 @@ export const EXTENSION_SOURCES = ['webstore', 'folder'] as const;
 export type ExtensionSource = (typeof EXTENSION_SOURCES)[number];
 
 /** How the compatibility code came to run before an extension's own background code. */
-export const EXTENSION_INJECTIONS = ['module-bootstrap', 'prepend-classic', 'prepend-mv2', 'none'] as const;
+export const EXTENSION_INJECTIONS = ['module-bootstrap', 'prepend-classic', 'none'] as const;
 export type ExtensionInjection = (typeof EXTENSION_INJECTIONS)[number];
 
 /** Filter rules that an extension ships. */

@@ -35,7 +35,6 @@ export class ExtensionNotifications {
   }
 
   #apply(jar: BrowserJar, extensionId: string, { kind, id: ownId, options = {} }: ExtensionNotificationRequest): void {
-    if (kind === 'clearAll') return this.dismissAll(extensionId);
     const { notifications } = this.#extensions.environment;
     const raised = this.#raised.getOrInsertComputed(extensionId, () => new Set());
     const id = `${extensionId}:${ownId}`;

@@ -32,19 +32,16 @@ export async function injectCompatibilityPreamble(
   manifest: UnknownRecord,
   code: CompatibilityCode,
 ): Promise<{ injection: ExtensionInjection; entry: string | null }> {
-  const { serviceWorker, isModule, scripts } = backgroundOf(manifest);
-  const declared = serviceWorker ?? scripts[0];
-  if (declared === undefined) return { injection: 'none', entry: null };
-  const entry = await entryInCopy(folder, declared);
+  const { serviceWorker, isModule } = backgroundOf(manifest);
+  if (serviceWorker === null) return { injection: 'none', entry: null };
+  const entry = await entryInCopy(folder, serviceWorker);
   if (entry === null)
-    throw new Error(
-      `The extension declares a background ${serviceWorker === null ? 'script' : 'worker'} that is not in the package (${declared})`,
-    );
+    throw new Error(`The extension declares a background worker that is not in the package (${serviceWorker})`);
   manifest[DECLARED_PERMISSIONS_KEY] = declaredPermissionsOf(manifest);
   await addToPages(folder);
   await writeBridgeFiles(folder, code);
   const preamble = prependedPreamble(code);
-  if (serviceWorker !== null && isModule) {
+  if (isModule) {
     await atomicWrite(join(folder, COMPAT_PREAMBLE_FILE_NAME), preamble);
     const imports = [COMPAT_PREAMBLE_FILE_NAME, entry].map((file) => `import ${JSON.stringify(`./${file}`)}\n`);
     await atomicWrite(join(folder, COMPAT_BOOTSTRAP_FILE_NAME), `${GENERATED_FILE_BANNER}\n${imports.join('')}`);
@@ -53,7 +50,7 @@ export async function injectCompatibilityPreamble(
   }
   const own = await readFile(join(folder, entry), 'utf8');
   if (!own.startsWith(PREAMBLE_START_MARKER)) await writePrepended(folder, entry, preamble, own);
-  return { injection: serviceWorker === null ? 'prepend-mv2' : 'prepend-classic', entry };
+  return { injection: 'prepend-classic', entry };
 }
 
 /** Brings a copy that an older version of the app made up to date. Only for one that runs nowhere. */
@@ -62,19 +59,18 @@ export async function ensureInjectionCurrent(
   manifest: UnknownRecord,
   code: CompatibilityCode,
 ): Promise<InjectionRefresh> {
-  const { serviceWorker, scripts } = backgroundOf(manifest);
-  const declared = serviceWorker ?? scripts[0];
-  if (declared === undefined) return 'none';
+  const { serviceWorker } = backgroundOf(manifest);
+  if (serviceWorker === null) return 'none';
   await writeBridgeFiles(folder, code);
   const preamble = prependedPreamble(code);
   const sidecar = await readFile(join(folder, COMPAT_PREAMBLE_FILE_NAME), 'utf8').catch(() => undefined);
   if (sidecar === preamble) return 'current';
-  if (declared === COMPAT_BOOTSTRAP_FILE_NAME) {
+  if (serviceWorker === COMPAT_BOOTSTRAP_FILE_NAME) {
     if (sidecar === undefined) return 'unknown';
     await atomicWrite(join(folder, COMPAT_PREAMBLE_FILE_NAME), preamble);
     return 'rewritten';
   }
-  const entry = await entryInCopy(folder, declared);
+  const entry = await entryInCopy(folder, serviceWorker);
   const text = entry === null ? '' : await readFile(join(folder, entry), 'utf8');
   if (entry === null || !text.startsWith(PREAMBLE_START_MARKER)) return 'none';
   const end = sidecar !== undefined && text.startsWith(sidecar) ? sidecar.length : preambleBlockEnd(text);

@@ -101,7 +101,6 @@ test('a manifest tells what people see of an extension', async () => {
     declaredPermissions: ['cookies', 'history'],
     ruleResources: [{ id: 'ads', enabled: true }],
     key: null,
-    background: { serviceWorker: 'worker.js', isModule: true, scripts: [] },
   });
   expect(await readManifestIconDataUrl(folder, await readManifestObject(folder))).toBe('data:image/png;base64,Uw==');
   expect(await extensionPageFileExists(folder, 'popup.html?from=bar')).toBe(true);
@@ -131,22 +130,18 @@ const OLD = { preamble: 'old()', bridge: 'bridge()' };
 const NEW = { preamble: 'fresh()', bridge: 'bridge()' };
 
 test("the app's code comes before the extension's own, and is exchanged with the app", async () => {
-  for (const [background, entry, injection] of [
-    [{ service_worker: 'w.js' }, 'w.js', 'prepend-classic'],
-    [{ scripts: ['w.js', 'x.js'] }, 'w.js', 'prepend-mv2'],
-  ] as const) {
-    const folder = makeCopy({ 'w.js': 'own()' });
-    const manifest = { background, permissions: ['cookies'] };
-    expect(await injectCompatibilityPreamble(folder, manifest, OLD)).toEqual({ injection, entry });
-    await injectCompatibilityPreamble(folder, manifest, OLD);
-    const text = () => readFileSync(join(folder, 'w.js'), 'utf8');
-    expect(text().match(/old\(\)|own\(\)/g)).toEqual(['old()', 'own()']);
-    expect(await ensureInjectionCurrent(folder, manifest, OLD)).toBe('current');
-    expect(await ensureInjectionCurrent(folder, manifest, NEW)).toBe('rewritten');
-    rmSync(join(folder, 'tdl-compat-preamble.js'));
-    expect(await ensureInjectionCurrent(folder, manifest, OLD)).toBe('rewritten');
-    expect(text().match(/fresh\(\)|old\(\)|own\(\)/g)).toEqual(['old()', 'own()']);
-  }
+  const classic = makeCopy({ 'w.js': 'own()' });
+  const plain = { background: { service_worker: 'w.js' }, permissions: ['cookies'] };
+  const added = { injection: 'prepend-classic', entry: 'w.js' };
+  expect(await injectCompatibilityPreamble(classic, plain, OLD)).toEqual(added);
+  await injectCompatibilityPreamble(classic, plain, OLD);
+  const text = () => readFileSync(join(classic, 'w.js'), 'utf8');
+  expect(text().match(/old\(\)|own\(\)/g)).toEqual(['old()', 'own()']);
+  expect(await ensureInjectionCurrent(classic, plain, OLD)).toBe('current');
+  expect(await ensureInjectionCurrent(classic, plain, NEW)).toBe('rewritten');
+  rmSync(join(classic, 'tdl-compat-preamble.js'));
+  expect(await ensureInjectionCurrent(classic, plain, OLD)).toBe('rewritten');
+  expect(text().match(/fresh\(\)|old\(\)|own\(\)/g)).toEqual(['old()', 'own()']);
 
   const page = '<!DOCTYPE html><html><head lang="ü"><script src="own.js"></script></head>';
   const folder = makeCopy({ 'js/w.js': 'own()', 'pages/a.html': page });

@@ -29,7 +29,6 @@ const PLACEHOLDER = /^__MSG_(.+)__$/;
 export interface ExtensionBackground {
   serviceWorker: string | null;
   isModule: boolean;
-  scripts: string[];
 }
 
 export interface ExtensionManifestRecord {
@@ -42,10 +41,9 @@ export interface ExtensionManifestRecord {
   declaredPermissions: string[];
   ruleResources: ExtensionRuleResource[];
   key: string | null;
-  background: ExtensionBackground;
 }
 
-export type ExtensionSourceSummary = Omit<ExtensionManifestRecord, 'key' | 'background'> & { id: string | null };
+export type ExtensionSourceSummary = Omit<ExtensionManifestRecord, 'key'> & { id: string | null };
 
 /** A path that an extension names, made absolute; null when it leads out of the copy. */
 export function pathInCopy(folder: string, path: string): string | null {
@@ -102,15 +100,10 @@ export async function readManifestRecord(folder: string): Promise<ExtensionManif
     declaredPermissions: [...new Set([...declaredPermissionsOf(manifest), ...sitesOf(manifest)])],
     ruleResources: ruleResourcesOf(manifest),
     key: typeof key === 'string' ? key : null,
-    background: backgroundOf(manifest),
   };
 }
 
-export function summariseExtensionSource({
-  key,
-  background: _background,
-  ...shown
-}: ExtensionManifestRecord): ExtensionSourceSummary {
+export function summariseExtensionSource({ key, ...shown }: ExtensionManifestRecord): ExtensionSourceSummary {
   return { id: extensionIdFromManifestKey(key), ...shown };
 }
 
@@ -128,19 +121,16 @@ function sitesOf(manifest: UnknownRecord): string[] {
 }
 
 export const popupPathOf = (manifest: UnknownRecord): string | null =>
-  ['action', 'browser_action', 'page_action']
-    .map((key) => pagePath(recordOf(manifest[key])['default_popup']))
-    .find((path) => path !== null) ?? null;
+  pagePath(recordOf(manifest['action'])['default_popup']);
 
 export const optionsPathOf = (manifest: UnknownRecord): string | null =>
   pagePath(manifest['options_page']) ?? pagePath(recordOf(manifest['options_ui'])['page']);
 
 export function backgroundOf(manifest: UnknownRecord): ExtensionBackground {
-  const { service_worker: worker, type, scripts } = recordOf(manifest['background']);
+  const { service_worker: worker, type } = recordOf(manifest['background']);
   return {
     serviceWorker: typeof worker === 'string' && worker !== '' ? worker : null,
     isModule: type === 'module',
-    scripts: textsIn(scripts),
   };
 }
 
@@ -158,11 +148,8 @@ export async function readManifestIconDataUrl(folder: string, manifest: UnknownR
     .filter(({ size }) => Number.isFinite(size))
     .toSorted((one, other) => other.size - one.size)
     .map(({ path }) => path);
-  const actions = ['action', 'browser_action'].flatMap((key) => {
-    const icon = recordOf(manifest[key])['default_icon'];
-    return typeof icon === 'string' ? [icon] : Object.values(recordOf(icon));
-  });
-  for (const path of [...icons, ...actions]) {
+  const button = recordOf(manifest['action'])['default_icon'];
+  for (const path of [...icons, ...(typeof button === 'string' ? [button] : Object.values(recordOf(button)))]) {
     const icon = typeof path === 'string' ? await readIconDataUrl(folder, path) : null;
     if (icon) return icon;
   }

@@ -77,7 +77,7 @@ test('an extension has one panel however often it asks, and its window comes to 
   );
   await show('browser:two', 'https://bank.example/', JAR);
   expect(windows().at(-1)).toMatchObject({ tabId: 'browser:one', activation: 0 });
-  const focus = { seq: 3, kind: 'focus-window', tabId: await view.extensionTabId(), url: 'chrome-extension://x/' };
+  const focus = { seq: 3, kind: 'focus-window', tabId: await view.extensionTabId() };
   await hear({ actionPopups: [focus] });
   expect(windows().at(-1)).toMatchObject({ tabId: 'browser:two', activation: 1 });
 });

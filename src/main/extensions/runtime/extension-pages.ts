@@ -81,10 +81,9 @@ export class ExtensionPages {
     }
     for (const request of mail.actionPopups) {
       if (!isNew(request, before?.actionPopups)) continue;
-      if (request.kind === 'focus-window') void this.#bringForward(jar, extensionId, request.tabId);
-      if (request.kind !== 'action') continue;
       const tab = this.#tabOf(jar);
-      if (tab)
+      if (request.kind === 'focus-window') void this.#bringForward(jar, extensionId, request.tabId);
+      else if (tab)
         this.#openOnce(tab, extensionId, false).catch((error: unknown) =>
           Logger.dev('An extension action popup could not be opened:', errorText(error)),
         );

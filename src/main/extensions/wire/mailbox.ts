@@ -16,8 +16,7 @@ import { textsIn } from '../../../lib/wire-readers.ts';
 /** More than any menu can show. */
 const MAX_MENU_ITEMS = 1_000;
 const MAX_ACTION_POPUPS = 16;
-const MAX_POPUP_URL_LENGTH = 4_096;
-const NOTIFICATION_KINDS = ['create', 'update', 'clear', 'clearAll'] as const;
+const NOTIFICATION_KINDS = ['create', 'update', 'clear'] as const;
 const PANEL_REQUESTS = ['open', 'close'] as const;
 
 /** An extension writes it, so whatever the app cannot use is left out. Undefined when it says nothing at all. */
@@ -119,13 +118,9 @@ function toSidePanelRequest(value: unknown): SidePanelRequest | undefined {
 
 export function toActionPopupRequest(value: unknown): ActionPopupRequest | undefined {
   const request = recordOf(value);
-  const { seq, tabId, url } = request;
-  if (!isSequence(seq) || !(isTabId(tabId) || tabId === -1)) return undefined;
-  const kind = ACTION_POPUP_KINDS.find((each) => each === request['kind']) ?? 'action';
-  const needsUrl = kind === 'open-window' || kind === 'open-tab' || kind === 'focus-window';
-  if (typeof url === 'string' ? url.length > MAX_POPUP_URL_LENGTH || (needsUrl && url === '') : needsUrl)
-    return undefined;
-  return { seq, tabId, kind, ...(typeof url === 'string' && { url }) };
+  const { seq, tabId } = request;
+  const kind = ACTION_POPUP_KINDS.find((each) => each === request['kind']);
+  return isSequence(seq) && kind && (isTabId(tabId) || tabId === -1) ? { seq, tabId, kind } : undefined;
 }
 
 const isSequence = (value: unknown): value is number =>

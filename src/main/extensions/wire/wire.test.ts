@@ -3,7 +3,7 @@ import { toActionPopupRequest, toMailbox, toMenuRecord, toNotificationRecord } f
 import { readRequests, toCookieRequest, toDownloadCommand, toNativeRequest } from './requests.ts';
 
 test('a mailbox keeps what the app can act on', () => {
-  const popups = Array.from({ length: 20 }, (_, index) => ({ seq: index + 1, tabId: -1 }));
+  const popups = Array.from({ length: 20 }, (_, index) => ({ seq: index + 1, kind: 'action', tabId: -1 }));
   const sidePanel = {
     behavior: { openPanelOnActionClick: 'yes' },
     options: [{ tabId: 3 }, { path: 'p.html', tabId: -1 }],
@@ -35,10 +35,12 @@ test('a mailbox keeps what the app can act on', () => {
   expect(toNotificationRecord({ seq: 1, kind: 'update', options: { buttons: [5] } })?.options).toEqual({
     buttons: [{ title: '' }],
   });
-  const url = 'x'.repeat(4_097);
-  expect(
-    [{ kind: 'open-tab' }, { url }, { tabId: -2 }].map((each) => toActionPopupRequest({ seq: 1, tabId: 1, ...each })),
-  ).toEqual([undefined, undefined, undefined]);
+  const popup = { seq: 1, kind: 'focus-window', tabId: 1 };
+  expect([{}, { kind: 'open-tab' }, { tabId: -2 }].map((each) => toActionPopupRequest({ ...popup, ...each }))).toEqual([
+    popup,
+    undefined,
+    undefined,
+  ]);
 });
 
 test('requests of an extension are read one by one', () => {

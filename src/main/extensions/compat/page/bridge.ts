@@ -100,8 +100,7 @@ const CALLS: { [Name in BridgeCallName]: (from: string, ...args: Parameters<Brid
   'action.openPopup': () => request(actionPopups, { kind: 'action', tabId: -1 }),
   'window.focus': async (_from, windowId) => {
     const [tab] = await chrome.tabs.query({ windowId, active: true });
-    if (tab?.id !== undefined)
-      request(actionPopups, { kind: 'focus-window', tabId: tab.id, url: chrome.runtime.getURL('') });
+    if (tab?.id !== undefined) request(actionPopups, { kind: 'focus-window', tabId: tab.id });
   },
   'menus.create': (_from, item) => {
     if (menus.some(({ id }) => id === item['id']))
