@@ -13,7 +13,7 @@ const FLOORS: Record<string, string[]> = {
   checkpoints: ['checkpoints'],
   'boundary and system': ['ipc', 'system'],
   'threads and projects': ['projects', 'threads', 'workspaces', 'instances', 'editor'],
-  drivers: ['drivers', 'opencode'],
+  drivers: ['drivers'],
   'agents and their tools': ['pricing', 'agents', 'providers', 'capabilities', 'utilities'],
   conversations: ['chat'],
   core: ['core'],
