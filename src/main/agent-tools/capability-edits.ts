@@ -10,6 +10,7 @@ import { listOf, textOf } from '../../lib/wire-readers.ts';
 import type { CapabilityDiscoveryService } from '../capabilities/capability-discovery-service.ts';
 import type { Core } from '../core/core.ts';
 import { validateMcpConnectionConfig } from './mcp-probe-target.ts';
+import { resolveProjectPath } from '../chat/chat-engine/changes/turn-paths.ts';
 
 /** Changes the skills and servers that harnesses keep by themselves, where they lie. */
 export function serveCapabilityEdits(
@@ -36,7 +37,7 @@ export function serveCapabilityEdits(
   ipc.handle('capabilities:relocateSkill', async (_event, given, value) => {
     if (!isRecord(given) || given['kind'] !== 'skill') throw new TypeError('A skill source is required');
     const request = relocation(value);
-    const folder = request.projectId && (await chatEngine.units.turns.resolveProjectPath(request.projectId));
+    const folder = request.projectId && (await resolveProjectPath(chatEngine, request.projectId));
     return withListed(given, (source) => discovery.relocateSkill(source, request, folder));
   });
   ipc.handle('capabilities:readMcp', (_event, given) => withListed(given, (source) => discovery.readMcp(source)));

@@ -18,6 +18,7 @@ import { UtilityRuntimeService } from '../utilities/utility-runtime-service.ts';
 import { webExecutor } from '../utilities/web/web-executor.ts';
 import { imageDescriptorExecutor } from './image-descriptor-executor.ts';
 import type { Utilities } from './install.ts';
+import { executeImageDescriptor } from '../chat/chat-engine/media/image-descriptor-runs.ts';
 
 /** Gives every turn the gateway, and the gateway the tools that the engine itself carries out. */
 export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>): UtilityOrchestrationService {
@@ -80,7 +81,7 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
   gateway.serveUtility('web_fetch', web);
   gateway.serveUtility(
     'image_descriptor',
-    imageDescriptorExecutor(registry, (request) => units['media-visual'].executeImageDescriptor(request)),
+    imageDescriptorExecutor(registry, (request) => executeImageDescriptor(chatEngine, request)),
   );
 
   core.atFirstUse('capability lists', ['capabilities:'], async () =>

@@ -9,6 +9,7 @@ import type { AgentDriver } from '../../lib/types/driver.ts';
 import { validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
+import { resolveProjectPath } from '../chat/chat-engine/changes/turn-paths.ts';
 
 const TOOL_CATALOG_TTL_MS = 30_000;
 const UNSUPPORTED = 'This harness does not expose model-visible tool schemas.';
@@ -61,7 +62,7 @@ export class ToolCatalogs {
     const drivers = (await Promise.all(engine.harnessIds().map((id) => engine.sharedDriver(id)))).filter(
       (driver) => driver !== undefined,
     );
-    const project = projectId && { id: projectId, path: await engine.units.turns.resolveProjectPath(projectId) };
+    const project = projectId && { id: projectId, path: await resolveProjectPath(engine, projectId) };
     const inspect = async (driver: AgentDriver): Promise<Inspection> => {
       const { id, name } = driver;
       const without = (status: 'unavailable' | 'unsupported', detail: string): Inspection => ({

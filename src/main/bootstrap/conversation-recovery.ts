@@ -19,6 +19,7 @@ import { resumePendingWork } from '../chat/chat-engine/workflows/pending-workflo
 import { resumeRecoveredThreads } from '../chat/chat-engine/threads/thread-resume.ts';
 import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
+import { persistStreamedTurnWork } from '../chat/chat-engine/events/streamed-work.ts';
 
 interface ConversationRecoveryOptions {
   state: BootstrapState;
@@ -67,7 +68,7 @@ export class ConversationRecovery {
         isRemote: ({ settings }) => runsOnVantle(settings),
         isWaiting: ({ id }) => this.retryScheduler.listPending().some(({ threadId }) => threadId === id),
         keepStreamedWork: ({ projectId, id, sessionId }) =>
-          units['messages-write'].persistStreamedTurnWork(projectId, id, sessionId ?? null),
+          persistStreamedTurnWork(chatEngine, projectId, id, sessionId ?? null),
         settleSubagents: (thread) => settleInterruptedSubagents(chatEngine, thread),
       },
       checkpointManager,

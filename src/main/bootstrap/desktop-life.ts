@@ -37,6 +37,7 @@ import {
   workingSessionCount,
   reconcileUnverifiedWork,
 } from '../chat/chat-engine/sessions/session-activity.ts';
+import { silenceDrivers } from '../chat/chat-engine/lifecycle/engine-teardown.ts';
 
 interface DesktopLifeOptions {
   shell: Shell;
@@ -111,7 +112,7 @@ export function createDesktopLife({
     hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => {
       // The turns are not stopped by their user: the next start says how they ended, and offers to go on.
-      services.chatEngine.units['lifecycle-shutdown'].quitBegins();
+      silenceDrivers(services.chatEngine);
       return services.chatEngine.units['lifecycle-shutdown'].terminateActiveConnections();
     },
   });

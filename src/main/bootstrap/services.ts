@@ -73,6 +73,8 @@ import { createSecretServices } from './services/secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 import { createUsageServices } from './services/usage-services.ts';
+import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
+import { loadTurnStreamParts } from '../chat/chat-engine/events/working-trace.ts';
 
 interface ServiceOptions {
   shell: Shell;
@@ -170,7 +172,7 @@ export function createServices({
     scopeRoots,
     onChange: (...change) => threadBroadcast.broadcastThreadUpdate(...change),
     onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
-    onDelete: (thread) => chatEngine.units['threads-delete'].tearDownThread(thread),
+    onDelete: (thread) => tearDownThread(chatEngine, thread),
     onDeleted: async (threads) => {
       threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread));
       for (const projectId of new Set(threads.map((thread) => thread.projectId))) {
@@ -343,7 +345,7 @@ export function createServices({
     backgroundIo,
     privilegedIpc: validator,
     settingsFollowers,
-    conversations: chatEngine.units['messages-load'],
+    conversations: { loadTurnStreamParts: (...query) => loadTurnStreamParts(chatEngine, ...query) },
     projectManager,
     projectDeletion,
     projectFilesService,

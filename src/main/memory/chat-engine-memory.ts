@@ -37,6 +37,7 @@ import {
 } from './verdane/memory-questions.ts';
 import { estimateRequestTokens, type VerdaneDecisionService } from './verdane/verdane-decision-service.ts';
 import { estimateVerdaneCost } from './verdane/verdane-protocol.ts';
+import { recordAuxiliaryUsageEvent } from '../chat/chat-engine/events/usage-events.ts';
 
 const MEMORY_DECISION_SEAM = 'memory-proposal';
 /** How long an answer to whether the decision service can answer holds. */
@@ -320,7 +321,7 @@ export class ChatEngineMemory extends EngineUnit {
     for (const [index, { providerId, modelId, ok, failure = null }] of attempts.entries()) {
       // A model that is known to refuse was passed over.
       if (failure?.startsWith('Skipped: ')) continue;
-      this.host.units['messages-write'].recordAuxiliaryUsageEvent({
+      recordAuxiliaryUsageEvent(this.host, {
         feature: 'memory',
         parentTurnId,
         featureCallId: `${harnessId}:${providerId}:${modelId}`,

@@ -4,6 +4,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Core } from '../../core/core.ts';
 import { serveHeartbeats } from './heartbeat-channels.ts';
 import { HeartbeatSchedulerService } from './heartbeat-scheduler-service.ts';
+import { resolveProjectPath } from '../../chat/chat-engine/changes/turn-paths.ts';
 
 export async function startHeartbeats({
   ipc,
@@ -29,7 +30,7 @@ async function sendHeartbeatPing(
   { harnessId, accountId, providerId, modelId, inferenceMode, contextWindow, thinkingLevel }: Heartbeat,
 ): Promise<void> {
   const driver = await chatEngine.units['providers-accounts'].driverForAccount(harnessId, accountId);
-  const folder = await chatEngine.units.turns.resolveProjectPath(INBOX_PROJECT_ID);
+  const folder = await resolveProjectPath(chatEngine, INBOX_PROJECT_ID);
   await driver.ensureReady(folder);
   await driver.sendHeartbeatPing(folder, {
     settings: {

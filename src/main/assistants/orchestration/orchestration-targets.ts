@@ -10,6 +10,7 @@ import type { ToolContext } from '../../utilities/utility-orchestration-service/
 import { assistantCanDelegate } from '../delegations/orvo-delegations.ts';
 import { readAccountCapacity } from './account-capacity.ts';
 import { givenText, type OrchestrationServices, vantleNamed } from './orchestration-services.ts';
+import { refreshAccountUsage } from '../../chat/chat-engine/providers/account-usage-query.ts';
 
 /** Everything that a dispatch may name. The shortest lists come first: a long answer is shortened. */
 export async function listTargets(
@@ -39,9 +40,7 @@ export async function listTargets(
       .map(describeAssistant),
     vantles: [await vantleNamed(listVantles), ...vantles.map(({ id, name }) => ({ id, name }))],
     ...(config.capacityProbes && {
-      capacity: await readAccountCapacity(visible, (query) =>
-        chatEngine.units['providers-catalog'].refreshAccountUsage(query),
-      ),
+      capacity: await readAccountCapacity(visible, (query) => refreshAccountUsage(chatEngine, query)),
     }),
     harnesses: [...Map.groupBy(catalogs, (catalog) => catalog.harnessId)]
       .filter(([id]) => !harnessId || id === harnessId)

@@ -31,6 +31,7 @@ import type { ThreadScopeRootProvider } from '../../workspaces/scope-root-resolv
 import type { HarnessStores } from './harness-services.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
 import type { UsageServices } from './usage-services.ts';
+import { silenceDrivers, disposeEngine } from '../../chat/chat-engine/lifecycle/engine-teardown.ts';
 
 interface ConversationOptions {
   windows: Windows;
@@ -134,7 +135,7 @@ export function createChatEngine(options: ConversationOptions): ChatEngine {
       accountDriverFactory: (harnessId, environment) => driverTable.create(harnessId, environment),
     },
   });
-  pipeline.add('before', 'reports of agents', () => engine.units['lifecycle-shutdown'].quitBegins());
-  pipeline.add('sessions', 'conversations', () => engine.units['lifecycle-shutdown'].dispose());
+  pipeline.add('before', 'reports of agents', () => silenceDrivers(engine));
+  pipeline.add('sessions', 'conversations', () => disposeEngine(engine));
   return engine;
 }

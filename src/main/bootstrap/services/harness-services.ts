@@ -24,6 +24,7 @@ import { type DetectionSnapshot, ProviderConnectionService } from '../../provide
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { Logger } from '../../base/logger.ts';
 import type { UsageServices } from './usage-services.ts';
+import { removeHarnessAccount } from '../../chat/chat-engine/providers/account-removal.ts';
 
 /** What the engine needs to know of agents and accounts. */
 export interface HarnessStores {
@@ -64,11 +65,7 @@ export function registerHarnessServices({
   chatEngine,
 }: HarnessServiceOptions): ProviderConnectionService {
   const { acpAgents, accountRegistry, harnessManifest } = stores;
-  const {
-    'providers-catalog': catalog,
-    'providers-harness': harnesses,
-    'providers-accounts': accounts,
-  } = chatEngine.units;
+  const { 'providers-catalog': catalog, 'providers-harness': harnesses } = chatEngine.units;
   const signIn = new AcpSignIn(shell.app.version);
   const defaultFolder = () => discoveryWorkingDirectory(chatEngine);
   registerAcpAgentIpc({
@@ -119,7 +116,7 @@ export function registerHarnessServices({
     ipc,
     registry: accountRegistry,
     orchestrator,
-    removeAccount: (accountId) => accounts.removeHarnessAccount(accountId),
+    removeAccount: (accountId) => removeHarnessAccount(chatEngine, accountId),
     notifyProvidersChanged: () => void catalog.invalidateProviderCatalogs(),
   });
   return connection;

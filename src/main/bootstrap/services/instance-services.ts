@@ -16,6 +16,7 @@ import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
 import type { BootstrapState } from '../boot-state.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
+import { tearDownThread } from '../../chat/chat-engine/threads/thread-teardown.ts';
 
 /** A killed process is gone a moment after its sockets. */
 const END_OF_PROCESS_MS = 500;
@@ -89,7 +90,7 @@ export function createInstanceServices({
     // Whoever deletes a thread ends only what it runs itself; an agent at work here would go on without its conversation.
     const held = new Set([...chatEngine.sessionRegistry.values()].map(({ threadId }) => threadId));
     for (const { projectId, threadId } of deleted)
-      if (held.has(threadId)) void chatEngine.units['threads-delete'].tearDownThread({ projectId, id: threadId });
+      if (held.has(threadId)) void tearDownThread(chatEngine, { projectId, id: threadId });
   });
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
 

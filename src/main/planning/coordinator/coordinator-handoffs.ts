@@ -18,6 +18,7 @@ import { queuedCoordinatorHandoffMessage } from '../../chat/chat-engine/pure/ass
 import type { PromptOptions } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { HANDOFFS_FOLDER } from './waiting-folders.ts';
+import { claimWorkflowForDrive } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 
 const MAX_ITEMS = 50;
 const MAX_TEXT_LENGTH = 200_000;
@@ -157,14 +158,13 @@ export class CoordinatorHandoffs {
 
   /** At the start: what an earlier process left. Another instance that drives the workflow keeps its queue. */
   async restore(): Promise<void> {
-    const { storage, threadManager, units, log } = this.#host;
+    const { storage, threadManager, log } = this.#host;
     for (const projectId of await storage.listDirectories(HANDOFFS_FOLDER)) {
       for (const file of await storage.list(`${HANDOFFS_FOLDER}/${projectId}`)) {
         if (!file.endsWith('.json')) continue;
         const threadId = file.slice(0, -'.json'.length);
         const thread = await threadManager.getThread(projectId, threadId);
-        const mayDrive =
-          !thread || (await units['runtime-workflows'].claimWorkflowForDrive(thread, 'queued coordinator handoffs'));
+        const mayDrive = !thread || (await claimWorkflowForDrive(this.#host, thread, 'queued coordinator handoffs'));
         if (!mayDrive) continue;
         this.drain(projectId, threadId).catch((error: unknown) => {
           const details = { projectId, threadId, error: errorText(error) };

@@ -11,6 +11,7 @@ import {
 } from '../../chat/chat-engine/sessions/disposable-session.ts';
 import { rejectCompletionWaiter } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import { waitForSessionCompletion } from '../../chat/chat-engine/sessions/session-completion.ts';
+import { recordEphemeralSessionUsage } from '../../chat/chat-engine/events/usage-events.ts';
 
 /** Of silence: a model that thinks hard about a large document says nothing for minutes. */
 const SILENCE_LIMIT_MS = 15 * 60_000;
@@ -115,7 +116,7 @@ export class GenerationSession {
 
   /** Accounts for what the session has spent so far. Never rejects, and counts nothing twice. */
   recordUsage(): Promise<void> {
-    return this.#host.units['messages-write'].recordEphemeralSessionUsage({
+    return recordEphemeralSessionUsage(this.#host, {
       projectId: this.projectId,
       threadId: this.threadId,
       ...this.#session,

@@ -7,6 +7,8 @@ import { FeatureFiles } from '../documents/feature-files.ts';
 import { SpecEngine } from './spec-engine.ts';
 import { startSpecs } from './start-specs.ts';
 import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
+import { disposeEngine } from '../../chat/chat-engine/lifecycle/engine-teardown.ts';
+import { tearDownThread } from '../../chat/chat-engine/threads/thread-teardown.ts';
 
 const T = 'thread';
 const document = JSON.stringify(EXAMPLE_CONTENT);
@@ -120,7 +122,7 @@ test('nobody writes on for a deleted thread, and the end of the app is no failur
   driver.play(answer('Talk.'), hangs);
   await say('Exports need a currency');
   await soon(() => expect(hangs).toHaveBeenCalled());
-  await host.units['threads-delete'].tearDownThread({ projectId: P, id: T });
+  await tearDownThread(host, { projectId: P, id: T });
   expect(driver.busySessions.size).toBe(0);
 
   await chat.createThread('other');
@@ -128,7 +130,7 @@ test('nobody writes on for a deleted thread, and the end of the app is no failur
   driver.play(answer('Talk.'), hangs);
   await host.sendPrompt(P, 'other', { harnessId: 'pi' }, 'Another');
   await soon(() => expect(hangs).toHaveBeenCalledTimes(2));
-  await host.units['lifecycle-shutdown'].dispose();
+  await disposeEngine(host);
   await expect(host.storage.read(`projects/${P}/threads/other/initial-spec.json`)).resolves.toMatchObject({
     state: 'generating',
   });

@@ -6,7 +6,7 @@ import type { PermissionAskedEvent, PermissionRequest } from '../../../../lib/ty
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { BrowserActionReview } from '../../../../lib/types/browser/browser-agent.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
-import type { ChatPermissionScope, PendingPermission } from '../../../../lib/types/pending-permission.ts';
+import type { PendingPermission } from '../../../../lib/types/pending-permission.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
@@ -122,7 +122,7 @@ export class ChatEnginePermissions extends EngineUnit {
 
   /** What nobody needs to decide: the agent learns at once where else to work. */
   async #refusalOf(session: SessionRecord, request: PermissionRequest): Promise<string | undefined> {
-    const { allowedPaths, scratchPaths, workspaceRoots } = await this.chatPermissionScope(session);
+    const { allowedPaths, scratchPaths, workspaceRoots } = await chatPermissionScope(this.host, session);
     return tempFolderRefusal(request, [session.projectPath, ...allowedPaths, ...scratchPaths, ...workspaceRoots]);
   }
 
@@ -145,7 +145,7 @@ export class ChatEnginePermissions extends EngineUnit {
     request: PermissionRequest,
     review?: BrowserActionReview,
   ): Promise<PermissionDecision> {
-    const [scope, config] = await Promise.all([this.chatPermissionScope(session), this.host.storage.getConfig()]);
+    const [scope, config] = await Promise.all([chatPermissionScope(this.host, session), this.host.storage.getConfig()]);
     const policy = new PermissionPolicy({
       projectRoot: session.projectPath,
       mode: session.permissionLevel,
@@ -519,10 +519,6 @@ export class ChatEnginePermissions extends EngineUnit {
 
   #isCurrent(card: PendingPermission): boolean {
     return this.host.state.pendingPermissions.get(card.request.id) === card;
-  }
-
-  chatPermissionScope(record: SessionRecord): Promise<ChatPermissionScope> {
-    return chatPermissionScope(this.host, record);
   }
 
   /** Notes the files a tool is about to create, while they do not exist yet. */

@@ -11,6 +11,7 @@ import { canonicalPath, isInside } from '../../../base/contained-path.ts';
 import { collectSuppliedPaths } from '../../user-supplied-paths.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
+import { resolveProjectPath } from '../changes/turn-paths.ts';
 
 /** What the turns of a conversation may touch without asking. */
 export async function chatPermissionScope(host: ChatEngine, record: SessionRecord): Promise<ChatPermissionScope> {
@@ -55,7 +56,7 @@ export async function chatPermissionScope(host: ChatEngine, record: SessionRecor
 async function ownRoot(host: ChatEngine, thread: Thread, projectPath: string): Promise<string[]> {
   try {
     const root = resolve(projectPath, thread.workingDirectory);
-    const usersFolder = await host.units.turns.resolveProjectPath(thread.projectId);
+    const usersFolder = await resolveProjectPath(host, thread.projectId);
     const [own, ...others] = await Promise.all([root, projectPath, usersFolder].map(canonicalPath));
     return own === undefined || others.some((path) => isInside(own, path)) ? [] : [root];
   } catch {

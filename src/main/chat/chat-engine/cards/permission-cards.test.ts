@@ -6,6 +6,7 @@ import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import { dailyLogRelativePath } from '../../../base/log-paths.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { resolveProjectPath } from '../changes/turn-paths.ts';
 
 /** Two harnesses, each in the middle of a turn. */
 async function app() {
@@ -13,8 +14,8 @@ async function app() {
   const codex = harness('codex');
   const fixture = await testEngine([claude.driver, codex.driver]);
   const { engine } = fixture;
-  const { permissions, turns } = engine.units;
-  const project = await turns.resolveProjectPath(TEST_PROJECT);
+  const { permissions } = engine.units;
+  const project = await resolveProjectPath(engine, TEST_PROJECT);
   for (const [session, driver] of [
     ['one', 'claude-code'],
     ['two', 'codex'],

@@ -7,6 +7,7 @@ import type { CompleteTurnOptions, TurnCheckpoints } from '../../../checkpoints/
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
+import { userTerminalChangedPaths } from './terminal-edits.ts';
 
 /**
  * Completes the checkpoint of the turn that runs on a session, with all there is to tell the turn's changes from those of
@@ -112,7 +113,7 @@ async function attributionOf(
   const { projectId, threadId } = record;
   const [family, whileTyping, runningThreadIds] = await Promise.all([
     selfFamilyThreadIds(host, projectId, threadId),
-    host.units.processes.userTerminalChangedPaths(record),
+    userTerminalChangedPaths(host, record),
     checkpoints.activeTurnThreadIds(projectId).catch(() => undefined),
   ]);
   const foreign = liveForeignClaimedPaths(host, record, family, runningThreadIds);

@@ -24,7 +24,7 @@ export function claimLatePaths(
   unbounded = false,
 ): void {
   if (paths.length === 0 || host.units['turns-send-prompt'].isStarting(record.threadId)) return;
-  void host.units.turns.reopenSettledTurnForLateClaim(record, paths, unbounded);
+  void reopenSettledTurnForLateClaim(host, record, paths, unbounded);
 }
 
 /** An agent may tell which files it changed after its turn was settled; they still belong on that turn's card. */

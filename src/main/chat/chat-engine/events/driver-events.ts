@@ -22,6 +22,7 @@ import { announce, eventSource, inBackground, isRoot, isStopped } from '../turns
 import type { EventSource, TurnSignals } from '../turns/turn-signals.ts';
 import { startSessionWatchdog, resetSessionWatchdog } from '../sessions/session-watchdog.ts';
 import { setSessionStatus, workingSince } from '../sessions/shown-status.ts';
+import { recordDriverEvent } from './driver-event-log.ts';
 
 /**
  * Takes what drivers report. Everything up to the broadcast happens before this returns: drivers call in the order of their
@@ -112,7 +113,7 @@ function handleUnknown(source: EventSource, event: AgentEvent): void {
 }
 
 function logEvent(host: ChatEngine, driverId: string, event: AgentEvent): void {
-  inBackground(host, 'Driver event log failed', () => host.units['messages-write'].recordDriverEvent(driverId, event));
+  inBackground(host, 'Driver event log failed', () => recordDriverEvent(host, driverId, event));
 }
 
 /** A sub-agent that works keeps the silence of its parent from looking like a stall. */

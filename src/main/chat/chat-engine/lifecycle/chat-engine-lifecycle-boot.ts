@@ -28,6 +28,11 @@ import { registerSession } from '../sessions/session-registry.ts';
 import { dismissSessionError, moveSessionToNewHost } from '../sessions/session-status.ts';
 import { compactSession } from '../sessions/session-compaction.ts';
 import { warmThreadSession } from '../threads/thread-paths.ts';
+import { listTaskManagerProcesses } from '../processes/task-manager.ts';
+import { validateProjectReferences } from '../prompts/project-references.ts';
+import { activateBankedReset } from '../providers/account-reset.ts';
+import { replyImageDescriptor } from '../media/image-descriptor-cards.ts';
+import { refreshAccountUsage } from '../providers/account-usage-query.ts';
 
 type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
 
@@ -127,7 +132,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       userMessageId: validateUserMessageId(userMessageId),
       promptContext: validateContext(context),
       promptReferences: validatePromptReferences(prompt ?? undefined),
-      projectReferences: await this.host.units.turns.validateProjectReferences(projectId, project, scopeBucketId),
+      projectReferences: await validateProjectReferences(this.host, projectId, project, scopeBucketId),
       presentation: validateUserMessagePresentation(presentation ?? undefined),
       taskReferences: validateTaskReferences(tasks),
     };
@@ -166,7 +171,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
         force === true,
       ),
     );
-    ipc.handle('taskManager:list', () => processes.listTaskManagerProcesses());
+    ipc.handle('taskManager:list', () => listTaskManagerProcesses(host));
     ipc.handle('taskManager:killProcess', (_event, pid, force) =>
       processes.killTaskManagerProcess(validateBoundedInteger(pid, 'Process ID', 1, 2 ** 31), force === true),
     );
@@ -220,7 +225,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     );
     ipc.handle('agent:replyImageDescriptor', (_event, ...[project, thread, request, action, selection, path]) => {
       const [projectId, threadId] = threadIds(project, thread);
-      return descriptions.replyImageDescriptor({
+      return replyImageDescriptor(this.host, {
         projectId,
         threadId,
         requestId: requireString(request, 'Image descriptor request ID'),
@@ -363,7 +368,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:refreshAccountUsage', (_event, value) => {
       const query = assertRecord(value, 'Usage query');
       const text = (label: string) => (field: unknown) => validateBoundedString(field, label, 1, 256);
-      return catalog.refreshAccountUsage({
+      return refreshAccountUsage(host, {
         ...optional(query, 'harnessId', text('Harness ID')),
         ...optional(query, 'providerId', text('Provider ID')),
         ...optional(query, 'accountId', text('Account ID')),
@@ -372,9 +377,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
         ...optional(query, 'threadId', (id) => validateEntityId(id, 'Thread ID')),
       });
     });
-    ipc.handle('agent:activateBankedReset', (_event, ...ids) =>
-      host.units.turns.activateBankedReset(...threadIds(...ids)),
-    );
+    ipc.handle('agent:activateBankedReset', (_event, ...ids) => activateBankedReset(host, ...threadIds(...ids)));
     ipc.handle(
       'agent:getHarnessAuthStatus',
       async (_event, projectId, harnessId, accountId) =>

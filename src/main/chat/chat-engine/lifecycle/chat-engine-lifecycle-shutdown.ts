@@ -1,19 +1,7 @@
-import { disposeEngine, silenceDrivers } from './engine-teardown.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { clearIdleReaper, reapIdleResources, shouldReap, syncIdleReaper } from '../sessions/idle-reaper.ts';
 
 /** The engine's end at quit, and the release of what idle projects hold. */
 export class ChatEngineLifecycleShutdown extends EngineUnit {
-  /** From the first moment of a quit: at the end of a session the system ends the harnesses, too, and that is no failure of theirs. */
-  quitBegins(): void {
-    silenceDrivers(this.host);
-  }
-
-  /** Once, and the engine is not used after it. */
-  dispose(): Promise<void> {
-    return disposeEngine(this.host);
-  }
-
   /** Ends every session at work, because the user agreed to close the app over it. Never rejects. */
   async terminateActiveConnections(): Promise<void> {
     const { sessionRegistry, sessionStatuses, state, log } = this.host;
@@ -42,22 +30,5 @@ export class ChatEngineLifecycleShutdown extends EngineUnit {
     } catch (error) {
       this.host.log.error('Could not stop active sessions before a forced install', error);
     }
-  }
-
-  /** After every registration of a session, and every look at what is idle. */
-  syncIdleReaper(): void {
-    syncIdleReaper(this.host);
-  }
-
-  clearIdleReaper(): void {
-    clearIdleReaper(this.host);
-  }
-
-  shouldReap(): boolean {
-    return shouldReap(this.host);
-  }
-
-  reapIdleResources(): Promise<void> {
-    return reapIdleResources(this.host);
   }
 }

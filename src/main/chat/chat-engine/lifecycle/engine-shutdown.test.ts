@@ -6,6 +6,9 @@ import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { NO_PROCESSES } from '../test-services.ts';
 import { waitForSessionCompletion } from '../sessions/session-completion.ts';
+import { disposeEngine } from './engine-teardown.ts';
+import { syncIdleReaper, reapIdleResources } from '../sessions/idle-reaper.ts';
+import { tearDownThread } from '../threads/thread-teardown.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }));
 afterEach(() => void vi.useRealTimers());
@@ -42,7 +45,7 @@ test('at quit nobody is left waiting, and one step that fails keeps no harness r
   const answer = waitForSessionCompletion(engine, sessionId, { timeoutMs: null });
   const refused = expect(answer).rejects.toThrow('Reroruv is shutting down');
 
-  await expect(engine.units['lifecycle-shutdown'].dispose()).rejects.toThrow('The process table is closed');
+  await expect(disposeEngine(engine)).rejects.toThrow('The process table is closed');
   await refused;
   expect(dispose).toHaveBeenCalledOnce();
   expect(engine.sessionRegistry.size).toBe(0);
@@ -77,8 +80,8 @@ test('a harness that is quiet in a project is released once; one that works or w
   const reapOrphans = vi.fn(NO_PROCESSES.reapOrphans);
   await using running = await testEngine([quiet, busy, asking], { agentProcesses: { ...NO_PROCESSES, reapOrphans } });
   const { engine } = running;
-  const { 'lifecycle-shutdown': shutdown, questions } = engine.units;
-  shutdown.syncIdleReaper();
+  const { questions } = engine.units;
+  syncIdleReaper(engine);
   expect(engine.state.idleReaperTimer, 'there is nothing to look for yet').toBeNull();
 
   register(engine, 's1', 'quiet', 'idle');
@@ -95,11 +98,11 @@ test('a harness that is quiet in a project is released once; one that works or w
   expect(engine.state.idleReaperTimer).not.toBeNull();
   const timed = ['s1', 's2'].map((sessionId) => GenerationClock.key(sessionId, 'answer'));
   for (const key of timed) engine.state.generationClock.noteDelta(key, Date.now(), 'text', 10);
-  await shutdown.reapIdleResources();
+  await reapIdleResources(engine);
   expect(released).toEqual([]);
   for (let pass = 0; pass < 2; pass += 1) {
     vi.setSystemTime(Date.now() + IDLE_PROJECT_GRACE_MS);
-    await shutdown.reapIdleResources();
+    await reapIdleResources(engine);
   }
   expect(released).toEqual(['quiet']);
   expect([...engine.sessionRegistry.keys()]).toEqual(['s1', 's2', 's3']);
@@ -119,7 +122,7 @@ test('a thread that is deleted while its agent works leaves nothing running and 
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
   if (!thread?.sessionId) throw new Error('no session');
   announced.length = 0;
-  await engine.units['threads-delete'].tearDownThread(thread);
+  await tearDownThread(engine, thread);
   expect(driver.busySessions.size).toBe(0);
   expect(killThread).toHaveBeenCalledWith(TEST_PROJECT, 't');
   expect(engine.sessionRegistry.size).toBe(0);

@@ -2,6 +2,8 @@ import { stopCountdown } from '../cards/card-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { forget } from '../engine-state.ts';
 import { AppClosingError, clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import { clearIdleReaper } from '../sessions/idle-reaper.ts';
+import { settleImageDescriptorDecision } from '../media/image-descriptor-cards.ts';
 
 /** The engine's end at quit. A step that fails must not leave harnesses running behind the app, so the first failure is reported last. */
 export async function disposeEngine(host: ChatEngine): Promise<void> {
@@ -20,7 +22,7 @@ const STEPS: readonly ((host: ChatEngine) => unknown)[] = [
   silenceDrivers,
   refuseBrowserActions,
   closeStreams,
-  ({ units }) => units['lifecycle-shutdown'].clearIdleReaper(),
+  clearIdleReaper,
   stopHarnesses,
   closeSideChats,
   closeTurnServices,
@@ -100,9 +102,9 @@ function forgetWaits({ state }: ChatEngine): void {
 }
 
 /** Nobody is answered any more. */
-function forgetCards({ state, units, pendingQuestions }: ChatEngine): void {
-  for (const decision of state.pendingImageDescriptorDecisions.values())
-    units['media-visual'].settleImageDescriptorDecision(decision);
+function forgetCards(host: ChatEngine): void {
+  const { state, pendingQuestions } = host;
+  for (const decision of state.pendingImageDescriptorDecisions.values()) settleImageDescriptorDecision(host, decision);
   for (const cards of [state.pendingPermissions, pendingQuestions]) {
     for (const card of cards.values()) stopCountdown(card);
     cards.clear();

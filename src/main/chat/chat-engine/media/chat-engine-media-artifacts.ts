@@ -3,6 +3,7 @@ import { basename, isAbsolute } from 'node:path';
 import type { GeneratedArtifact, PlanArtifact } from '../../../../lib/types/generated-artifact.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { resolveProjectPath } from '../changes/turn-paths.ts';
 
 const PLAN_DOCUMENTS = ['plan.md', 'progress.md'];
 
@@ -28,7 +29,7 @@ export class ChatEngineMediaArtifacts extends EngineUnit {
     if (!thread) return [];
     const [messages, projectPath] = await Promise.all([
       host.units['messages-load'].loadMessages(projectId, threadId),
-      host.units.turns.resolveProjectPath(projectId),
+      resolveProjectPath(host, projectId),
     ]);
     return host.state.generatedArtifactService.artifactsFor(thread, projectPath, messages);
   }

@@ -1,32 +1,13 @@
-import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import type { ImageDescriptorCard } from '../../../../lib/types/tools/image-descriptor.ts';
 import type { ThreadModelSelection } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
-import type { DescriptorResult } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import { rejectCompletionWaiter } from '../turns/completion-waiters.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import {
-  decisionsOf,
-  replyImageDescriptor,
-  requestImageDescriptorDecision,
-  settleImageDescriptorDecision,
-} from './image-descriptor-cards.ts';
-import type {
-  ImageDescriptorAnswer,
-  ImageDescriptorReply,
-  PendingImageDescriptorDecision,
-} from './image-descriptor-cards.ts';
-import { executeImageDescriptor } from './image-descriptor-runs.ts';
-import type { DescriptorRequest } from './image-descriptor-runs.ts';
+import { decisionsOf, settleImageDescriptorDecision } from './image-descriptor-cards.ts';
 import type { ImageDescriptorSession } from './vision-calls.ts';
 
 /** Gives models that cannot see a description of images. */
 export class ChatEngineMediaVisual extends EngineUnit {
-  /** One result for each image, in order. Never rejects. */
-  executeImageDescriptor(request: DescriptorRequest): Promise<DescriptorResult[]> {
-    return executeImageDescriptor(this.host, request);
-  }
-
   /** Stops every description for the session, or for the thread. */
   async abortImageDescriptorWork(sessionId: string, threadId?: string): Promise<void> {
     const { imageDescriptorSessions, cancelledImageDescriptorSessions } = this.host.state;
@@ -83,27 +64,8 @@ export class ChatEngineMediaVisual extends EngineUnit {
     }
   }
 
-  /** Waits for the user, or until nobody answers. */
-  requestImageDescriptorDecision(
-    request: DescriptorRequest,
-    failed: ThreadModelSelection | undefined,
-    error: string,
-    kind: AgentProviderIssueKind,
-    imageId?: string,
-  ): Promise<ImageDescriptorAnswer> {
-    return requestImageDescriptorDecision(this.host, request, failed, error, kind, imageId);
-  }
-
-  replyImageDescriptor(reply: ImageDescriptorReply): Promise<void> {
-    return replyImageDescriptor(this.host, reply);
-  }
-
-  settleImageDescriptorDecision(decision: PendingImageDescriptorDecision): void {
-    settleImageDescriptorDecision(this.host, decision);
-  }
-
   clearPendingImageDescriptorDecisionsForSession(sessionId: string): void {
-    for (const decision of decisionsOf(this.host, sessionId)) this.settleImageDescriptorDecision(decision);
+    for (const decision of decisionsOf(this.host, sessionId)) settleImageDescriptorDecision(this.host, decision);
   }
 
   /** The cards that a thread shows. */

@@ -16,6 +16,7 @@ import type { ImageContext } from './image-evidence.ts';
 import { describeImageOnVisionModel, describeImagesOnVisionModelBatch, VisionInactivityError } from './vision-calls.ts';
 import type { VisionCall } from './vision-calls.ts';
 import { startSessionWatchdog } from '../sessions/session-watchdog.ts';
+import { requestImageDescriptorDecision } from './image-descriptor-cards.ts';
 
 export const IMAGE_DESCRIPTOR_CANCELLED_MESSAGE = 'The description of this image was cancelled.';
 const ATTEMPTS = 3;
@@ -179,13 +180,7 @@ class ImageDescriptorRun {
           used = this.#fallback;
           continue;
         }
-        const answer = await this.#host.units['media-visual'].requestImageDescriptorDecision(
-          this.#request,
-          used,
-          message,
-          kind,
-          image.id,
-        );
+        const answer = await requestImageDescriptorDecision(this.#host, this.#request, used, message, kind, image.id);
         if (this.#isCancelled()) return end(IMAGE_DESCRIPTOR_CANCELLED_MESSAGE);
         if (answer.action === 'retry') {
           used = answer.selection ?? used;
@@ -205,7 +200,8 @@ class ImageDescriptorRun {
   }
 
   async #askForModel(): Promise<ThreadModelSelection | undefined> {
-    const answer = await this.#host.units['media-visual'].requestImageDescriptorDecision(
+    const answer = await requestImageDescriptorDecision(
+      this.#host,
       this.#request,
       undefined,
       'A vision model is required to describe the image for this text-only model.',

@@ -8,6 +8,7 @@ import type { ThreadModelSelection, ThreadSettings } from '../../../../lib/types
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { replyImageDescriptor } from './image-descriptor-cards.ts';
 
 const model = (id: string, attachment: boolean): CatalogModel => ({
   id,
@@ -64,7 +65,7 @@ async function start(settings: Partial<ThreadSettings> = {}, seesSeveral = false
         return card;
       }),
     reply: (requestId: string, action: string, rest: object = {}) =>
-      engine.units['media-visual'].replyImageDescriptor({
+      replyImageDescriptor(engine, {
         projectId: TEST_PROJECT,
         threadId: 't',
         requestId,

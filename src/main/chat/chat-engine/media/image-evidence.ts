@@ -1,11 +1,10 @@
-import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
-import { isRecord } from '../../../../lib/validation.ts';
 import type {
   DescriptorImage,
   DescriptorResult,
 } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { executeImageDescriptor } from './image-descriptor-runs.ts';
 
 export interface ImageContext {
   projectId: string;
@@ -34,9 +33,7 @@ export async function describePromptAttachments(
       attachment,
     }));
   if (images.length === 0) return '';
-  const evidence = formatAttachedImageDescriptions(
-    await host.units['media-visual'].executeImageDescriptor({ images, ...context }),
-  );
+  const evidence = formatAttachedImageDescriptions(await executeImageDescriptor(host, { images, ...context }));
   return host.units.utilities ? `${evidence} ${FURTHER_LOOK}` : evidence;
 }
 
@@ -49,18 +46,6 @@ export function formatAttachedImageDescriptions(results: readonly DescriptorResu
     ...(error && { error }),
   }));
   return [HEADING, JSON.stringify(evidence, null, 2), CLOSING].join('\n\n');
-}
-
-/** The answer to a request about several images. */
-export function parseBatchedDescriptorJson(reply: string): object {
-  const text = reply
-    .trim()
-    .replace(/^```(?:json)?\s*/, '')
-    .replace(/\s*```$/, '')
-    .trim();
-  const value = parseJson(text);
-  if (isRecord(value) || Array.isArray(value)) return value;
-  throw new Error('The vision model returned output that could not be read as the batched image description result.');
 }
 
 /** An embedded picture would fill the prompt with its bytes. */

@@ -12,9 +12,11 @@ import type { DescriptorImage } from '../../../utilities/utility-orchestration-s
 import type { ChatEngine } from '../chat-engine.ts';
 import { discardSession } from '../sessions/disposable-session.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
-import { parseBatchedDescriptorJson } from './image-evidence.ts';
 import type { ImageContext } from './image-evidence.ts';
 import { waitForSessionCompletion } from '../sessions/session-completion.ts';
+import { recordAuxiliaryUsageEvent } from '../events/usage-events.ts';
+import { parseJson } from '../../../../lib/formats/parse-json.ts';
+import { isRecord } from '../../../../lib/validation.ts';
 
 /** A vision model at work. */
 export interface ImageDescriptorSession {
@@ -153,7 +155,7 @@ async function ask(
     throw error;
   } finally {
     clearCompletionWaiter(host, sessionId);
-    units['messages-write'].recordAuxiliaryUsageEvent({
+    recordAuxiliaryUsageEvent(host, {
       feature: 'image_descriptor',
       parentTurnId: call.parentTurnId,
       featureCallId: call.featureCallId,
@@ -168,4 +170,16 @@ async function ask(
     state.imageDescriptorSessions.delete(sessionId);
     await discardSession(host, { sessionId, projectPath, driver, isolated });
   }
+}
+
+/** The answer to a request about several images. */
+export function parseBatchedDescriptorJson(reply: string): object {
+  const text = reply
+    .trim()
+    .replace(/^```(?:json)?\s*/, '')
+    .replace(/\s*```$/, '')
+    .trim();
+  const value = parseJson(text);
+  if (isRecord(value) || Array.isArray(value)) return value;
+  throw new Error('The vision model returned output that could not be read as the batched image description result.');
 }

@@ -23,10 +23,9 @@ import { EngineUnit } from '../engine-unit.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
-import { loadCompletedTurnStreamParts, loadTurnStreamParts } from '../events/working-trace.ts';
-import type { CompletedTurnParts, TurnStreamParts, TurnStreamQuery } from '../events/working-trace.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
+import { resolveProjectPath } from '../changes/turn-paths.ts';
 
 /** What a memory is judged by needs no more of an earlier message. */
 const MEMORY_PREVIOUS_MESSAGE_CHARACTERS = 2_000;
@@ -72,22 +71,9 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     return previous === '' || previous === current ? null : cutText(previous, MEMORY_PREVIOUS_MESSAGE_CHARACTERS);
   }
 
-  /** The working trace of the turn in flight, or the turns of its run that a steer closed. */
-  loadTurnStreamParts(projectId: string, threadId: string, query: TurnStreamQuery = {}): Promise<TurnStreamParts> {
-    return loadTurnStreamParts(this.host, projectId, threadId, query);
-  }
-
-  loadCompletedTurnStreamParts(
-    projectId: string,
-    threadId: string,
-    query: TurnStreamQuery,
-  ): Promise<CompletedTurnParts> {
-    return loadCompletedTurnStreamParts(this.host, projectId, threadId, query);
-  }
-
   async #loadStored(thread: Thread): Promise<AgentMessage[]> {
     const messages = await this.host.threadManager.loadMessages(thread.projectId, thread.id);
-    const projectPath = await this.host.units.turns.resolveProjectPath(thread.projectId);
+    const projectPath = await resolveProjectPath(this.host, thread.projectId);
     const synchronized = await this.host.state.generatedArtifactService.synchronize(thread, projectPath, messages);
     if (synchronized.changed)
       await this.host.threadManager.upsertMessages(thread.projectId, thread.id, synchronized.messages);

@@ -1,6 +1,6 @@
 import { capPartPayload } from '../../../../lib/conversation/agent-part-bounds.ts';
 import { fileParts } from '../../../../lib/conversation/file-parts.ts';
-import type { AgentEvent, PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
+import type { PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
 import type {
   AgentMessage,
   AgentPart,
@@ -10,19 +10,9 @@ import type {
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import type { Thread } from '../../../../lib/types/thread.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
-import { recordDriverEvent } from '../events/driver-event-log.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { persistStreamedTurnWork } from '../events/streamed-work.ts';
-import {
-  recordAuxiliaryUsageEvent,
-  recordEphemeralSessionUsage,
-  recordEphemeralTurnUsage,
-  recordMessageUsageEvent,
-} from '../events/usage-events.ts';
-import type { AuxiliaryCall, EphemeralSession, EphemeralTurn } from '../events/usage-events.ts';
 
 export type DispatchOrigin = 'user' | 'internal';
 export type TurnStreamOwner = Pick<SessionRecord, 'projectId' | 'threadId'> &
@@ -105,16 +95,6 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     await waiting.finally(() => unwrittenStreamLines.delete(waiting));
   }
 
-  /** Makes messages of what an interrupted turn streamed. Never rejects. */
-  persistStreamedTurnWork(projectId: string, threadId: string, sessionId: string | null): Promise<void> {
-    return persistStreamedTurnWork(this.host, projectId, threadId, sessionId);
-  }
-
-  /** One line of identifiers in the day's log. Never rejects. */
-  recordDriverEvent(driverId: string, event: AgentEvent): Promise<void> {
-    return recordDriverEvent(this.host, driverId, event);
-  }
-
   /** What the user changes by hand is never a running turn's work. */
   recordUserFileSave(projectId: string, relativePath: string): void {
     const path = relativePath.trim().replaceAll('\\', '/');
@@ -123,31 +103,6 @@ export class ChatEngineMessagesWrite extends EngineUnit {
       if (record.projectId === projectId && record.activeTurnId !== undefined)
         (record.userTouchedPaths ??= new Set()).add(path);
     }
-  }
-
-  /** Replaces the record of an earlier end of the same turn. */
-  recordMessageUsageEvent(
-    threadId: string,
-    thread: Thread | undefined,
-    parentTurnId: string | undefined,
-    message: AgentMessage,
-    responses: readonly AgentMessage[],
-    failure?: string,
-  ): void {
-    recordMessageUsageEvent(this.host, threadId, thread, parentTurnId, message, responses, failure);
-  }
-
-  recordEphemeralTurnUsage(turn: EphemeralTurn): void {
-    recordEphemeralTurnUsage(this.host, turn);
-  }
-
-  /** Never rejects. */
-  recordEphemeralSessionUsage(session: EphemeralSession): Promise<void> {
-    return recordEphemeralSessionUsage(this.host, session);
-  }
-
-  recordAuxiliaryUsageEvent(call: AuxiliaryCall): void {
-    recordAuxiliaryUsageEvent(this.host, call);
   }
 }
 

@@ -14,13 +14,17 @@ import { dailyLogRelativePath } from '../../../base/log-paths.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
 import { ChatEngine } from '../chat-engine.ts';
-import { DRIVER_EVENTS_LOG_FILE } from '../events/driver-event-log.ts';
+import { DRIVER_EVENTS_LOG_FILE, recordDriverEvent } from '../events/driver-event-log.ts';
 import type { EngineServices } from '../engine-services.ts';
 import { MemoryCheckpoints } from '../test-engine.ts';
 import { PLAIN_OPTIONS, plainServices, takeDrivers } from '../test-services.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 import { forgetThreadStream } from './turn-stream-cache.ts';
+import { recordUserTerminalInput } from '../changes/terminal-edits.ts';
+import { persistStreamedTurnWork } from '../events/streamed-work.ts';
+import { loadTurnStreamParts } from '../events/working-trace.ts';
+import { recordMessageUsageEvent, recordAuxiliaryUsageEvent } from '../events/usage-events.ts';
 
 const LOG = turnStreamPath('p', 't');
 
@@ -169,14 +173,14 @@ test('every word that streamed survives a crash in mid-answer, also when its log
   await prompt(first.write, 'u2', 'Shorter');
   await aMoment();
   await stream(first.write, 'a2', ['The ', 'end']);
-  await first.load.loadTurnStreamParts('p', 't');
+  await loadTurnStreamParts(first.engine, 'p', 't');
   await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000), {
     timeout: 15_000,
   });
 
   const second = fixture.start();
-  await second.write.persistStreamedTurnWork('p', 't', 's');
-  await second.write.persistStreamedTurnWork('p', 't', 's');
+  await persistStreamedTurnWork(second.engine, 'p', 't', 's');
+  await persistStreamedTurnWork(second.engine, 'p', 't', 's');
   const conversation = ['user: Tell me', 'assistant: Once upon a time', 'user: Shorter', 'assistant: The end'];
   expect(said(await fixture.stored())).toEqual(conversation);
   expect(fixture.log.info).toHaveBeenCalledTimes(1);
@@ -196,16 +200,16 @@ test('an answer that was copied while it was written gets the rest of its words,
   };
   await fixture.threadManager.upsertMessages('p', 't', [half]);
   engine.sessionStatuses.set('s', { state: 'working' });
-  await write.persistStreamedTurnWork('p', 't', 's');
+  await persistStreamedTurnWork(engine, 'p', 't', 's');
   expect(said(await fixture.stored())).toEqual(['user: Go', 'assistant: one ']);
   engine.sessionStatuses.delete('s');
-  await write.persistStreamedTurnWork('p', 't', 's');
+  await persistStreamedTurnWork(engine, 'p', 't', 's');
   expect(said(await fixture.stored())).toEqual(['user: Go', 'assistant: one two']);
 
   await fixture.threadManager.upsertMessages('p', 't', [
     { ...half, parts: [text('a1', 'final', 'Final')], completedAt: Date.now() },
   ]);
-  await write.persistStreamedTurnWork('p', 't', 's');
+  await persistStreamedTurnWork(engine, 'p', 't', 's');
   expect(said(await fixture.stored())).toEqual(['user: Go', 'assistant: Final']);
 });
 
@@ -309,9 +313,9 @@ test('a conversation is what its harness says, merged into what is stored; a har
 
 test('the working trace is read in windows, then only where it moved, also after its log was compacted', async () => {
   await using fixture = await app();
-  const { write, load } = fixture.start();
+  const { write, engine } = fixture.start();
   const read = async (query = {}) => {
-    const answer = await load.loadTurnStreamParts('p', 't', query);
+    const answer = await loadTurnStreamParts(engine, 'p', 't', query);
     if (answer.kind === 'completedTurns') throw new Error('not asked for');
     return answer;
   };
@@ -342,6 +346,8 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
     completeTurn,
     transcriptWriteEvidence: async () => new Map([['a.ts', []]]),
     activeTurnThreadIds: async () => new Set(['t', 'other']),
+    fingerprint: async () => ({ projectRoot: fixture.root }),
+    diffFingerprints: () => ['typed.ts', 'written.ts'],
   } as unknown as TurnCheckpoints;
   const { engine, write } = fixture.start({}, checkpoints);
   engine.units['lifecycle-boot'].registerSession('s', 'p', 't', fixture.root, 'auto_review', 'codex', 'turn');
@@ -350,7 +356,7 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   if (beside) beside.preciseChangedPaths = new Map([['b.ts', 1]]);
   for (const path of ['./mine.ts', '../outside', ' ']) write.recordUserFileSave('p', path);
   const record = engine.sessionRegistry.get('s');
-  vi.spyOn(engine.units.processes, 'userTerminalChangedPaths').mockResolvedValue(new Set(['typed.ts', 'written.ts']));
+  recordUserTerminalInput(engine, 'p', fixture.root);
   if (record) record.preciseChangedPaths = new Map([['written.ts', 1]]);
   const finish = () => engine.units.transcripts.finishCheckpoint('s', record, 'completed');
 
@@ -402,10 +408,10 @@ test('a session is told of a conversation once, unless its harness knows it', as
 
 test("what drivers report is noted without anybody's words", async () => {
   await using fixture = await app(harness([], { isAuxiliarySession: () => false }));
-  const { engine, write } = fixture.start();
+  const { engine } = fixture.start();
   engine.state.accountDrivers.set('work', harness([], { isAuxiliarySession: (id) => id === 'aux' }));
-  await write.recordDriverEvent('codex', { type: 'session.error', sessionId: 'aux', error: 'secret words' });
-  await write.recordDriverEvent('codex', { type: 'usage.updated', sessionId: 'aux', messageId: 'm' });
+  await recordDriverEvent(engine, 'codex', { type: 'session.error', sessionId: 'aux', error: 'secret words' });
+  await recordDriverEvent(engine, 'codex', { type: 'usage.updated', sessionId: 'aux', messageId: 'm' });
   const lines = await readFile(join(fixture.root, dailyLogRelativePath(DRIVER_EVENTS_LOG_FILE)), 'utf8');
   expect(JSON.parse(lines)).toEqual({
     timestamp: expect.any(Number),
@@ -498,7 +504,7 @@ test('a thread gets the title a model finds, unless the user named it meanwhile,
 test('a turn is on the books once with all it spent, and a small call is priced by what is known of it', async () => {
   const rows: UsageEvent[] = [];
   await using fixture = await app();
-  const { engine, write } = fixture.start({
+  const { engine } = fixture.start({
     usageRepo: {
       recordEvent: (event) => void rows.push(event),
       recordReplacingEvent: (event) => void rows.push(event),
@@ -533,12 +539,12 @@ test('a turn is on the books once with all it spent, and a small call is priced 
   };
   engine.state.tokenAttribution = new TokenUsageAttributionRecorder(fixture.log, true);
   engine.state.tokenAttribution.recordPromptAttribution(episodeFromPieces('u1', 'chat', 'codex', undefined, []));
-  write.recordMessageUsageEvent('t', undefined, 'u1', answer, [{ ...answer, id: 'b' }, answer]);
+  recordMessageUsageEvent(engine, 't', undefined, 'u1', answer, [{ ...answer, id: 'b' }, answer]);
   expect(fixture.log.dev).toHaveBeenLastCalledWith(
     'token-attribution turn totals recorded',
     expect.objectContaining({ paired: true, reportedInputTokens: 2_000 }),
   );
-  write.recordAuxiliaryUsageEvent({
+  recordAuxiliaryUsageEvent(engine, {
     feature: 'search_nudge',
     parentTurnId: 'u1',
     featureCallId: 'c',
@@ -550,7 +556,7 @@ test('a turn is on the books once with all it spent, and a small call is priced 
     failure: null,
     response: { ...answer, cost: undefined },
   });
-  write.recordAuxiliaryUsageEvent({
+  recordAuxiliaryUsageEvent(engine, {
     feature: 'memory',
     parentTurnId: 'u1',
     featureCallId: 'c',

@@ -7,6 +7,7 @@ import { processExists } from '../../../base/process-exists.ts';
 import type { StartedAgentProcess } from './agent-process-start.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { recordUserTerminalInput, userTerminalChangedPaths } from '../changes/terminal-edits.ts';
 
 async function start() {
   const agentProcesses = testProcesses();
@@ -114,16 +115,16 @@ test("files that change while the user types in a terminal are the user's", asyn
   engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi', 'turn');
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');
-  const changed = () => engine.units.processes.userTerminalChangedPaths(record);
+  const changed = () => userTerminalChangedPaths(engine, record);
 
-  engine.units.processes.recordUserTerminalInput(TEST_PROJECT, '/other');
+  recordUserTerminalInput(engine, TEST_PROJECT, '/other');
   await Promise.resolve();
   files.set('/other', 'new').set('/work', 'new');
   expect([...(await changed())], 'the terminal stands in another worktree').toEqual([]);
   files.set('/work', 'old');
-  engine.units.processes.recordUserTerminalInput(TEST_PROJECT, '/work');
+  recordUserTerminalInput(engine, TEST_PROJECT, '/work');
   await Promise.resolve();
   files.set('/work', 'new');
-  engine.units.processes.recordUserTerminalInput(TEST_PROJECT, '/work');
+  recordUserTerminalInput(engine, TEST_PROJECT, '/work');
   expect([...(await changed())]).toEqual(['a.ts']);
 });

@@ -1,12 +1,9 @@
 import { errorText } from '../../../../lib/error-text.ts';
-import type { SessionRecord } from '../../../../lib/types/session.ts';
-import type { TaskManagerSnapshot, ThreadProcess } from '../../../../lib/types/task-manager.ts';
+import type { ThreadProcess } from '../../../../lib/types/task-manager.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { startAgentProcess } from './agent-process-start.ts';
 import { ORPHAN_SWEEP_INTERVAL_MS } from '../engine-limits.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { listTaskManagerProcesses } from './task-manager.ts';
-import { recordUserTerminalInput, userTerminalChangedPaths } from '../changes/terminal-edits.ts';
 
 /** The turn on whose behalf an agent works with processes. */
 export interface AgentProcessContext {
@@ -127,11 +124,6 @@ export class ChatEngineProcesses extends EngineUnit {
     agentProcesses.watchProcess(scopeId, pid, command, cwd, isListed);
   }
 
-  /** Everything that the app runs. */
-  listTaskManagerProcesses(): Promise<TaskManagerSnapshot> {
-    return listTaskManagerProcesses(this.host);
-  }
-
   async killTaskManagerProcess(pid: number, force = false): Promise<void> {
     requirePid(pid);
     this.#announcePtyStop?.(pid);
@@ -145,15 +137,6 @@ export class ChatEngineProcesses extends EngineUnit {
   /** Tells whoever keeps the terminals that the user ends one of them. */
   setPtyStopAnnouncer(announce: (pid: number) => void): void {
     this.#announcePtyStop = announce;
-  }
-
-  recordUserTerminalInput(projectId: string, workingDirectory: string): void {
-    recordUserTerminalInput(this.host, projectId, workingDirectory);
-  }
-
-  /** Relative to the project. */
-  userTerminalChangedPaths(record: SessionRecord): Promise<ReadonlySet<string>> {
-    return userTerminalChangedPaths(this.host, record);
   }
 }
 

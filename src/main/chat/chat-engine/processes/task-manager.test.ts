@@ -5,7 +5,7 @@ import type { ProcessResources } from '../../../drivers/agent-process-service.ts
 import { testProcesses } from '../../../drivers/test-processes.ts';
 import { AppServiceRegistry } from '../../../system/app-service-registry.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
-import { buildSurfaceMetrics, projectIdForWorkingDirectory } from './task-manager.ts';
+import { buildSurfaceMetrics, projectIdForWorkingDirectory, listTaskManagerProcesses } from './task-manager.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 test.skipIf(process.platform === 'win32')(
@@ -43,7 +43,7 @@ test.skipIf(process.platform === 'win32')(
     });
     appServices.register({ kind: 'worker', name: 'Own', pid: process.pid });
 
-    const snapshot = await processes.listTaskManagerProcesses();
+    const snapshot = await listTaskManagerProcesses(engine);
     const owned = { projectId: TEST_PROJECT, projectName: 'Project', threadId: 't', threadTitle: 'New thread' };
     expect(snapshot.processes[0]).toMatchObject({ command: 'exec sleep 200', scope: 'thread', ...owned });
     expect(snapshot.services).toMatchObject([
@@ -62,7 +62,7 @@ test.skipIf(process.platform === 'win32')(
     await processes.stopTaskManagerService(id);
     expect(announced).toEqual([process.pid, pid]);
     expect(stopped).toBe(1);
-    expect((await processes.listTaskManagerProcesses()).processes).toEqual([]);
+    expect((await listTaskManagerProcesses(engine)).processes).toEqual([]);
   },
 );
 

@@ -27,6 +27,7 @@ export interface ProjectFolder {
   path: string;
 }
 
+/** Everything that the app runs. */
 export async function listTaskManagerProcesses(host: ChatEngine): Promise<TaskManagerSnapshot> {
   const { state, log } = host;
   const owned = await state.agentProcesses.listAll();

@@ -2,6 +2,7 @@ import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { readHarnessAccountUsage } from '../providers/account-usage-chain.ts';
 
 /** Hands the text over, with news about moved work folders in front of it. The stored message shows what the harness was given. */
 export async function deliverWorkPrompt(
@@ -42,7 +43,7 @@ export async function deriveUsageResetRetryAt(
     const thread = await host.threadManager.getThread(projectId, threadId);
     const providerId = thread?.settings?.providerId ?? harnessId;
     const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountId);
-    const usage = await host.units['providers-accounts'].readHarnessAccountUsage({
+    const usage = await readHarnessAccountUsage(host, {
       harnessId,
       providerId,
       driver,

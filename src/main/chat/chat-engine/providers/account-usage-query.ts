@@ -6,6 +6,7 @@ import { isHarnessAvailableAsync } from '../../../agents/harness-availability.ts
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { discoveryWorkingDirectory } from './provider-discovery.ts';
+import { readHarnessAccountUsage } from './account-usage-chain.ts';
 
 /** One reading, or none. A quota belongs to an account, so any place that shows it may ask. */
 export async function refreshAccountUsage(
@@ -36,7 +37,7 @@ export async function refreshAccountUsage(
     return [];
   }
   const conversationSessionId = await conversationSession(host, query);
-  const reading = await units['providers-accounts'].readHarnessAccountUsage({
+  const reading = await readHarnessAccountUsage(host, {
     harnessId,
     providerId,
     driver,

@@ -1,15 +1,11 @@
 import { harnessFailureIssue, isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
-import type { AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import { INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
-import { removeHarnessAccount } from './account-removal.ts';
-import { readHarnessAccountUsage } from './account-usage-chain.ts';
-import type { AccountUsageTarget } from './account-usage-chain.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { scheduleAutomaticRetry, asConnectionWaitIssue, enterRetryWait } from '../waits/provider-waits.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
@@ -78,15 +74,6 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
       ...harnessFailureIssue(message, harnessId, this.host.drivers.get(harnessId)?.name),
       rawError: rawError?.trim() || message.trim(),
     };
-  }
-
-  removeHarnessAccount(accountId: string): Promise<boolean> {
-    return removeHarnessAccount(this.host, accountId);
-  }
-
-  /** Never fails. */
-  async readHarnessAccountUsage(target: AccountUsageTarget): Promise<AccountUsageTelemetry | undefined> {
-    return readHarnessAccountUsage(this.host, target);
   }
 
   /** Nothing when the harness cannot tell. */

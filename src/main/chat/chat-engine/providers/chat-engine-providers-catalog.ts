@@ -1,11 +1,9 @@
-import type { AccountUsageQuery, AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { AcpAgent } from '../../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { filterInstalledProviderCatalogs } from '../../../agents/harness-availability.ts';
-import { refreshAccountUsage } from './account-usage-query.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { isFresh, loadPersistedProviders, readProviderCatalogFingerprints } from './provider-catalog-snapshot.ts';
 import { catalogDrivers, discoverProviders } from './provider-discovery.ts';
@@ -153,11 +151,6 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
       if (id === OPENCODE_HARNESS_ID) state.accountDrivers.delete(accountId);
     state.openCodeDriverIsV2 = isV2;
     for (const old of replaced) old.dispose();
-  }
-
-  /** One reading, or none. */
-  refreshAccountUsage(query: AccountUsageQuery): Promise<AccountUsageTelemetry[]> {
-    return refreshAccountUsage(this.host, query);
   }
 
   async #lastKnown(projectId: string): Promise<ProviderCatalog[] | undefined> {

@@ -9,6 +9,8 @@ import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';
 import { CATALOG_DRIVER_BUDGET_MS } from '../engine-limits.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { removeHarnessAccount } from './account-removal.ts';
+import { refreshAccountUsage } from './account-usage-query.ts';
 
 let programs: string;
 const path = process.env.PATH;
@@ -201,7 +203,7 @@ test("each account of the app's own has one driver, and its threads move on when
   await started.createThread('t');
   await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex', accountId: account.id });
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'codex', account.id);
-  expect(await units.removeHarnessAccount(account.id)).toBe(true);
+  expect(await removeHarnessAccount(engine, account.id)).toBe(true);
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
   expect([thread?.settings?.accountId, thread?.sessionId, await units.driverForAccount('codex')]).toEqual([
     'codex.default',
@@ -236,9 +238,9 @@ test('a quota comes whole from the best source that has one', async () => {
   await using started = await testEngine([driver], {
     openUsage: { readProviderUsage: async (ids) => (ids[0] === 'codex' ? outside : undefined) },
   });
-  const { units, state } = started.engine;
+  const { state } = started.engine;
   process.env.PATH = programs;
-  const ask = () => units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: 'openai' });
+  const ask = () => refreshAccountUsage(started.engine, { harnessId: 'codex', providerId: 'openai' });
   expect(await ask()).toEqual([
     { harnessId: 'codex', providerId: 'openai', accountId: 'codex.default', credits: { balance: 3 }, ...outside },
   ]);
@@ -246,8 +248,8 @@ test('a quota comes whole from the best source that has one', async () => {
   expect(await ask()).toEqual([]);
   readAccountUsage.mockResolvedValueOnce({ rateLimits: [], reauthenticationRequired: true });
   expect(await ask()).toMatchObject([{ reauthenticationRequired: true }]);
-  expect(await units['providers-catalog'].refreshAccountUsage({})).toEqual([]);
-  await expect(
-    units['providers-catalog'].refreshAccountUsage({ harnessId: 'codex', providerId: '--help' }),
-  ).rejects.toThrow('Provider ID');
+  expect(await refreshAccountUsage(started.engine, {})).toEqual([]);
+  await expect(refreshAccountUsage(started.engine, { harnessId: 'codex', providerId: '--help' })).rejects.toThrow(
+    'Provider ID',
+  );
 });

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { reopenSettledTurnForLateClaim } from '../changes/late-claims.ts';
 
 test('a session keeps what its turn changed until another turn begins', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
@@ -28,9 +29,7 @@ test('files that a sub-agent names late reopen the checkpoint of its turn, once'
   if (!record) throw new Error('not registered');
   record.userTouchedPaths = new Set();
   engine.sessionStatuses.set('s', { state: 'working' });
-  await Promise.all(
-    [['a.ts'], ['b.ts']].map((paths) => engine.units.turns.reopenSettledTurnForLateClaim(record, paths)),
-  );
+  await Promise.all([['a.ts'], ['b.ts']].map((paths) => reopenSettledTurnForLateClaim(engine, record, paths)));
   expect(record).toMatchObject({
     activeTurnId: id,
     activeTurnUserMessageId: 'm1',

@@ -1,5 +1,6 @@
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { syncIdleReaper } from './idle-reaper.ts';
 
 export type SessionRegistration = Pick<
   SessionRecord,
@@ -50,7 +51,7 @@ export function registerSession(host: ChatEngine, registration: SessionRegistrat
   });
   host.state.agentProcesses.claimSession(sessionId, projectId, threadId);
   host.state.harnessIdle.markActive(projectId, driverId);
-  host.units['lifecycle-shutdown'].syncIdleReaper();
+  syncIdleReaper(host);
 }
 
 /** A child agent's session is answered for by the session that started it. */

@@ -4,6 +4,7 @@ import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { disposeEngine } from '../lifecycle/engine-teardown.ts';
 
 const SETTINGS: ThreadSettings = { harnessId: 'pi', providerId: 'p', modelId: 'm' };
 
@@ -118,7 +119,7 @@ test('a running answer can be stopped, and the side chat goes on', async () => {
   await expect(ask('Short then?')).rejects.toThrow('Out of luck');
   expect(notices).toEqual(['t/side error']);
   expect(await conversation()).toEqual(['user: Long story?', 'assistant: Well', 'user: Short then?']);
-  await engine.units['lifecycle-shutdown'].dispose();
+  await disposeEngine(engine);
   expect(engine.state.temporaryChats.size).toBe(0);
 });
 

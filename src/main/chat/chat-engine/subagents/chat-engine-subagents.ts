@@ -18,7 +18,7 @@ import { EngineUnit } from '../engine-unit.ts';
 import { notAvailable } from '../not-available.ts';
 import { isOver } from '../events/driver-event-parts.ts';
 import { recordAssistantUsageEvent } from '../events/usage-events.ts';
-import { MAX_PAGE_SIZE } from '../events/working-trace.ts';
+import { MAX_PAGE_SIZE, loadTurnStreamParts } from '../events/working-trace.ts';
 import {
   mergeAgentMessages,
   presentableMessages,
@@ -212,9 +212,9 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** Its thread has them already, and while it works its stream. */
   async #pawnMessages({ projectId, id }: Thread): Promise<AgentMessage[]> {
-    const { units, threadManager } = this.host;
+    const { threadManager } = this.host;
     const stored = presentableMessages(await threadManager.loadMessages(projectId, id));
-    const trace = await units['messages-load'].loadTurnStreamParts(projectId, id, { limit: MAX_PAGE_SIZE });
+    const trace = await loadTurnStreamParts(this.host, projectId, id, { limit: MAX_PAGE_SIZE });
     if (trace.kind !== 'window' || !('cursor' in trace)) return stored;
     const known = new Set(stored.map((message) => message.id));
     const live = Map.groupBy(trace.parts, ({ messageID }) => messageID);

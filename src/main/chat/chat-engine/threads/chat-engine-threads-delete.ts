@@ -6,7 +6,6 @@ import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { forget } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { isUnderWay } from '../turns/turn-stop.ts';
-import { type EndingThread, tearDownThread } from './thread-teardown.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { resolveThreadPath } from './thread-paths.ts';
 
@@ -41,11 +40,6 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     await threadManager.saveMessages(projectId, threadId, kept);
     if (thread.sessionId) await this.#trimSession(thread, thread.sessionId, kept);
     return presentableMessages(kept);
-  }
-
-  /** Before the thread's rows are removed. Never rejects. */
-  tearDownThread(thread: EndingThread): Promise<void> {
-    return tearDownThread(this.host, thread);
   }
 
   /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */

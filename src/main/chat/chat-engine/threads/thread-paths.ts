@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { isAbsolute, join, normalize, resolve } from 'node:path';
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../../../lib/slug.ts';
 import type { CompactionContext } from '../../../../lib/types/driver.ts';
@@ -9,11 +9,14 @@ import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { isFile } from '../../../base/stored-files.ts';
 import { threadWorkspaceDirectory } from '../../../threads/thread-workspaces.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import type { EndingThread } from './thread-teardown.ts';
 import { ensureSession, resolveAccountId } from './thread-session.ts';
+import { resolveProjectPath } from '../changes/turn-paths.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 
 /** The folder a thread's harness works in. */
 export async function resolveThreadPath(host: ChatEngine, projectId: string, threadId: string): Promise<string> {
-  const projectPath = await host.units.turns.resolveProjectPath(projectId);
+  const projectPath = await resolveProjectPath(host, projectId);
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread) throw new Error(`Thread not found: ${threadId}`);
   const { boundScope, scopeBucketId, workingDirectory, coordinatorThreadId } = thread;
@@ -33,6 +36,23 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
   }
   const root = scopeBucketId ? await host.scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId) : null;
   return root ?? resolve(projectPath, workingDirectory.trim());
+}
+
+/** Cleaning up after a thread must not fail because the folder of its scope is broken or gone. */
+export async function resolveTeardownPath(host: ChatEngine, thread: EndingThread): Promise<string> {
+  try {
+    return await resolveThreadPath(host, thread.projectId, thread.id);
+  } catch (error) {
+    const reason = errorText(error);
+    host.log.dev('Thread teardown fell back to the persisted directory', {
+      threadId: thread.id,
+      scopeBucketId: thread.scopeBucketId,
+      reason,
+    });
+  }
+  const directory = thread.workingDirectory?.trim() ?? '';
+  if (isAbsolute(directory)) return normalize(directory);
+  return resolve(await resolveProjectPath(host, thread.projectId), directory);
 }
 
 /** The plan a thread carries out, and how far it has come. */

@@ -9,7 +9,7 @@ import { agentRecord } from '../../../drivers/agent-records.ts';
 import { handedOffQuestions } from '../../thread-transfer-service/thread-transfer-attention.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { pawnThreadsOf, runningPawnThreads } from '../subagents/pawn-threads.ts';
-import { workflowCoordinatorOf, workflowGroup, workflowThreads } from '../workflows/workflow-drive.ts';
+import { workflowCoordinatorOf, workflowGroup, workflowThreads, ownsWorkflow } from '../workflows/workflow-drive.ts';
 import { resumeRunAfterRefusedHandOff } from './thread-resume.ts';
 import { detachThreadTurnBookkeeping } from '../changes/turn-claims.ts';
 import { awaitSessionIdleFinalizationWithin } from '../turns/idle-signals.ts';
@@ -90,7 +90,7 @@ export async function releaseWorkflowForTransfer(
     return refusal('This thread is not the Sr. Engineer of a workflow.');
   }
   const group = await readGroup(host, projectId, coordinatorThreadId);
-  if (!(await host.units['runtime-workflows'].ownsWorkflow(projectId, coordinatorThreadId, group))) {
+  if (!(await ownsWorkflow(host, projectId, coordinatorThreadId, group))) {
     return refusal('This instance is no longer running that workflow.');
   }
   const deadline = Date.now() + TRANSFER_SETTLE_TIMEOUT_MS;

@@ -13,6 +13,7 @@ import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { forgetRetry } from '../sessions/session-end.ts';
 import { ensureSession } from './thread-session.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
+import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 
 const SPEC_CONTRACT_CONTINUATION =
   'Continue to implement the approved specification. It is the contract: go on with what is still open, and check what is done against it.';
@@ -35,7 +36,7 @@ export interface FallbackResume {
 
 /** Threads whose turn ended with the process that ran it, one after another. What was said before is kept in any case. */
 export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly Thread[]): Promise<void> {
-  const { units, state, log } = host;
+  const { state, log } = host;
   const resumes = (await host.storage.getConfig().catch(() => undefined))?.resumeWorkOnRestart !== false;
   for (const thread of threads) {
     const { projectId, id } = thread;
@@ -45,7 +46,7 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
         await state.vantleChat.restore(thread);
         continue;
       }
-      await units['messages-write'].persistStreamedTurnWork(projectId, id, thread.sessionId ?? null);
+      await persistStreamedTurnWork(host, projectId, id, thread.sessionId ?? null);
       const options = { allowAgentOwnedThread: isPawnThread(thread) };
       const resumed = resumes && (await resumeThreadFromPersistedSession(host, thread, options));
       if (!resumed) await settleInterruptedSubagents(host, thread);

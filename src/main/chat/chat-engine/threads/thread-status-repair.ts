@@ -9,6 +9,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
+import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 
 const REPAIR_INTERVAL_MS = 2_000;
 const MAX_REPAIR_STAMPS = 512;
@@ -100,7 +101,7 @@ async function showWaiting(host: ChatEngine, projectId: string, threadId: string
     (thread.sessionId && host.sessionStatuses.get(thread.sessionId)?.state === 'working')
   )
     return false;
-  await host.units['messages-write'].persistStreamedTurnWork(projectId, threadId, thread.sessionId ?? null);
+  await persistStreamedTurnWork(host, projectId, threadId, thread.sessionId ?? null);
   await threadManager.setStatus(projectId, threadId, 'working-paused', { read: false });
   return true;
 }

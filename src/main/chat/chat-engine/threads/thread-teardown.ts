@@ -5,6 +5,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { forget } from '../engine-state.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { forgetThreadStream } from '../messages/turn-stream-cache.ts';
+import { resolveTeardownPath } from './thread-paths.ts';
 
 /** A thread that another instance has deleted is known by its names alone. */
 export type EndingThread = Pick<Thread, 'projectId' | 'id'> & Partial<Thread>;
@@ -36,7 +37,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
       const elsewhere = drivesPiOnVantle(thread.settings) ? await state.vantlePiRuntime?.driver() : undefined;
       const projectPath =
         known.projectPath ||
-        (elsewhere ? (thread.settings?.vantlePath ?? '') : await units.turns.resolveTeardownPath(thread));
+        (elsewhere ? (thread.settings?.vantlePath ?? '') : await resolveTeardownPath(host, thread));
       const driver = elsewhere ?? (await units['providers-accounts'].driverForAccount(driverId, accountId));
       await attempt('stop its turn', () => driver.abort(projectPath, sessionId));
       await driver.deleteSession?.(projectPath, sessionId);

@@ -1,14 +1,11 @@
 import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
-import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { legacyHarnessAccountId } from '../../../agents/harness-account-registry.ts';
 import type { ExecutionScope, PromptMode } from '../../prompt-assembler/prompt-assembler.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { describePromptAttachments } from '../media/image-evidence.ts';
-import { deliverWorkPrompt, deriveUsageResetRetryAt } from '../prompts/work-prompts.ts';
 
 export type { ExecutionScope, PromptMode } from '../../prompt-assembler/prompt-assembler.ts';
 
@@ -43,21 +40,6 @@ export class ChatEngineTurnsDispatch extends EngineUnit {
     sessionId: string,
   ): Promise<string> {
     return describePromptAttachments(this.host, attachments, { projectId, threadId, projectPath, sessionId });
-  }
-
-  /** Hands the text over, with news about moved work folders in front of it. */
-  deliverWorkPrompt(
-    projectId: string,
-    threadId: string,
-    message: AgentMessage,
-    text: string,
-    deliver: (text: string) => Promise<void>,
-  ): Promise<void> {
-    return deliverWorkPrompt(this.host, projectId, threadId, message, text, deliver);
-  }
-
-  deriveUsageResetRetryAt(record: SessionRecord, driver: AgentDriver): Promise<number | undefined> {
-    return deriveUsageResetRetryAt(this.host, record, driver);
   }
 
   /** While it waits, what else ends the session's turn is no failure. */

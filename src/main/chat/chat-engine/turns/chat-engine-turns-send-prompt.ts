@@ -32,6 +32,7 @@ import { awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin } from
 import { onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
+import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 /** An earlier turn of the session has this long to be written down. */
@@ -251,7 +252,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     }
     const message = await storeMessage(host, request);
     const isTaken = await host.units['turns-steer'].reachesTurn(record, driver, () =>
-      host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, text, async (delivered) => {
+      deliverWorkPrompt(host, projectId, threadId, message, text, async (delivered) => {
         await driver.steerPrompt?.(record.projectPath, {
           sessionId,
           settings: request.settings,
@@ -346,7 +347,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   async #deliver(request: DispatchRequest, turn: PreparedTurn): Promise<void> {
     const { units } = this.host;
     const started = units.turns.turnStarted(turn.sessionId);
-    const delivery = units['turns-dispatch'].deliverWorkPrompt(
+    const delivery = deliverWorkPrompt(
+      this.host,
       request.projectId,
       request.threadId,
       turn.message,

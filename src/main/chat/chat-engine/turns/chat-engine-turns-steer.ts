@@ -14,6 +14,7 @@ import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { type PromptOptions, STOPPED_EARLY } from './turn-preparation.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-signals.ts';
+import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 
@@ -221,7 +222,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const isTaken = await this.reachesTurn(record, driver, async () => {
       const thread = await host.threadManager.getThread(projectId, threadId);
       if (thread) await host.units.utilities?.rearmSteerUtilities({ driver, thread, sessionId, projectPath, settings });
-      await host.units['turns-dispatch'].deliverWorkPrompt(projectId, threadId, message, driverText, async (text) => {
+      await deliverWorkPrompt(host, projectId, threadId, message, driverText, async (text) => {
         await driver.steerPrompt?.(projectPath, {
           sessionId,
           settings,

@@ -1,13 +1,10 @@
-import type { AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { SubagentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
-import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { PI_AGENT_ID } from '../../../../lib/agents.ts';
-import { activateBankedReset } from '../providers/account-reset.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from '../prompts/continuation-request.ts';
 import type { ContinuationRequest } from '../prompts/continuation-request.ts';
@@ -15,14 +12,11 @@ import { forgetOpenTools, isOver, keepStreamEvent } from '../events/driver-event
 import { handleDriverEvent } from '../events/driver-events.ts';
 import { forget } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { reopenSettledTurnForLateClaim } from '../changes/late-claims.ts';
 import { IdleSignalParking } from './parked-idles.ts';
 import type { ParkedIdle } from './parked-idles.ts';
-import { validateProjectReferences } from '../prompts/project-references.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
 import { StreamedDeltas } from '../events/streamed-deltas.ts';
-import type { EndingThread } from '../threads/thread-teardown.ts';
-import { resolveProjectPath, resolveTeardownPath } from '../changes/turn-paths.ts';
+import { resolveProjectPath } from '../changes/turn-paths.ts';
 import type { TurnSignals } from './turn-signals.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 
@@ -121,7 +115,7 @@ export class ChatEngineTurns extends EngineUnit {
     if (remote) return remote;
     const projectPath =
       threadId === undefined
-        ? await this.resolveProjectPath(projectId)
+        ? await resolveProjectPath(this.host, projectId)
         : await resolveThreadPath(this.host, projectId, threadId);
     const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
     this.host.state.harnessIdle.notePath(projectId, driverId, projectPath);
@@ -135,26 +129,6 @@ export class ChatEngineTurns extends EngineUnit {
     return settings && drivesPiOnVantle(settings)
       ? { driver: await vantlePiRuntime.driver(), projectPath: settings.vantlePath ?? '' }
       : undefined;
-  }
-
-  resolveProjectPath(projectId: string): Promise<string> {
-    return resolveProjectPath(this.host, projectId);
-  }
-
-  resolveTeardownPath(thread: EndingThread): Promise<string> {
-    return resolveTeardownPath(this.host, thread);
-  }
-
-  validateProjectReferences(
-    projectId: string,
-    references: unknown,
-    scopeBucketId?: string,
-  ): Promise<ProjectPromptReference[]> {
-    return validateProjectReferences(this.host, projectId, references, scopeBucketId);
-  }
-
-  activateBankedReset(projectId: string, threadId: string): Promise<AccountUsageTelemetry | null> {
-    return activateBankedReset(this.host, projectId, threadId);
   }
 
   /** A model to ask a harness about its tools with. Known lists answer without starting it. */
@@ -182,16 +156,11 @@ export class ChatEngineTurns extends EngineUnit {
 
   /** The driver that runs the session, which may be another than its harness and account name. */
   sessionDriver(sessionId: string): AgentDriver | undefined {
-    const record = this.rootRecord(sessionId);
+    const record = rootRecordOf(this.host, sessionId);
     return (
       this.#signals.emitters.get(sessionId) ??
       (record && this.host.units['turns-dispatch'].driverForRuntime(record.driverId, record.accountId))
     );
-  }
-
-  /** The record that answers for a session: its own, or that of the session that started it. */
-  rootRecord(sessionId: string): SessionRecord | undefined {
-    return rootRecordOf(this.host, sessionId);
   }
 
   /** Whether something can still resume the session's turn. */
@@ -243,11 +212,6 @@ export class ChatEngineTurns extends EngineUnit {
     } catch (error) {
       this.host.log.dev('Settled sub-agent card persistence failed:', { threadId }, error);
     }
-  }
-
-  /** Never rejects. */
-  reopenSettledTurnForLateClaim(record: SessionRecord, paths: readonly string[], unbounded = false): Promise<void> {
-    return reopenSettledTurnForLateClaim(this.host, record, paths, unbounded);
   }
 
   /** The nudge with everything the user asked since the last answer: the session may not hold it any more. */

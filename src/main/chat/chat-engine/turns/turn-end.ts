@@ -28,6 +28,7 @@ import { endDocumentTurn } from '../workflows/document-turns.ts';
 import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
 import { idleTurnThread } from '../threads/thread-status-repair.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
+import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 
 const RECENT_MESSAGES = 40;
 
@@ -203,7 +204,7 @@ async function keepTranscript({ host, record, userMessageId }: EndingTurn): Prom
   } catch (error) {
     host.log.dev('Turn transcript read failed:', { sessionId }, error);
   }
-  await host.units['messages-write'].persistStreamedTurnWork(projectId, threadId, sessionId);
+  await persistStreamedTurnWork(host, projectId, threadId, sessionId);
   const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
   return userMessageId
     ? sinceMessage(messages, userMessageId)

@@ -12,6 +12,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards } from '../sessions/session-end.ts';
+import { deriveUsageResetRetryAt } from '../prompts/work-prompts.ts';
 
 const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until it is back.';
 /** A harness needs a while to give up on a connection that is gone. */
@@ -124,7 +125,7 @@ export async function scheduleAutomaticRetry(
     const stated =
       issue.retryAt ??
       parseUsageResetAt(issue.rawError ?? issue.message) ??
-      (record && driver && (await units['turns-dispatch'].deriveUsageResetRetryAt(record, driver)));
+      (record && driver && (await deriveUsageResetRetryAt(host, record, driver)));
     if (stated !== undefined && Number.isFinite(stated)) return stated;
     if (kind === 'rate_limit')
       return Date.now() + nextDelay(host, sessionId, RATE_LIMIT_RETRY_MS, USAGE_RESET_FALLBACK_MS);

@@ -2,11 +2,9 @@ import { access, constants } from 'node:fs/promises';
 import { succeeds } from '../../../../lib/async/succeeds.ts';
 import type { EngineEvent } from '../../../../lib/types/agent-event.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
-import type { Thread } from '../../../../lib/types/thread.ts';
 import { attachmentLabel, attachmentTarget, isRemoteAttachment } from '../../../drivers/attachment-reference.ts';
 import { isStreamEvent } from '../messages/chat-engine-turns-stream.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { claimWorkflowForDrive, ownsWorkflow } from './workflow-drive.ts';
 
 /** What reaches the windows, what one turn hands to the next, and which process drives a workflow. */
 export class ChatEngineRuntimeWorkflows extends EngineUnit {
@@ -30,15 +28,6 @@ export class ChatEngineRuntimeWorkflows extends EngineUnit {
     if (dropped.length > 0)
       this.host.log.info('Dropped missing files from a continuation relay', { projectId, threadId, dropped });
     return attachments.filter((_, index) => readable[index]);
-  }
-
-  /** Asked before anything of a workflow goes on by itself. `reason` names the kind of resume. */
-  claimWorkflowForDrive(thread: Thread, reason: string, threads?: readonly Thread[]): Promise<boolean> {
-    return claimWorkflowForDrive(this.host, thread, reason, threads);
-  }
-
-  ownsWorkflow(projectId: string, coordinatorThreadId: string, group: readonly Thread[]): Promise<boolean> {
-    return ownsWorkflow(this.host, projectId, coordinatorThreadId, group);
   }
 }
 

@@ -3,6 +3,7 @@ import { testDatabase } from '../../../database/test-database.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { WorkflowOwnershipService } from './workflow-ownership-service.ts';
+import { claimWorkflowForDrive } from './workflow-drive.ts';
 
 const PEER = 4_000_000;
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
@@ -69,7 +70,6 @@ test('nothing of a workflow goes on here while another instance runs one of its 
   };
   const owners = new WorkflowOwnershipService(engine.database, { isRunOwnerAlive: (pid) => living.has(pid) });
   engine.state.workflowOwnership = owners;
-  const workflows = engine.units['runtime-workflows'];
   await createThread('lead');
   const lead = await engine.threadManager.updateThread(TEST_PROJECT, 'lead', { assignmentRole: 'coordinator' });
   await createThread('worker');
@@ -80,17 +80,17 @@ test('nothing of a workflow goes on here while another instance runs one of its 
   checkpoints.activeTurnOwnerPid = async (_project?: string, threadId?: string) =>
     threadId === 'worker' ? PEER : null;
 
-  expect(await workflows.claimWorkflowForDrive(lead, 'test')).toBe(false);
+  expect(await claimWorkflowForDrive(engine, lead, 'test')).toBe(false);
   expect(owners.ownerPid(TEST_PROJECT, 'lead')).toBeNull();
   engine.database.run("UPDATE threads SET archived = 1 WHERE id = 'worker'");
-  expect(await workflows.claimWorkflowForDrive(lead, 'test'), 'an archived worker').toBe(false);
+  expect(await claimWorkflowForDrive(engine, lead, 'test'), 'an archived worker').toBe(false);
   living.clear();
-  expect(await workflows.claimWorkflowForDrive(worker, 'test')).toBe(true);
+  expect(await claimWorkflowForDrive(engine, worker, 'test')).toBe(true);
   expect(owners.ownerPid(TEST_PROJECT, 'lead')).toBe(process.pid);
   living.add(PEER);
-  expect(await workflows.claimWorkflowForDrive(worker, 'test')).toBe(true);
+  expect(await claimWorkflowForDrive(engine, worker, 'test')).toBe(true);
 
   await createThread('alone');
   const alone = await engine.threadManager.getThread(TEST_PROJECT, 'alone');
-  expect(await workflows.claimWorkflowForDrive(alone!, 'test')).toBe(false);
+  expect(await claimWorkflowForDrive(engine, alone!, 'test')).toBe(false);
 });
