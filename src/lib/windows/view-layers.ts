@@ -76,7 +76,8 @@ export interface FieldPicker {
 }
 
 export interface PageDialog {
-  readonly type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'sign-in';
+  /** The engine asks the first four for the page, the shell the others. */
+  readonly type: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'sign-in' | 'send-again';
   /** Who asks. */
   readonly host: string;
   readonly message: string;

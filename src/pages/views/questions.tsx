@@ -112,6 +112,7 @@ const WORDS: Record<PageDialog['type'], { kind: string; accept: string; refuse?:
   prompt: { kind: 'Prompt', accept: 'OK', refuse: 'Cancel' },
   beforeunload: { kind: 'Confirm', accept: 'Leave', refuse: 'Stay' },
   'sign-in': { kind: 'Sign-in', accept: 'Sign in', refuse: 'Cancel' },
+  'send-again': { kind: 'Confirm', accept: 'Send it again', refuse: 'Cancel' },
 };
 
 interface DialogProps {
@@ -129,8 +130,12 @@ function Dialog({ dialog: { type, host, message, defaultText }, label, place, on
   const { kind, accept, refuse } = WORDS[type];
   const hasField = type === 'prompt' || type === 'sign-in';
   const site = host || 'This page';
-  const title =
-    type === 'beforeunload' ? 'Leave this page?' : type === 'sign-in' ? `Sign in to ${site}` : `${site} says`;
+  const titles: Partial<Record<typeof type, string>> = {
+    beforeunload: 'Leave this page?',
+    'sign-in': `Sign in to ${site}`,
+    'send-again': 'Send the form again?',
+  };
+  const title = titles[type] ?? `${site} says`;
   const submit = (event: FormEvent<HTMLFormElement>): void => {
     event.preventDefault();
     const [text, password] = [...event.currentTarget.querySelectorAll('input')].map(({ value }) => value);

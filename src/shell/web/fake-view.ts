@@ -137,6 +137,7 @@ class FakeFrame implements ViewFrame {
 
 class FakeNavigation extends NavigationBase implements ViewNavigation {
   isLoading = false;
+  hasUnsavedWork = false;
   readonly #view: FakeView;
   #turn = 0;
 
@@ -175,6 +176,10 @@ class FakeNavigation extends NavigationBase implements ViewNavigation {
 
   go(by: number): void {
     this.restore({ entries: this.entries, index: this.index + by }).catch(() => {});
+  }
+
+  async mayLeave(): Promise<boolean> {
+    return !this.hasUnsavedWork;
   }
 
   stop(): void {

@@ -49,6 +49,7 @@ export class NavigationError extends Error implements NavigationFailure {
 export abstract class NavigationBase {
   url = '';
   title = '';
+  answersForm = false;
   showsErrorPage = false;
   readonly changed = new Signal();
   protected entries: readonly HistoryEntry[] = [];

@@ -54,6 +54,8 @@ export interface ViewNavigation {
   readonly isLoading: boolean;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
+  /** The page is the answer to a form, which another loading would send again. */
+  readonly answersForm: boolean;
   /** The engine's own page stands in for one that failed, or that had an error status and no content. */
   readonly showsErrorPage: boolean;
   readonly history: NavigationHistory;
@@ -61,10 +63,13 @@ export interface ViewNavigation {
   load(url: string): Promise<void>;
   /** Gives a view that has loaded nothing this history, and loads only its active entry. */
   restore(history: NavigationHistory): Promise<void>;
+  /** Asks the person first where that sends a form again. */
   reload(options?: { readonly ignoreCache?: boolean }): void;
   /** By -1 back, by 1 forward; nothing at the ends. */
   go(by: number): void;
   stop(): void;
+  /** Has the page ask about unsaved work as if it were left. It stays; false when the person wants that. */
+  mayLeave(): Promise<boolean>;
   /** Ends the script that runs. One without end keeps the page from everything else. */
   endScript(): void;
   /** The page wants another document in one of its frames, or is redirected. Other programs' addresses never load. */

@@ -1,4 +1,6 @@
 import { withTimeout } from '../../../lib/async/timing.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { isRecord } from '../../../lib/validation.ts';
 import { Vetoable } from '../../signal.ts';
 import { ABORTED, NavigationBase, NavigationError } from '../../web/navigation-base.ts';
 import type { HistoryEntry, NavigationHistory, ViewFrame, ViewNavigation } from '../../web/web.ts';
@@ -7,23 +9,37 @@ import type { Commands, Frame, PausedRequest } from '../devtools-protocol.ts';
 import type { FrameTree } from './frame-tree.ts';
 import { headerValue } from './jar-downloads.ts';
 import type { PageTarget } from './jar-process.ts';
+import { SHELL_WORLD, type Typed } from './observer-script.ts';
+import type { PageDialogs } from './page-dialogs.ts';
 import type { ViewLink } from './view-link.ts';
 
 const BLANK = 'about:blank';
 const SOURCE = 'view-source:';
 /** What the engine shows itself; every other address belongs to another program. */
 const OWN_SCHEME = /^(https?|about|blob|data|file|filesystem|javascript|view-source|devtools|chrome(-[a-z]+)?):/i;
+/** Nothing is ever asked for there. */
+const ELSEWHERE = 'http://elsewhere.invalid/';
 /** A page that has not answered by then is caught in a script. */
 const HANG_MS = 1_000;
 const HTTP_ERROR = 'ERR_HTTP_RESPONSE_CODE_FAILURE';
 const READ_ERROR = `String(globalThis.loadTimeDataRaw?.errorCode || document.querySelector('.error-code')?.textContent || 'ERR_FAILED')`;
+
+interface Leaving {
+  hasAsked: boolean;
+  hasAgreed: boolean;
+}
+
+interface PageLeft {
+  scroll?: readonly [x: number, y: number];
+  typed?: readonly Typed[];
+}
 
 type StandIn = Omit<Commands['Fetch.fulfillRequest']['params'], 'requestId'>;
 
 export class Navigation extends NavigationBase implements ViewNavigation {
   readonly #link: ViewLink;
   readonly #frames: FrameTree;
-  readonly #dismissDialog: () => void;
+  readonly #dialogs: PageDialogs;
   #entryIds: readonly number[] = [];
   /** Counts what the program asked for: only the newest wish is carried out. */
   #turn = 0;
@@ -36,6 +52,11 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   #beginsBlank = false;
   /** While a history is put back, each of its pages is answered with this title alone. */
   #standInTitle: string | undefined;
+  #sendsForm = false;
+  /** How the person has left the page. */
+  #left: PageLeft = {};
+  /** While the page is asked whether it may be left. */
+  #leaving: Leaving | undefined;
   #response: { status: number; statusText: string } | undefined;
   /** The engine names a document's source by the document's own address. */
   #sourceUrl: string | undefined;
@@ -46,11 +67,11 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   #failureTold: Promise<void> | undefined;
   #failure: NavigationError | undefined;
 
-  constructor(link: ViewLink, frames: FrameTree, dismissDialog: () => void, beginsBlank: boolean) {
+  constructor(link: ViewLink, frames: FrameTree, dialogs: PageDialogs, beginsBlank: boolean) {
     super();
     this.#link = link;
     this.#frames = frames;
-    this.#dismissDialog = dismissDialog;
+    this.#dialogs = dialogs;
     let isFirst = true;
     link.attached.subscribe((page) => {
       this.#beginsBlank = beginsBlank || !isFirst;
@@ -69,7 +90,11 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       this.#stopLoading();
     });
     frames.observed.subscribe(({ frame, report }) => {
-      if (report.kind === 'scrolled' && frame === frames.main) this.pageState = JSON.stringify([report.x, report.y]);
+      if (frame !== frames.main) return;
+      if (report.kind === 'scrolled') this.#left.scroll = [report.x, report.y];
+      else if (report.kind === 'typed') this.#left.typed = report.typed;
+      else return;
+      this.pageState = JSON.stringify(this.#left);
     });
   }
 
@@ -105,14 +130,12 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       }
       if (!isWanted()) throw new NavigationError(active.url, ABORTED);
       await this.#command(() => session.send('Page.reload', {}));
-      await this.#scrollBack(session, active.pageState);
+      await this.#putBack(active.pageState);
     });
   }
 
   reload({ ignoreCache = false } = {}): void {
-    const done = this.#isLost
-      ? this.restore(this.history)
-      : this.#carryOut(this.url, ({ session }) => this.#command(() => session.send('Page.reload', { ignoreCache })));
+    const done = this.#isLost ? this.restore(this.history) : this.#reload(ignoreCache);
     done.catch(() => {});
   }
 
@@ -136,6 +159,22 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.#link.page?.session.tell('Page.stopLoading', {});
   }
 
+  async mayLeave(): Promise<boolean> {
+    const session = this.#link.page?.session;
+    if (!session || this.isLoading || this.#hasCrashed || this.#isLost || this.url === '') return true;
+    if (this.#leaving) return false;
+    const leaving: Leaving = { hasAsked: false, hasAgreed: false };
+    this.#leaving = leaving;
+    const stop = this.#dialogs.onOpened(() => (leaving.hasAsked = true));
+    const left = session.send('Page.navigate', { url: ELSEWHERE }).catch(() => {});
+    await withTimeout(left, HANG_MS, 'The page hangs').catch(async () => {
+      if (leaving.hasAsked) await left;
+    });
+    stop();
+    this.#leaving = undefined;
+    return leaving.hasAgreed || !leaving.hasAsked;
+  }
+
   endScript(): void {
     this.#link.page?.session.tell('Runtime.terminateExecution', {});
   }
@@ -153,7 +192,12 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       this.#allows(next.href, frame, true);
       return 'refuse';
     }
+    if (request.url === ELSEWHERE) {
+      if (this.#leaving) this.#leaving.hasAgreed = true;
+      return 'refuse';
+    }
     if (isMain && this.#standInTitle !== undefined) return standIn(this.#standInTitle);
+    if (isMain) this.#sendsForm = request.method === 'POST';
     const isRedirect = paused.redirectedRequestId !== undefined;
     const isOwn = isMain && this.#isOwn && !isRedirect;
     if (isMain) this.#isOwn = false;
@@ -177,6 +221,11 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.changed.emit();
   }
 
+  async #reload(ignoreCache: boolean): Promise<void> {
+    if (this.answersForm && !(await this.#dialogs.askToSendAgain(this.url))) return;
+    await this.#carryOut(this.url, ({ session }) => this.#command(() => session.send('Page.reload', { ignoreCache })));
+  }
+
   async #carryOut(url: string, job: (page: PageTarget, isWanted: () => boolean) => Promise<void>): Promise<void> {
     const turn = ++this.#turn;
     const isWanted = (): boolean => turn === this.#turn && !this.#link.isClosed;
@@ -197,7 +246,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
 
   /** A page that waits for an answer, or is caught in a script, would never let go. */
   async #free(session: DevToolsSession): Promise<void> {
-    this.#dismissDialog();
+    this.#dialogs.answer({ accept: false });
     // Until a document has come, the engine holds every question to the page back.
     if (this.#hasCrashed || this.#isLost || this.#awaitsCommit || this.url === '') return;
     const answered = session.evaluate('0').catch(() => {});
@@ -244,9 +293,13 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     await this.#command(() => session.send('Page.navigateToHistoryEntry', { entryId }));
   }
 
-  async #scrollBack(session: DevToolsSession, pageState = ''): Promise<void> {
-    if (/^\[[\d.]+,[\d.]+\]$/.test(pageState))
-      await session.evaluate(`scrollX || scrollY || scrollTo(...${pageState})`).catch(() => {});
+  async #putBack(pageState = ''): Promise<void> {
+    const kept = parseJson(pageState);
+    const left = Array.isArray(kept) ? { scroll: kept } : kept;
+    if (!isRecord(left)) return;
+    const [scroll, typed] = [left['scroll'] ?? [0, 0], left['typed'] ?? []].map((each) => JSON.stringify(each));
+    const source = `shell.enter(${typed}); scrollX || scrollY || scrollTo(...${scroll})`;
+    await this.#frames.main.evaluate(source, { world: SHELL_WORLD }).catch(() => {});
   }
 
   #listen({ session, targetId }: PageTarget): void {
@@ -258,9 +311,10 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       void this.readHistory();
     };
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
-      if (frameId !== targetId || /sameDocument/i.test(navigationType)) return;
+      if (frameId !== targetId || /sameDocument/i.test(navigationType) || url === ELSEWHERE) return;
       this.#awaitsCommit = true;
       this.#response = undefined;
+      this.#sendsForm = false;
       if (isTold() && OWN_SCHEME.test(url)) this.signals.started.emit(url);
     });
     session.on('Page.frameStartedLoading', ({ frameId }) => {
@@ -290,7 +344,9 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.url = unreachableUrl ?? url + urlFragment;
     if (this.#sourceUrl === SOURCE + this.url) this.url = this.#sourceUrl;
     this.showsErrorPage = unreachableUrl !== undefined;
+    this.answersForm = this.#sendsForm;
     this.pageState = this.#failureTold = this.#failure = undefined;
+    this.#left = {};
     if (this.showsErrorPage && status < 400) this.#failureTold = this.#tellFailure(session, this.url);
     else this.signals.committed.emit({ url: this.url, status, statusText });
     void this.readHistory();

@@ -18,6 +18,9 @@ interface Opened {
   readonly pointer?: Point;
 }
 
+/** What was entered into a field: its place among all, its name, and its text or whether it is ticked. */
+export type Typed = readonly [at: number, name: string, value: string | boolean];
+
 export type ObserverReport =
   | { readonly kind: 'hover'; readonly cursor: string; readonly title: string; readonly link: string }
   | { readonly kind: 'menu'; readonly facts: Omit<ContextMenuFacts, 'frameUrl'> }
@@ -25,7 +28,8 @@ export type ObserverReport =
   | ({ readonly kind: 'picker'; readonly picker: FieldPicker } & Opened)
   | { readonly kind: 'copied' }
   | { readonly kind: 'zoom'; readonly wish: 'zoomIn' | 'zoomOut' }
-  | { readonly kind: 'scrolled'; readonly x: number; readonly y: number };
+  | { readonly kind: 'scrolled'; readonly x: number; readonly y: number }
+  | { readonly kind: 'typed'; readonly typed: readonly Typed[] };
 
 /** Runs in every frame, in a world that the page can't see. Tells of all that a picture of the page does not show. */
 export const OBSERVER_SCRIPT = `(() => {
@@ -153,7 +157,44 @@ export const OBSERVER_SCRIPT = `(() => {
   on('keydown', ({ key }) => { if (key === 'Escape' && document.fullscreenElement) document.exitFullscreen(); });
   if (window === top) on('scrollend', ({ target }) => { if (target === document) report({ kind: 'scrolled', x: scrollX, y: scrollY }); });
 
+  // A password stays one while the page shows it as text.
+  const secrets = new WeakSet();
+  const noteSecrets = () => document.querySelectorAll('[type=password], [autocomplete*=password], [autocomplete*=cc-], [autocomplete=one-time-code]').forEach(each => secrets.add(each));
+  const fieldsNow = () => [...document.querySelectorAll('input:not([type=hidden], [type=file], [type=submit], [type=button], [type=reset], [type=image]), textarea, select')];
+  const stateOf = each => each.matches('[type=checkbox], [type=radio]')
+    ? [each.checked, each.defaultChecked]
+    : [each.value, each.localName === 'select' ? [...each.options].find(option => option.defaultSelected)?.value ?? each.options[0]?.value : each.defaultValue];
+  function tellTyped() {
+    noteSecrets();
+    let room = 50000;
+    report({ kind: 'typed', typed: fieldsNow().flatMap((each, at) => {
+      const [value, initial] = stateOf(each);
+      return secrets.has(each) || value === initial || (room -= String(value).length + 100) < 0 ? [] : [[at, each.id || each.name, value]];
+    }) });
+  }
+  function enter(typed, waits = [200, 1000, 3000]) {
+    noteSecrets();
+    const fields = fieldsNow();
+    const missing = typed.filter(([at, name, value]) => {
+      const field = fields[at];
+      if (!field || (field.id || field.name) !== name) return true;
+      if (secrets.has(field) || stateOf(field)[0] === value) return false;
+      field[typeof value === 'boolean' ? 'checked' : 'value'] = value;
+      for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true, composed: true }));
+      return false;
+    });
+    tellTyped();
+    // Some pages make their fields only after they have loaded.
+    if (missing.length > 0 && waits.length > 0) setTimeout(() => enter(missing, waits.slice(1)), waits[0]);
+  }
+  if (window === top) {
+    let soon;
+    for (const type of ['input', 'change']) on(type, () => { clearTimeout(soon); soon = setTimeout(tellTyped, 200); });
+    for (const type of ['pointerdown', 'focusin']) on(type, noteSecrets);
+  }
+
   globalThis.shell = {
+    enter,
     choose(choice) {
       const property = field.localName === 'select' ? 'selectedIndex' : 'value';
       const chosen = field.list ? suggestions[choice].value : choice;

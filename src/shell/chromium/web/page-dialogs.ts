@@ -60,9 +60,16 @@ export class PageDialogs implements ViewDialogs {
     );
   }
 
+  async askToSendAgain(url: string): Promise<boolean> {
+    const message =
+      'This page is the answer to a form. To load it anew, the form is sent once more, with any order or payment.';
+    const dialog = { type: 'send-again', host: hostOf(url), message, defaultText: '' } as const;
+    return (await new Promise<PageDialogAnswer>((settle) => this.#ask(dialog, settle))).accept;
+  }
+
   #ask(dialog: PageDialog, settle: OpenDialog['settle']): void {
     // The engine has given up an alert when it raises the next one, and would take its answer for the new one's.
-    if (this.#open?.dialog.type === 'sign-in' || dialog.type === 'sign-in') this.answer(REFUSED);
+    if ([this.#open?.dialog, dialog].some((each) => each && isOwn(each))) this.answer(REFUSED);
     this.#open?.shown?.abort();
     this.#open = { dialog, settle };
     this.#opened.emit(dialog);
@@ -88,4 +95,5 @@ export class PageDialogs implements ViewDialogs {
   }
 }
 
+const isOwn = ({ type }: PageDialog): boolean => type === 'sign-in' || type === 'send-again';
 const hostOf = (url: string): string => URL.parse(url)?.host ?? '';

@@ -42,7 +42,7 @@ export class ChromiumView extends ViewBase implements View {
     this.frameTree = new FrameTree(link);
     this.surface = new Surface(this.id, link, jar);
     this.dialogs = new PageDialogs(this.id, link, this.surface);
-    this.navigation = new Navigation(link, this.frameTree, () => this.dialogs.answer({ accept: false }), !page);
+    this.navigation = new Navigation(link, this.frameTree, this.dialogs, !page);
     this.input = new Input(this);
     this.finder = new Finder(this.frameTree);
     this.devTools = new DevTools(this);
