@@ -2,11 +2,14 @@ import { existsSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { Browsing } from './support/browsing.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, say } from './support/person.ts';
 import { WebSite } from './support/web-site.ts';
+
+declare const api: PageApi;
 
 const FILE = Buffer.from(Array.from({ length: 600_000 }, (_, at) => at % 251));
 const HALF = FILE.length / 2;
@@ -15,6 +18,11 @@ const serve = () =>
   WebSite.serve({
     '/sign-in': '<title>Signed in</title><script>document.cookie = "who=ada; max-age=9999"</script>',
     '/who': '<script>document.title = "Hello " + (document.cookie || "stranger")</script>',
+    '/links': `<title>Links</title><body style="margin: 0">${['first', 'second'].map((name) => `<a href=/${name} style="display: block; height: 40px">${name}</a>`).join('')}`,
+    '/first': `<title>First</title><style>body { margin: 0; background: #f00 } input { display: block; height: 40px }</style>
+      <input oninput="fetch('/told?' + value)"><input type=password oninput="fetch('/told?secret')">`,
+    '/second': '<title>Second</title><body style="background: #00f" onbeforeunload="event.preventDefault()">',
+    '/told': '',
     '/docs':
       '<title>Docs</title><body style="margin: 0"><a href=/file.bin style="display: block; height: 80px">File</a>',
     // Sends the first half and then stalls, unless it is asked for the rest.
@@ -169,6 +177,68 @@ test(
     await expect.poll(() => site.requests).toContain('/who?for=two%20words');
   },
 );
+
+test('no tab is lost to the end of another, to a closed browser or to the archive', async () => {
+  using home = new TestHome();
+  using site = await serve();
+  await using app = await RunningApp.start(home, { paths: [home.makeFolder('shop')] });
+  const { page } = app;
+  const browser = await openBrowser(page);
+  const titles = () => page.getByRole('navigation', { name: 'Pages' }).locator('.opens').allInnerTexts();
+  const all = ['Links', 'First', 'Second'];
+  await browser.go(`${site.origin}/links`);
+  await browser.shows('Links');
+  await browser.click(20, 20, { button: 'middle' });
+  await browser.tab('First').waitFor();
+  await browser.click(20, 60, { button: 'middle' });
+  await expect.poll(titles).toEqual(all);
+
+  await press(page, 'Close Links');
+  await page.getByText('“Links” closed with 2 tabs that its links had opened.').waitFor();
+  await app.screenshot('global-browser-closed-together');
+  expect(await titles()).toEqual([]);
+  await press(page, 'Bring them back');
+  await browser.shows('Links');
+  expect(await titles()).toEqual(all);
+
+  /** Whose picture may lag behind its row. */
+  const isSeen = (colour: string) => expect.poll(() => browser.colourAt(300, 300)).toBe(colour);
+  await browser.tab('Second').click();
+  await isSeen('#00f');
+  await browser.click(20, 20);
+  await press(page, 'Close Second');
+  await page.getByRole('alertdialog', { name: 'Leave this page?' }).getByRole('button', { name: 'Stay' }).click();
+  expect(await titles()).toEqual(all);
+
+  const told = (text: string) => site.requests.filter((url) => url === `/told?${text}`).length;
+  await browser.tab('First').click();
+  await isSeen('#f00');
+  await browser.click(20, 20);
+  await page.keyboard.type('ada');
+  await browser.click(20, 60);
+  await page.keyboard.type('pw');
+  await expect.poll(() => told('secret')).toBe(2);
+  await page.getByRole('button', { name: 'Global browser' }).click({ button: 'right' });
+  await pick(page, 'Close browser');
+  await Browsing.open(page);
+  await browser.go(`${site.origin}/first`);
+  await browser.shows('First');
+  for (const isArchived of [true, false])
+    await page.evaluate(
+      async ([folder, archived]) => {
+        const project = await api.invoke('project:findByPath', folder);
+        if (project) await api.invoke('archive:set', 'project', project.id, archived);
+      },
+      [home.makeFolder('shop'), isArchived] as const,
+    );
+  await browser.shows('First');
+
+  await press(page, 'Global browser');
+  await browser.shows('First');
+  expect(await titles()).toEqual(all);
+  await expect.poll(() => told('ada')).toBe(2);
+  expect(told('secret')).toBe(2);
+});
 
 test('a download pauses, is named when the app quits, and goes on from its kept bytes after the next start', async () => {
   using home = new TestHome();

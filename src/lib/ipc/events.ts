@@ -12,6 +12,7 @@ import type {
   BrowserPanelTarget,
   BrowserPermissionPrompt,
   BrowserStatusOverlay,
+  BrowserPageOwner,
   BrowserTabState,
 } from '../types/browser/browser.ts';
 import type { PageKeyReport } from '../browser/shortcuts.ts';
@@ -84,6 +85,8 @@ export const appEvents = {
   'browser:state': channel<(state: BrowserTabState) => void>(),
   'browser:devToolsChanged': channel<(state: { tabId: string; open: boolean }) => void>(),
   'browser:openRequested': channel<(url: string, request: BrowserOpenRequest) => void>(),
+  /** A page has opened as many tabs as it may. */
+  'browser:linkRefused': channel<(url: string, page: BrowserPageOwner) => void>(),
   'browser:findResult': channel<(result: BrowserFindResult) => void>(),
   'browser:peekOpened': channel<(peek: BrowserPeek) => void>(),
   'browser:panelShortcut': channel<(tabId: string, target: BrowserPanelTarget) => void>(),

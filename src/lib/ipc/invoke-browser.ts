@@ -64,7 +64,7 @@ export const invokeBrowserContract = {
     channel<(tabId: string, projectId: string, threadId: string, url: string, boxId?: string | null) => void>(),
   'browser:setMuted': channel<(tabId: string, muted: boolean) => void>(),
   'browser:destroyThread': channel<(projectId: string, threadId: string) => void>(),
-  'browser:destroyProject': channel<(projectId: string) => void>(),
+  'browser:destroyProject': channel<(projectId: string, reason: TabCloseReason) => void>(),
   'browser:siteMenu':
     channel<
       (
@@ -113,6 +113,8 @@ export const invokeBrowserContract = {
   'browser:clearBookmarks': channel<() => void>(),
   'browser:answerPermission': channel<(requestId: string, decision: BrowserPermissionDecision) => void>(),
   'browser:hide': channel<(tabId: string) => void>(),
+  /** Asks the pages about unsaved work; false when the user stays with one. */
+  'browser:mayLeave': channel<(tabIds: string[]) => boolean>(),
   'browser:destroy': channel<(tabId: string, reason: TabCloseReason) => void>(),
   'browser:runShortcut': channel<(tabId: string, action: BrowserPageAction) => void>(),
   'browser:stop': channel<(tabId: string) => void>(),

@@ -13,7 +13,7 @@ export class BrowserHooks {
   readonly jarEmptied = new Hook<[jar: BrowserJar]>('browser jar emptied');
   /** Waited for, before its storage goes; `forever` when its box or project is deleted. */
   readonly erasingJar = new Hook<[jar: BrowserJar, forever: boolean]>('browser jar being erased');
-  /** The project's tabs and their histories are gone. */
+  /** The project's tabs and their histories are gone for good. */
   readonly projectDropped = new Hook<[projectId: string]>('browser project dropped');
 
   /** Before it loads anything: the time to listen to `tab.view`. */

@@ -31,7 +31,7 @@ export async function startBrowser(
   browser.configuration.follow(await storage.getConfig());
   hooks.settingsChanged.add((config) => browser.configuration.follow(config));
   hooks.threadDeleted.add((projectId, threadId) =>
-    browser.tabs.dropOwnedBy((owner) => owner.projectId === projectId && owner.threadId === threadId),
+    browser.tabs.releaseOwnedBy((owner) => owner.projectId === projectId && owner.threadId === threadId),
   );
   hooks.windowReleased.add(() => browser.lifecycle.release());
   hooks.downloadsInFlight.push(() => browser.downloads.inFlight());

@@ -6,6 +6,7 @@ import type {
 } from '../../lib/types/browser/browser.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
 
 export const DOCK_TABS_KEY = 'browser-tabs';
 
@@ -46,9 +47,17 @@ class BrowserNews {
     this.finding.update((now) => ({ tabId, text: now?.text ?? '', wishes: (now?.wishes ?? 0) + 1 }));
   }
 
-  forget(tabId: string): void {
-    this.states.update((states) => new Map([...states].filter(([id]) => id !== tabId)));
+  forget(tabIds: Iterable<string>): void {
+    const gone = new Set(tabIds);
+    this.states.update((states) => new Map([...states].filter(([id]) => !gone.has(id))));
   }
 }
 
 export const browserNewsOf = perWorkspace(({ api }) => new BrowserNews(api));
+
+/** Has them ask about unsaved work; all of them by default. False when the reader stays with one. */
+export async function mayLeavePages(workspace: Workspace, tabIds?: ReadonlySet<string>): Promise<boolean> {
+  const live = new Set(browserNewsOf(workspace).states.get().keys());
+  const asked = [...(tabIds ? live.intersection(tabIds) : live)];
+  return asked.length === 0 || (await workspace.api.invoke('browser:mayLeave', asked).catch(() => true));
+}

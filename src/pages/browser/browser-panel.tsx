@@ -27,20 +27,15 @@ export function BrowserPanel({ thread }: DockProps) {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
   const tabs = dockTabsOf(workspace);
-  const list = useStore(tabs.list);
-  const rows = list.rows.filter((each) => each.projectId === projectId);
-  const row = rows.find(({ tabId }) => tabId === list.active[projectId]) ?? rows[0];
+  useStore(tabs.list.store);
+  const rows = tabs.tabsOf(projectId);
+  const row = tabs.front(projectId);
   const state = useTabState(row?.tabId);
   useBrowserKeys({
     tabId: row?.tabId,
     area: '.dock *, .head-dock *',
   });
 
-  const go = (url: string): void => {
-    const tab = row ?? tabs.open({ projectId, threadId }, url);
-    void notices.attempt(() => api.invoke('browser:navigate', tab.tabId, projectId, tab.threadId, url, tab.boxId));
-    if (!state) tabs.aim(tab.tabId, url);
-  };
   const askToClear = (): void =>
     workspace.asked.set({
       title: 'Clear this browser?',
@@ -61,8 +56,8 @@ export function BrowserPanel({ thread }: DockProps) {
         <TabStrip
           rows={rows}
           active={row}
-          onActivate={(each) => tabs.activate(each)}
-          onClose={(each) => tabs.close(each)}
+          onActivate={({ tabId }) => tabs.activate(tabId)}
+          onClose={({ tabId }) => void tabs.close(tabId)}
           onNew={() => tabs.open({ projectId, threadId })}
         />
       }
@@ -70,10 +65,19 @@ export function BrowserPanel({ thread }: DockProps) {
       line={row?.url && <AgentLine row={row} thread={thread} />}
       toolbar={
         <>
-          <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />
+          <PageControls
+            row={row}
+            addressWanted={tabs.addressWanted}
+            onGo={(url) => tabs.go({ projectId, threadId }, url)}
+          />
           <PageTools row={row} thread={thread} />
-          {row && <ExtensionButtons row={row} onOpen={(url) => tabs.open(row, url)} />}
-          {row && <BoxPick row={row} onPick={(boxId) => tabs.reopenInBox(row, boxId)} />}
+          {row && (
+            <ExtensionButtons
+              row={row}
+              onOpen={(url) => tabs.open({ projectId, threadId, boxId: row.boxId, url }, { besideId: row.tabId })}
+            />
+          )}
+          {row && <BoxPick row={row} onPick={(boxId) => void tabs.reopenInBox(row.tabId, boxId)} />}
           <DownloadsButton projectId={projectId} />
           <Menu entries={more} trigger={<IconButton label="More" icon={Ellipsis} />} />
         </>

@@ -1,4 +1,5 @@
 import { lazy } from '../../lib/async/lazy.ts';
+import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
@@ -13,14 +14,21 @@ export const browser: Feature = {
     const { api } = workspace;
     const dockTabs = lazy(async () => (await import('./dock-tabs.ts')).dockTabsOf(workspace));
     browserNewsOf(workspace);
-    api.on('browser:openRequested', (url, request) => void dockTabs().then((tabs) => tabs.adopt(url, request)));
+    api.on('browser:openRequested', (url, request) => {
+      if (request.projectId === GLOBAL_BROWSER_PROJECT_ID) return;
+      void dockTabs().then((tabs) => tabs.adopt(url, request));
+      if (request.reveal && workspace.currentThread()?.projectId === request.projectId)
+        workspace.navigation.seatInDock('browser');
+    });
+    api.on('browser:linkRefused', (url, page) => void dockTabs().then((tabs) => tabs.offer(url, page)));
     api.on('browser:panelShortcut', (tabId, target) => void dockTabs().then((tabs) => tabs.follow(tabId, target)));
     // One of the app's own chords, pressed in a page.
     api.on('browser:pageKey', ({ key, code, repeat, meta: metaKey, control: ctrlKey, shift: shiftKey, alt: altKey }) =>
       dispatchEvent(new KeyboardEvent('keydown', { key, code, repeat, metaKey, ctrlKey, shiftKey, altKey })),
     );
     api.on('thread:deleted', ({ id }) => {
-      if (localStorage.getItem(DOCK_TABS_KEY)?.includes(id)) void dockTabs().then((tabs) => tabs.forgetThread(id));
+      if (localStorage.getItem(DOCK_TABS_KEY)?.includes(id))
+        void dockTabs().then((tabs) => tabs.forget((tab) => tab.threadId === id));
     });
   },
   dockTabs: [
@@ -31,7 +39,7 @@ export const browser: Feature = {
       Panel: later(async () => (await import('./browser-panel.tsx')).BrowserPanel),
       parts: async (workspace, { projectId }) =>
         localStorage.getItem(DOCK_TABS_KEY)?.includes(projectId)
-          ? (await import('./dock-tabs.ts')).dockTabsOf(workspace).partsOf(projectId)
+          ? (await import('./dock-tabs.ts')).dockPartsOf(workspace, projectId)
           : [],
     },
   ],

@@ -1,7 +1,9 @@
 import type { GlobalBrowserBox, GlobalBrowserTabsSnapshot } from '../../lib/types/browser/browser-library.ts';
+import { GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID } from '../../lib/types/thread.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import type { Tab } from './tab-row.ts';
 
 const SAVE_DELAY_MS = 400;
 
@@ -36,21 +38,43 @@ export class KeptList<Snapshot> {
   }
 }
 
-export const NO_TABS: GlobalBrowserTabsSnapshot = {
-  tabs: [],
-  groups: [],
-  boxes: [],
-  defaultBoxId: null,
-  activeTabId: null,
-};
+/** What the pages hold of the tabs of the global browser, or of those of all projects, which have no groups and boxes of their own. */
+export interface BrowserRows extends Omit<GlobalBrowserTabsSnapshot, 'tabs' | 'activeTabId'> {
+  readonly tabs: readonly Tab[];
+  /** The tabs at the front, by project. */
+  readonly active: Readonly<Record<string, string>>;
+}
+
+export const NO_TABS: BrowserRows = { tabs: [], groups: [], boxes: [], defaultBoxId: null, active: {} };
+
+export const GLOBAL_BROWSER = { projectId: GLOBAL_BROWSER_PROJECT_ID, threadId: GLOBAL_BROWSER_THREAD_ID };
+
+function rowsOf({ tabs, activeTabId, ...rest }: GlobalBrowserTabsSnapshot): BrowserRows {
+  return {
+    ...rest,
+    tabs: tabs.map(({ id, ...tab }) => ({ ...tab, ...GLOBAL_BROWSER, tabId: id })),
+    active: activeTabId ? { [GLOBAL_BROWSER_PROJECT_ID]: activeTabId } : {},
+  };
+}
+
+function snapshotOf({ tabs, active, ...rest }: BrowserRows): GlobalBrowserTabsSnapshot {
+  return {
+    ...rest,
+    tabs: tabs.map(({ tabId, projectId: _project, threadId: _thread, ...tab }) => ({ ...tab, id: tabId })),
+    activeTabId: active[GLOBAL_BROWSER_PROJECT_ID] ?? null,
+  };
+}
 
 /** The global browser's tabs, and the boxes that the dock's tabs may pick as well. */
 export const globalTabListOf = perWorkspace(
   (workspace) =>
-    new KeptList(
+    new KeptList<BrowserRows>(
       workspace,
-      async () => (await workspace.api.invoke('browser:loadTabs')) ?? NO_TABS,
-      (snapshot) => workspace.api.invoke('browser:saveTabs', snapshot),
+      async () => {
+        const stored = await workspace.api.invoke('browser:loadTabs');
+        return stored ? rowsOf(stored) : NO_TABS;
+      },
+      (rows) => workspace.api.invoke('browser:saveTabs', snapshotOf(rows)),
     ),
 );
 

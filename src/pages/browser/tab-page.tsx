@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import type { BrowserBounds, BrowserLoadError } from '../../lib/types/browser/browser.ts';
 import { useStore } from '../state/store.ts';
@@ -50,22 +50,40 @@ function PageOrReason({ row, name }: { row: TabRow | undefined; name?: string })
     );
   }
 
-  const place = async (bounds: BrowserBounds, isNew: boolean): Promise<void> => {
-    if (!isNew && state) return api.send('browser:setBounds', tabId, bounds);
-    const shown = await api.invoke('browser:show', tabId, projectId, threadId, url, bounds, boxId);
-    if (shown) browserNewsOf(workspace).take(shown);
-  };
   return (
     <>
       {!state?.url && <WorkingLine>Opening {name ?? site}</WorkingLine>}
-      <ViewPlace
-        label={nameOfTab(row)}
-        onPlaced={(bounds, isNew) => void notices.attempt(() => place(bounds, isNew))}
-        onHidden={() => void notices.attempt(() => api.invoke('browser:hide', tabId))}
-      />
+      <PagePlace row={row} />
       <LinkStatus />
     </>
   );
+}
+
+function PagePlace({ row }: { row: TabRow }) {
+  const { tabId, projectId, threadId, boxId, url } = row;
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const frame = useRef<BrowserBounds>(null);
+  const hasPage = useTabState(tabId) !== undefined;
+  const show = async (bounds: BrowserBounds): Promise<void> => {
+    const shown = await api.invoke('browser:show', tabId, projectId, threadId, url, bounds, boxId);
+    if (shown) browserNewsOf(workspace).take(shown);
+  };
+  const place = (bounds: BrowserBounds, isNew: boolean): void => {
+    frame.current = bounds;
+    if (!isNew && hasPage) api.send('browser:setBounds', tabId, bounds);
+    else void notices.attempt(() => show(bounds));
+  };
+  const hide = (): void => {
+    frame.current = null;
+    void notices.attempt(() => api.invoke('browser:hide', tabId));
+  };
+  // A page that ends before the reader's eyes, as when it moves to another box, comes back at once.
+  const showAgain = useEffectEvent(() => frame.current && place(frame.current, true));
+  useEffect(() => {
+    if (!hasPage) showAgain();
+  }, [hasPage]);
+  return <ViewPlace label={nameOfTab(row)} onPlaced={place} onHidden={hide} />;
 }
 
 function LinkStatus() {

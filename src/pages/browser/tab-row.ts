@@ -1,3 +1,5 @@
+import { NO_APPEARANCE } from '../../lib/browser/library.ts';
+import type { GlobalBrowserTab } from '../../lib/types/browser/browser-library.ts';
 import type { BrowserPageOwner, BrowserTabState } from '../../lib/types/browser/browser.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -11,8 +13,34 @@ export interface TabRow extends BrowserPageOwner {
   readonly favicon: string | null;
 }
 
-export const nameOfTab = ({ title, url }: Pick<TabRow, 'title' | 'url'>): string =>
-  title || URL.parse(url)?.host || (url.startsWith('view-source:') ? url : 'New tab');
+/** A row of a browser's own list. Only the global browser shows groups, pins and what the user has chosen for a tab. */
+export type Tab = TabRow & Omit<GlobalBrowserTab, 'id'>;
+
+export const NEW_TAB: Omit<Tab, 'tabId' | 'projectId' | 'threadId'> = {
+  title: '',
+  customTitle: null,
+  url: '',
+  favicon: null,
+  groupId: null,
+  boxId: null,
+  createdAt: 0,
+  lastUsedAt: 0,
+  hibernated: false,
+  pinned: false,
+  pinnedAt: null,
+  assistantThreadId: null,
+  ...NO_APPEARANCE,
+};
+
+/** Whether its page can be loaded again; the blank one of a pop-up can't. */
+export const canReturn = ({ url }: Pick<TabRow, 'url'>): boolean => url !== '' && !url.startsWith('about:');
+
+export const nameOfTab = ({
+  customTitle,
+  title,
+  url,
+}: Pick<TabRow, 'title' | 'url'> & { customTitle?: string | null }): string =>
+  customTitle || title || URL.parse(url)?.host || (url.startsWith('view-source:') ? url : 'New tab');
 
 /** Undefined while the tab has no page. */
 export function useTabState(tabId: string | undefined): BrowserTabState | undefined {

@@ -13,6 +13,6 @@ export async function openInBrowser(workspace: Workspace, place: FilePlace, path
   if (!served) return;
   if (!thread) return void window.open(served.url, '_blank', 'noreferrer');
   const { dockTabsOf } = await import('../browser/dock-tabs.ts');
-  dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id }, served.url);
+  dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id, url: served.url });
   navigation.openDock('browser');
 }

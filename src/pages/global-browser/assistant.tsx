@@ -1,10 +1,9 @@
 import { Ellipsis } from 'lucide-react';
 import { useEffect } from 'react';
 import { NO_APPEARANCE } from '../../lib/browser/library.ts';
-import type { GlobalBrowserTab } from '../../lib/types/browser/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import { menuPoint } from '../browser/menu-point.ts';
-import { useTabState } from '../browser/tab-row.ts';
+import { useTabState, type Tab } from '../browser/tab-row.ts';
 import { ConversationWithComposer } from '../conversation/conversation-view.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
@@ -14,14 +13,14 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { askFirst, askForName } from './editing.ts';
 import { globalTabsOf } from './global-tabs.ts';
 
-export async function beginConversation(workspace: Workspace, tab: GlobalBrowserTab): Promise<void> {
+export async function beginConversation(workspace: Workspace, tab: Tab): Promise<void> {
   await workspace.api.invoke('browser:ensureScope');
   const thread = await workspace.threads.create({ projectId: GLOBAL_BROWSER_PROJECT_ID, providerId: 'default' });
-  if (thread) globalTabsOf(workspace).change(tab.id, { assistantThreadId: thread.id });
+  if (thread) globalTabsOf(workspace).change(tab.tabId, { assistantThreadId: thread.id });
 }
 
 /** The conversation of a tab. It is the window's open thread while it is shown; then the one from before is again. */
-export function Assistant({ tab }: { tab: GlobalBrowserTab | undefined }) {
+export function Assistant({ tab }: { tab: Tab | undefined }) {
   const workspace = useWorkspace();
   const { api, threads, navigation, notices } = workspace;
   const threadId = tab?.assistantThreadId ?? '';
@@ -67,18 +66,18 @@ export function Assistant({ tab }: { tab: GlobalBrowserTab | undefined }) {
   );
 }
 
-function Conversation({ tab, thread }: { tab: GlobalBrowserTab; thread: Thread }) {
+function Conversation({ tab, thread }: { tab: Tab; thread: Thread }) {
   const workspace = useWorkspace();
   const { api, navigation, notices } = workspace;
   const open = useStore(workspace.open);
-  const hasPage = useTabState(tab.id) !== undefined;
+  const hasPage = useTabState(tab.tabId) !== undefined;
   useEffect(() => {
     navigation.cardFocus.set(false);
     navigation.openThreadAside(thread.id);
   }, [navigation, thread.id]);
   useEffect(() => {
-    if (hasPage) void notices.attempt(() => api.invoke('browser:bindAssistantPage', thread.id, tab.id));
-  }, [api, notices, hasPage, thread.id, tab.id]);
+    if (hasPage) void notices.attempt(() => api.invoke('browser:bindAssistantPage', thread.id, tab.tabId));
+  }, [api, notices, hasPage, thread.id, tab.tabId]);
   const showMenu = (at: [number, number]): void =>
     void notices.attempt(() => showConversationMenu(workspace, thread, at));
   return (

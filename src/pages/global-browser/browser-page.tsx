@@ -1,13 +1,13 @@
 import { ChevronDown, MessageSquare, PanelLeft, Star } from 'lucide-react';
 import { useEffect, useEffectEvent, type FC } from 'react';
 import { normalizeBrowserLibraryUrl } from '../../lib/browser/addresses.ts';
-import type { GlobalBrowserTab } from '../../lib/types/browser/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { DownloadsButton } from '../browser/jar-controls.tsx';
-import { useBoxes } from '../browser/kept-list.ts';
+import { GLOBAL_BROWSER, useBoxes } from '../browser/kept-list.ts';
 import { PageControls } from '../browser/page-controls.tsx';
 import { pageEntries } from '../browser/page-entries.ts';
 import { TabPage } from '../browser/tab-page.tsx';
+import type { Tab } from '../browser/tab-row.ts';
 import { stepAmong, useBrowserKeys } from '../browser/use-browser-keys.ts';
 import { EXTENSIONS_PAGE } from '../extensions/extension-actions.ts';
 import { ExtensionButtons } from '../extensions/extension-buttons.tsx';
@@ -24,7 +24,7 @@ import { useKept } from '../ui/use-kept.ts';
 import { Assistant, beginConversation } from './assistant.tsx';
 import { EditingDialog } from './editing-dialog.tsx';
 import { askForNewBox } from './editing.ts';
-import { globalTabsOf, rowOf, sectionsOf } from './global-tabs.ts';
+import { frontOf, globalTabsOf, sectionsOf } from './global-tabs.ts';
 import { BoxesSheet, DownloadsSheet } from './jar-sheets.tsx';
 import { BookmarksSheet, HistorySheet, MoreMenu, NewTab } from './library-sheets.tsx';
 import { bookmarkOf, libraryOf } from './library.ts';
@@ -49,14 +49,14 @@ export function BrowserPage({ subject }: SubjectProps) {
   const list = useStore(tabs.list.store);
   const [pane, setPane] = useKept('browser-pane', ['stands', 'floats'], 'stands');
   const [side, setSide] = useKept('browser-assistant', ['closed', 'open'], 'closed');
-  const tab = list?.tabs.find(({ id }) => id === list.activeTabId);
+  const tab = frontOf(tabs);
   const Sheet = SHEETS[subject ?? ''];
   const showConversation = useEffectEvent((threadId: string) => {
     const owner = tabs.now.tabs.find(({ assistantThreadId }) => assistantThreadId === threadId);
     // It has outlived its tab.
     if (!owner) return workspace.navigation.openThread(threadId);
     setSide('open');
-    tabs.activate(owner.id);
+    tabs.activate(owner.tabId);
   });
   const soughtThreadId = list && !Sheet ? subject : undefined;
   useEffect(() => {
@@ -97,32 +97,31 @@ export function BrowserPage({ subject }: SubjectProps) {
   );
 }
 
-function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
+function TabStage({ tab }: { tab: Tab | undefined }) {
   const workspace = useWorkspace();
   const { navigation } = workspace;
   const tabs = globalTabsOf(workspace);
-  const row = tab && rowOf(tab);
   const windows = sideWindowsOf(workspace);
-  const frontId = useStore(windows.peek)?.tabId ?? tab?.id;
+  const frontId = useStore(windows.peek)?.tabId ?? tab?.tabId;
   useBrowserKeys({
     tabId: frontId,
     area: ':is(.frame, .head-wide) :not(.tab-assistant, .tab-assistant *)',
     onSwitch: (by) => {
       const next = stepAmong(
         sectionsOf(tabs.now).flatMap((section) => section.tabs),
-        tabs.active,
+        frontOf(tabs),
         by,
       );
-      if (next) tabs.activate(next.id);
+      if (next) tabs.activate(next.tabId);
     },
   });
   // Whoever opens an empty browser wants to type an address.
   useEffect(() => {
-    if (!tabs.active?.url) tabs.wantAddress();
+    if (!frontOf(tabs)?.url) tabs.wantAddress();
   }, [tabs]);
   const go = (url: string): void => {
     windows.closePeek();
-    tabs.go(url);
+    tabs.go(GLOBAL_BROWSER, url);
   };
   const more = (): MenuEntry[] => [
     ...['History', 'Bookmarks', 'Downloads', 'Boxes'].map((label) => ({
@@ -130,7 +129,12 @@ function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
       run: () => navigation.openPage('browser', label.toLowerCase()),
     })),
     { label: 'Extensions', run: () => navigation.openPage(EXTENSIONS_PAGE) },
-    { label: 'Reopen the closed tab', apart: true, disabled: !tabs.canReopen, run: () => tabs.reopen() },
+    {
+      label: 'Reopen the closed tab',
+      apart: true,
+      disabled: !tabs.lastClosed(GLOBAL_BROWSER_PROJECT_ID),
+      run: () => tabs.reopen(GLOBAL_BROWSER_PROJECT_ID),
+    },
     ...pageEntries(workspace, frontId),
     { label: 'Settings', run: () => navigation.openSettings('general', 'Search engine') },
   ];
@@ -138,13 +142,13 @@ function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
     <Stage
       toolbar={
         <>
-          <PageControls row={row} addressWanted={tabs.addressWanted} onGo={go} />
+          <PageControls row={tab} addressWanted={tabs.addressWanted} onGo={go} />
           {tab && <BoxOfTab tab={tab} />}
           {tab && <BookmarkStar tab={tab} />}
-          {row && (
+          {tab && (
             <ExtensionButtons
-              row={row}
-              onOpen={(url) => tabs.open({ url, boxId: row.boxId }, { besideId: row.tabId })}
+              row={tab}
+              onOpen={(url) => tabs.open({ ...GLOBAL_BROWSER, url, boxId: tab.boxId }, { besideId: tab.tabId })}
             />
           )}
           <DownloadsButton projectId={GLOBAL_BROWSER_PROJECT_ID} />
@@ -152,19 +156,23 @@ function TabStage({ tab }: { tab: GlobalBrowserTab | undefined }) {
         </>
       }
     >
-      <WithSideWindows tabId={tab?.id}>
-        <WithExtensionWindows tabId={tab?.id}>
-          {tab?.url ? <TabPage key={tab.id} row={row} /> : <NewTab boxId={tab ? tab.boxId : tabs.now.defaultBoxId} />}
+      <WithSideWindows tabId={tab?.tabId}>
+        <WithExtensionWindows tabId={tab?.tabId}>
+          {tab?.url ? (
+            <TabPage key={tab.tabId} row={tab} />
+          ) : (
+            <NewTab boxId={tab ? tab.boxId : tabs.now.defaultBoxId} />
+          )}
         </WithExtensionWindows>
       </WithSideWindows>
     </Stage>
   );
 }
 
-function BoxOfTab({ tab }: { tab: GlobalBrowserTab }) {
+function BoxOfTab({ tab }: { tab: Tab }) {
   const workspace = useWorkspace();
   const boxes = useBoxes();
-  const reopenIn = (boxId: string | null): void => globalTabsOf(workspace).reopenInBox(tab.id, boxId);
+  const reopenIn = (boxId: string | null): void => void globalTabsOf(workspace).reopenInBox(tab.tabId, boxId);
   const entries = (): MenuEntry[] => [
     ...[{ id: null, name: 'No box' }, ...boxes].map(({ id, name }, key) => ({
       key,
@@ -183,7 +191,7 @@ function BoxOfTab({ tab }: { tab: GlobalBrowserTab }) {
   return <Menu entries={entries} trigger={trigger} />;
 }
 
-function BookmarkStar({ tab }: { tab: GlobalBrowserTab }) {
+function BookmarkStar({ tab }: { tab: Tab }) {
   const library = libraryOf(useWorkspace());
   const isKept = useSelected(library.bookmarks.store, (list) => bookmarkOf(list, tab) !== undefined);
   return (

@@ -3,6 +3,7 @@ import { useEffect, useState, type MouseEvent } from 'react';
 import { lazy } from '../../lib/async/lazy.ts';
 import type { BrowserSitePermissions } from '../../lib/types/browser/browser-chrome.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
+import { globalTabListOf } from '../browser/kept-list.ts';
 import { menuPoint } from '../browser/menu-point.ts';
 import type { Command, Feature } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -14,13 +15,14 @@ const SitePermissions = later(async () => (await import('./site-permissions.tsx'
 export const globalBrowser: Feature = {
   start: (workspace) => {
     const globalTabs = lazy(async () => {
-      const tabs = (await import('./global-tabs.ts')).globalTabsOf(workspace);
-      await tabs.list.loaded;
-      return tabs;
+      const { globalTabsOf } = await import('./global-tabs.ts');
+      await globalTabListOf(workspace).loaded;
+      return globalTabsOf(workspace);
     });
     workspace.api.on('browser:openRequested', (url, request) => {
       if (request.projectId === GLOBAL_BROWSER_PROJECT_ID) void globalTabs().then((tabs) => tabs.adopt(url, request));
     });
+    workspace.api.on('browser:linkRefused', (url, page) => void globalTabs().then((tabs) => tabs.offer(url, page)));
     workspace.api.on(
       'browser:panelShortcut',
       (tabId, target) => void globalTabs().then((tabs) => tabs.follow(tabId, target)),

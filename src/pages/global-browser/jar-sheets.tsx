@@ -3,7 +3,7 @@ import type { BrowserDownload, BrowserDownloadAction } from '../../lib/types/bro
 import type { GlobalBrowserBox } from '../../lib/types/browser/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { useDownloads } from '../browser/downloads.ts';
-import { NO_TABS } from '../browser/kept-list.ts';
+import { GLOBAL_BROWSER, NO_TABS } from '../browser/kept-list.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -14,7 +14,7 @@ import type { MenuEntry } from '../ui/menu.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { askFirst, askForName, askForNewBox } from './editing.ts';
-import { globalTabsOf } from './global-tabs.ts';
+import { deleteBox, globalTabsOf } from './global-tabs.ts';
 import { MoreMenu } from './library-sheets.tsx';
 import { changed } from './library.ts';
 import { lookOf } from './site-mark.tsx';
@@ -121,10 +121,10 @@ function boxMenu(workspace: Workspace, box: GlobalBrowserBox): MenuEntry[] {
       'Delete',
       `Delete the ${name} box?`,
       'Its tabs close everywhere. Its sign-ins, history and bookmarks go for good.',
-      () => tabs.deleteBox(id),
+      () => deleteBox(workspace, id),
     );
   return [
-    { label: 'New tab in this box', run: () => tabs.open({ boxId: id }) },
+    { label: 'New tab in this box', run: () => tabs.open({ ...GLOBAL_BROWSER, boxId: id }) },
     {
       label: 'Open new tabs here',
       checked: isDefault,

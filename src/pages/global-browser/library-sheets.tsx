@@ -7,7 +7,7 @@ import {
   NO_APPEARANCE,
 } from '../../lib/browser/library.ts';
 import type { BrowserBookmark, BrowserBookmarkGroup } from '../../lib/types/browser/browser-library.ts';
-import { useBoxes } from '../browser/kept-list.ts';
+import { GLOBAL_BROWSER, useBoxes } from '../browser/kept-list.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
@@ -20,7 +20,7 @@ import { useAnswer } from '../ui/use-answer.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { useNow } from '../ui/use-now.ts';
 import { askFirst, askForName } from './editing.ts';
-import { globalTabsOf } from './global-tabs.ts';
+import { frontOf, globalTabsOf } from './global-tabs.ts';
 import { changed, historyIn, libraryOf } from './library.ts';
 import { SiteMark } from './site-mark.tsx';
 
@@ -57,7 +57,7 @@ function SiteLine({
 function useNarrowing(label: string) {
   const tabs = globalTabsOf(useWorkspace());
   const boxes = useBoxes();
-  const [boxId, setBoxId] = useState(tabs.active?.boxId ?? null);
+  const [boxId, setBoxId] = useState(frontOf(tabs)?.boxId ?? null);
   const [query, setQuery] = useState('');
   const [most, setMost] = useState(LINES_AT_ONCE);
   const words = query.toLowerCase().split(/\s+/);
@@ -66,7 +66,7 @@ function useNarrowing(label: string) {
     boxId,
     most,
     matches: ({ title, url }: Site) => words.every((word) => `${title} ${url}`.toLowerCase().includes(word)),
-    open: ({ url, title }: Site) => void tabs.open({ url, title, boxId }),
+    open: ({ url, title }: Site) => void tabs.open({ ...GLOBAL_BROWSER, url, title, boxId }),
     controls: (
       <>
         <input
@@ -275,7 +275,11 @@ export function NewTab({ boxId }: { boxId: string | null }) {
           <Fragment key={title}>
             {sites.length > 0 && <DetailHeading title={title} />}
             {sites.slice(0, ON_A_NEW_TAB).map((site) => (
-              <SiteLine key={site.url} site={site} onOpen={() => globalTabsOf(workspace).go(site.url)} />
+              <SiteLine
+                key={site.url}
+                site={site}
+                onOpen={() => globalTabsOf(workspace).go(GLOBAL_BROWSER, site.url)}
+              />
             ))}
           </Fragment>
         ))}

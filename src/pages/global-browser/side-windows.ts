@@ -5,7 +5,7 @@ import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { layersOf } from '../views/layers.ts';
 import { askForNewBox } from './editing.ts';
-import { globalTabsOf } from './global-tabs.ts';
+import { frontOf, globalTabsOf } from './global-tabs.ts';
 
 export interface OpenPeek extends BrowserPeek {
   /** The page below it, which is parked meanwhile. */
@@ -43,7 +43,7 @@ class SideWindows {
       const peek = this.peek.get();
       // One that was kept has a row now.
       if (peek && tabs.find(peek.tabId)) this.peek.set(null);
-      else if (peek && peek.sourceTabId !== tabs.now.activeTabId) this.closePeek();
+      else if (peek && peek.sourceTabId !== frontOf(tabs)?.tabId) this.closePeek();
     });
   }
 
@@ -61,7 +61,7 @@ class SideWindows {
   /** The tab is given up only once its page stands at the side. */
   async moveTabHere(tabId: string, url: string): Promise<void> {
     const { api, notices } = this.#workspace;
-    if (await api.invoke('browser:moveTabToSidePanel', tabId, url)) globalTabsOf(this.#workspace).close(tabId);
+    if (await api.invoke('browser:moveTabToSidePanel', tabId, url)) await globalTabsOf(this.#workspace).moveAway(tabId);
     else notices.fail('This tab could not be moved to the side panel.');
   }
 

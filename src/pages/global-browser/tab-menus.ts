@@ -1,14 +1,17 @@
 import { normalizeBrowserLibraryUrl } from '../../lib/browser/addresses.ts';
 import { MAX_BROWSER_TAB_GROUPS } from '../../lib/browser/library.ts';
 import type { BrowserTabAction, BrowserTabSelectionChoice } from '../../lib/types/browser/browser-chrome.ts';
-import type { GlobalBrowserTab, GlobalBrowserTabGroup } from '../../lib/types/browser/browser-library.ts';
+import type { GlobalBrowserTabGroup } from '../../lib/types/browser/browser-library.ts';
 import type { NamedChoice } from '../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { browserNewsOf } from '../browser/browser-news.ts';
+import { GLOBAL_BROWSER, globalTabListOf } from '../browser/kept-list.ts';
+import type { TabList } from '../browser/tab-list.ts';
+import type { Tab } from '../browser/tab-row.ts';
 import type { Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import { askFirst, askForName, askForNewGroup, editingOf } from './editing.ts';
-import { globalTabsOf } from './global-tabs.ts';
+import { changeGroup, frontOf, globalTabsOf, ungroup } from './global-tabs.ts';
 import { bookmarkOf, libraryOf } from './library.ts';
 import { sideWindowsOf } from './side-windows.ts';
 
@@ -22,19 +25,19 @@ function choicesOf(workspace: Workspace): { groups: NamedChoice[]; boxes: NamedC
 
 export async function showNewTabMenu(workspace: Workspace, at: At): Promise<void> {
   const tabs = globalTabsOf(workspace);
-  const { active } = tabs;
+  const front = frontOf(tabs);
   const input = {
     ...choicesOf(workspace),
     groupId: null,
     boxId: tabs.now.defaultBoxId,
-    anchored: active !== undefined,
+    anchored: front !== undefined,
   };
   const choice = await workspace.api.invoke('browser:newTabMenu', input, ...at);
-  if (choice?.action === 'new') tabs.open({ groupId: choice.groupId, boxId: choice.boxId });
-  else if (choice && active)
+  if (choice?.action === 'new') tabs.open({ ...GLOBAL_BROWSER, groupId: choice.groupId, boxId: choice.boxId });
+  else if (choice && front)
     tabs.open(
-      { groupId: active.groupId, boxId: active.boxId },
-      { besideId: active.id, before: choice.action === 'before' },
+      { ...GLOBAL_BROWSER, groupId: front.groupId, boxId: front.boxId },
+      { besideId: front.tabId, before: choice.action === 'before' },
     );
 }
 
@@ -54,14 +57,14 @@ function moveTabs(workspace: Workspace, tabIds: readonly string[], choice: Brows
   if (choice.action === 'createGroup') return askForNewGroup(workspace, tabIds);
   for (const id of tabIds) {
     if (choice.action === 'moveToGroup') tabs.change(id, { groupId: choice.groupId });
-    else tabs.reopenInBox(id, choice.boxId);
+    else void tabs.reopenInBox(id, choice.boxId);
   }
 }
 
-export async function showTabMenu(workspace: Workspace, tab: GlobalBrowserTab, at: At): Promise<void> {
+export async function showTabMenu(workspace: Workspace, tab: Tab, at: At): Promise<void> {
   const { api } = workspace;
   const [tabs, library] = [globalTabsOf(workspace), libraryOf(workspace)];
-  const { id, url, title, groupId, boxId, pinned } = tab;
+  const { tabId: id, url, title, groupId, boxId, pinned } = tab;
   const state = browserNewsOf(workspace).states.get().get(id);
   const input = {
     ...choicesOf(workspace),
@@ -74,8 +77,8 @@ export async function showTabMenu(workspace: Workspace, tab: GlobalBrowserTab, a
     bookmarkAvailable: normalizeBrowserLibraryUrl(url) !== null,
     bookmarked: bookmarkOf(library.bookmarks.store.get(), tab) !== undefined,
     hibernated: !state,
-    active: tabs.now.activeTabId === id,
-    canReopenClosedTab: tabs.canReopen,
+    active: frontOf(tabs) === tab,
+    canReopenClosedTab: tabs.lastClosed(GLOBAL_BROWSER_PROJECT_ID) !== undefined,
     threadScoped: false,
   };
   const choice = await api.invoke('browser:tabMenu', input, ...at);
@@ -84,7 +87,7 @@ export async function showTabMenu(workspace: Workspace, tab: GlobalBrowserTab, a
     return moveTabs(workspace, [id], choice);
   const actions: Record<BrowserTabAction, () => unknown> = {
     reload: () => api.invoke('browser:runShortcut', id, 'reload'),
-    duplicate: () => tabs.open({ url, title, groupId, boxId }, { besideId: id }),
+    duplicate: () => tabs.open({ ...GLOBAL_BROWSER, url, title, groupId, boxId }, { besideId: id }),
     moveToSide: () => sideWindowsOf(workspace).moveTabHere(id, url),
     togglePin: () => tabs.change(id, { pinned: !pinned, pinnedAt: pinned ? null : Date.now() }),
     toggleMute: () => api.invoke('browser:setMuted', id, !state?.muted),
@@ -100,30 +103,32 @@ export async function showTabMenu(workspace: Workspace, tab: GlobalBrowserTab, a
       }),
     note: () => editingOf(workspace).set({ kind: 'note', tabId: id }),
     close: () => tabs.close(id),
-    closeOthers: () =>
-      tabs.now.tabs.filter((each) => each.id !== id && !each.pinned).forEach((each) => tabs.close(each.id)),
-    reopenClosed: () => tabs.reopen(),
+    closeOthers: () => closeWhere(tabs, (each) => each.tabId !== id && !each.pinned),
+    reopenClosed: () => tabs.reopen(GLOBAL_BROWSER_PROJECT_ID),
   };
   await actions[choice.action]();
 }
 
+const closeWhere = (tabs: TabList, matches: (tab: Tab) => boolean): Promise<void> =>
+  tabs.close(...tabs.now.tabs.filter(matches).map(({ tabId }) => tabId));
+
 export function groupMenu(workspace: Workspace, group: GlobalBrowserTabGroup): MenuEntry[] {
   const tabs = globalTabsOf(workspace);
   const { id, pinned } = group;
-  const closeAll = (): void => {
-    for (const tab of tabs.now.tabs) if (tab.groupId === id) tabs.close(tab.id);
-    tabs.ungroup(id);
+  const closeAll = async (): Promise<void> => {
+    await closeWhere(tabs, (tab) => tab.groupId === id);
+    ungroup(tabs, id);
   };
   return [
-    { label: 'New tab in this group', run: () => tabs.open({ groupId: id }) },
+    { label: 'New tab in this group', run: () => tabs.open({ ...GLOBAL_BROWSER, groupId: id }) },
     {
       label: 'Name and icon…',
       run: () =>
-        askForName(workspace, { title: 'Name and icon', now: group, save: (named) => tabs.changeGroup(id, named) }),
+        askForName(workspace, { title: 'Name and icon', now: group, save: (named) => changeGroup(tabs, id, named) }),
     },
-    { label: pinned ? 'Unpin' : 'Pin', run: () => tabs.changeGroup(id, { pinned: !pinned }) },
-    { label: 'Ungroup', apart: true, run: () => tabs.ungroup(id) },
-    { label: 'Close the group', run: closeAll },
+    { label: pinned ? 'Unpin' : 'Pin', run: () => changeGroup(tabs, id, { pinned: !pinned }) },
+    { label: 'Ungroup', apart: true, run: () => ungroup(tabs, id) },
+    { label: 'Close the group', run: () => void closeAll() },
   ];
 }
 
@@ -131,14 +136,14 @@ export function groupMenu(workspace: Workspace, group: GlobalBrowserTabGroup): M
 export async function showRailMenu(workspace: Workspace, at: At): Promise<void> {
   const { api, navigation } = workspace;
   const tabs = globalTabsOf(workspace);
-  const [choice] = await Promise.all([api.invoke('browser:railMenu', ...at), tabs.list.loaded]);
+  const [choice] = await Promise.all([api.invoke('browser:railMenu', ...at), globalTabListOf(workspace).loaded]);
   if (choice?.action === 'downloads') navigation.openPage('browser', 'downloads');
-  if (choice?.action === 'closeAllTabs') for (const { id } of tabs.now.tabs) tabs.close(id);
+  if (choice?.action === 'closeAllTabs') await closeWhere(tabs, () => true);
   if (choice?.action === 'clearData') askToClearBrowser(workspace);
   if (choice?.action !== 'closeBrowser') return;
   const { sheet } = navigation.place.get();
   if (sheet?.kind === 'page' && sheet.page === 'browser') navigation.closeSheet();
-  for (const { id } of tabs.now.tabs) tabs.hibernate(id);
+  await tabs.hibernate(...tabs.now.tabs.map(({ tabId }) => tabId));
 }
 
 export function askToClearBrowser(workspace: Workspace): void {

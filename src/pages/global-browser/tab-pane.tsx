@@ -1,39 +1,37 @@
 import { ChevronDown, ChevronRight, Ellipsis, Pin, Plus, Volume2, VolumeX, X } from 'lucide-react';
 import { Fragment, useState, type KeyboardEvent, type MouseEvent } from 'react';
-import type {
-  GlobalBrowserTab,
-  GlobalBrowserTabGroup,
-  GlobalBrowserTabsSnapshot,
-} from '../../lib/types/browser/browser-library.ts';
+import type { GlobalBrowserTabGroup } from '../../lib/types/browser/browser-library.ts';
 import { AgentMark } from '../browser/agent/agent-mark.tsx';
+import { GLOBAL_BROWSER, type BrowserRows } from '../browser/kept-list.ts';
 import { menuPoint } from '../browser/menu-point.ts';
-import { nameOfTab, useTabState } from '../browser/tab-row.ts';
+import { nameOfTab, useTabState, type Tab } from '../browser/tab-row.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { useLineOrder } from '../ui/use-line-order.ts';
-import { globalTabsOf, rowOf, sectionsOf } from './global-tabs.ts';
+import { changeGroup, frontOf, globalTabsOf, moveTab, sectionsOf } from './global-tabs.ts';
 import { lookOf, SiteMark } from './site-mark.tsx';
 import { groupMenu, showNewTabMenu, showSelectionMenu, showTabMenu } from './tab-menus.ts';
 
 /** With Ctrl or Shift a click gathers several tabs, whose menu moves them together. */
-export function TabPane({ list, floats }: { list: GlobalBrowserTabsSnapshot; floats: boolean }) {
+export function TabPane({ list, floats }: { list: BrowserRows; floats: boolean }) {
   const workspace = useWorkspace();
   const { notices } = workspace;
   const tabs = globalTabsOf(workspace);
   const [gathered, setGathered] = useState<readonly string[]>([]);
-  const order = useLineOrder('.tab-line, .group-line', (id, beside, after) => tabs.move(id, beside, after));
+  const order = useLineOrder('.tab-line, .group-line', (id, beside, after) => moveTab(tabs, id, beside, after));
+  const front = frontOf(tabs);
   const sections = sectionsOf(list).map((section) => ({
     ...section,
-    shown: section.tabs.filter(({ id }) => !section.group?.collapsed || id === list.activeTabId),
+    shown: section.tabs.filter((tab) => !section.group?.collapsed || tab === front),
   }));
-  const shownIds = sections.flatMap(({ shown }) => shown.map(({ id }) => id));
+  const shownIds = sections.flatMap(({ shown }) => shown.map(({ tabId }) => tabId));
   const selected = shownIds.filter((id) => gathered.includes(id));
 
   const choose = (id: string, { ctrlKey, metaKey, shiftKey }: MouseEvent): void => {
-    const from = list.activeTabId ?? id;
+    const from = front?.tabId ?? id;
     if (shiftKey) {
       const ends = [shownIds.indexOf(from), shownIds.indexOf(id)];
       return setGathered(shownIds.slice(Math.min(...ends), Math.max(...ends) + 1));
@@ -47,11 +45,11 @@ export function TabPane({ list, floats }: { list: GlobalBrowserTabsSnapshot; flo
     setGathered([]);
     tabs.activate(id);
   };
-  const showMenu = (tab: GlobalBrowserTab, event: MouseEvent): void => {
+  const showMenu = (tab: Tab, event: MouseEvent): void => {
     event.preventDefault();
     const at = menuPoint(event);
     void notices.attempt(async () => {
-      await (selected.length > 1 && selected.includes(tab.id)
+      await (selected.length > 1 && selected.includes(tab.tabId)
         ? showSelectionMenu(workspace, selected, at)
         : showTabMenu(workspace, tab, at));
       setGathered([]);
@@ -62,7 +60,7 @@ export function TabPane({ list, floats }: { list: GlobalBrowserTabsSnapshot; flo
   return (
     <>
       <div className={floats ? 'toolbar floats' : 'toolbar'}>
-        <button type="button" className="quiet" onClick={() => tabs.open()}>
+        <button type="button" className="quiet" onClick={() => tabs.open(GLOBAL_BROWSER)}>
           <Plus className="i" />
           New tab
         </button>
@@ -76,12 +74,12 @@ export function TabPane({ list, floats }: { list: GlobalBrowserTabsSnapshot; flo
               {group && <GroupLine group={group} count={all.length} />}
               {shown.map((tab) => (
                 <TabLine
-                  key={tab.id}
+                  key={tab.tabId}
                   tab={tab}
                   boxName={list.boxes.find(({ id }) => id === tab.boxId)?.name}
-                  isActive={tab.id === list.activeTabId}
-                  isSelected={selected.includes(tab.id)}
-                  onChoose={(event) => choose(tab.id, event)}
+                  isActive={tab === front}
+                  isSelected={selected.includes(tab.tabId)}
+                  onChoose={(event) => choose(tab.tabId, event)}
                   onMenu={(event) => showMenu(tab, event)}
                 />
               ))}
@@ -115,7 +113,7 @@ function GroupLine({ group, count }: { group: GlobalBrowserTabGroup; count: numb
           className="opens"
           title={description || name}
           aria-expanded={!collapsed}
-          onClick={() => globalTabsOf(workspace).changeGroup(id, { collapsed: !collapsed })}
+          onClick={() => changeGroup(globalTabsOf(workspace), id, { collapsed: !collapsed })}
         >
           <LookMark look={lookOf(group)} />
           <b className="cut">{name}</b>
@@ -134,7 +132,7 @@ function GroupLine({ group, count }: { group: GlobalBrowserTabGroup; count: numb
 }
 
 interface TabLineProps {
-  tab: GlobalBrowserTab;
+  tab: Tab;
   boxName: string | undefined;
   isActive: boolean;
   isSelected: boolean;
@@ -145,15 +143,15 @@ interface TabLineProps {
 function TabLine({ tab, boxName, isActive, isSelected, onChoose, onMenu }: TabLineProps) {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
-  const state = useTabState(tab.id);
-  const name = nameOfTab(rowOf(tab));
-  const close = (): void => globalTabsOf(workspace).close(tab.id);
+  const state = useTabState(tab.tabId);
+  const name = nameOfTab(tab);
+  const close = (): void => void globalTabsOf(workspace).close(tab.tabId);
   const soundLabel = state?.muted ? 'Unmute this tab' : 'Mute this tab';
   return (
     <div
       className="item tab-line"
       draggable
-      data-line={tab.id}
+      data-line={tab.tabId}
       data-active={isActive || undefined}
       data-selected={isSelected || undefined}
       data-grouped={tab.groupId !== null || undefined}
@@ -166,7 +164,7 @@ function TabLine({ tab, boxName, isActive, isSelected, onChoose, onMenu }: TabLi
         ) : state?.loadError ? (
           <Mark name="fail" />
         ) : (
-          <AgentMark tabId={tab.id}>
+          <AgentMark tabId={tab.tabId}>
             <SiteMark of={tab} />
           </AgentMark>
         )}
@@ -180,7 +178,7 @@ function TabLine({ tab, boxName, isActive, isSelected, onChoose, onMenu }: TabLi
           label={soundLabel}
           icon={state.muted ? VolumeX : Volume2}
           className="icon small"
-          onClick={() => void notices.attempt(() => api.invoke('browser:setMuted', tab.id, !state.muted))}
+          onClick={() => void notices.attempt(() => api.invoke('browser:setMuted', tab.tabId, !state.muted))}
         />
       )}
       {!tab.pinned && (

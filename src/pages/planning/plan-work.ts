@@ -237,7 +237,7 @@ export class PlanWork {
     if (!origin) return;
     const { dockTabsOf } = await import('../browser/dock-tabs.ts');
     const [projectId, threadId] = this.#ids;
-    dockTabsOf(this.#workspace).open({ projectId, threadId }, new URL(previewPath, origin).href);
+    dockTabsOf(this.#workspace).open({ projectId, threadId, url: new URL(previewPath, origin).href });
     navigation.openThread(threadId);
     navigation.openDock('browser');
   }

@@ -76,10 +76,10 @@ class Commenting {
   show(thread: Thread, { id, target }: ElementComment): void {
     const { api, navigation, notices } = this.#workspace;
     const tabs = dockTabsOf(this.#workspace);
-    const { rows } = tabs.list.get();
-    const known = rows.find((row) => row.projectId === thread.projectId && pageOf(row.url) === pageOf(target.url));
-    const row = known ?? tabs.open({ projectId: thread.projectId, threadId: thread.id }, target.url);
-    tabs.activate(row);
+    const known = tabs.tabsOf(thread.projectId).find((row) => pageOf(row.url) === pageOf(target.url));
+    const row = known ?? tabs.open({ projectId: thread.projectId, threadId: thread.id, url: target.url });
+    if (!row) return;
+    tabs.activate(row.tabId);
     navigation.openDock('browser');
     if (known) void notices.attempt(() => api.invoke('browser:inspectFocus', row.tabId, id, true));
   }

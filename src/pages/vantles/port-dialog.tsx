@@ -11,7 +11,7 @@ export function PortDialog({ vantleId, thread, onClose }: { vantleId: string; th
   const [port, setPort] = useState('');
   const open = async () => {
     const url = await workspace.api.invoke('vantle:openPort', vantleId, Number(port));
-    dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id }, url);
+    dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id, url });
     workspace.navigation.openDock('browser');
   };
   return (

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { isRecord } from '../../lib/validation.ts';
+import { mayLeavePages } from '../browser/browser-news.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
 
@@ -18,7 +19,8 @@ interface CloseRequest {
 
 /** Answers the app's question whether the window may close. Drafts are saved before any answer. */
 export function CloseQuestion() {
-  const { api, drafts, notices, folders } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, drafts, notices, folders } = workspace;
   const [request, setRequest] = useState<CloseRequest | null>(null);
 
   useEffect(() => {
@@ -26,7 +28,8 @@ export function CloseQuestion() {
       api.on(
         'window:confirmClose',
         (...payload: unknown[]) =>
-          void drafts.flush().then(() => {
+          void drafts.flush().then(async () => {
+            if (!(await mayLeavePages(workspace))) return void notices.attempt(() => api.invoke('app:declineClose'));
             const asked = { ...readRequest(payload[0]), unsaved: folders.unsaved() };
             if (
               asked.park ||
@@ -45,7 +48,7 @@ export function CloseQuestion() {
       api.on('window:beforePark', () => void drafts.flush()),
     ];
     return () => stops.forEach((stop) => stop());
-  }, [api, drafts, notices, folders]);
+  }, [workspace, api, drafts, notices, folders]);
 
   if (!request) return null;
   const answer = (confirmed: boolean) => {

@@ -56,6 +56,8 @@ export interface CaptureActivity {
 }
 
 export interface BrowserTabState extends BrowserPageOwner, TabMark, Partial<CaptureActivity> {
+  /** The tab whose link has opened it. */
+  openerTabId: string | undefined;
   url: string;
   title: string;
   /** A `data:` address. */
@@ -82,8 +84,12 @@ export interface BrowserConsoleEntry {
   frameUrl: string | null;
 }
 
-/** A hibernated tab keeps its row and its history, and comes back when it is shown. */
-export type TabCloseReason = 'closed' | 'hibernated';
+/**
+ * A hibernated tab comes back when it is shown; so it rests alone, with its closed browser or with its archived project. A
+ * boxed one does in another box, and a moved one has become a window at the side. A tab is deleted with its box, thread or
+ * project. `TAB_ENDINGS` has what follows.
+ */
+export type TabCloseReason = 'closed' | 'hibernated' | 'boxed' | 'moved' | 'deleted';
 
 /** A tab that the main process has made, and that the pages give a row. */
 export interface BrowserOpenRequest extends BrowserJar {
@@ -99,6 +105,10 @@ export type BrowserPanelTarget =
   | 'focus-address'
   | 'new-tab'
   | 'close-tab'
+  /** The same for good. */
+  | 'forget-tab'
+  /** Its page asks something. */
+  | 'show-tab'
   | 'reopen-tab'
   | 'find'
   | 'design-undo'

@@ -76,12 +76,19 @@ function servePopupChannels(ipc: Ipc, { tabs, navigation }: BrowserService, popu
     if (typeof duplicate !== 'boolean') throw new Error('Invalid popup action');
     const { tabId, projectId, threadId, view } = record;
     const owner = { tabId, projectId, threadId, boxId: box === undefined ? record.boxId : validateOptionalBoxId(box) };
-    tabs.openNewTabFor(owner, navigation.validateTabNavigationUrl(owner, view.navigation.url));
+    const url = navigation.validateTabNavigationUrl(owner, view.navigation.url);
+    tabs.openNewTabFor(owner, url, duplicate ? {} : { history: view.navigation.history });
     if (!duplicate) windows.close(record.id, 'opened as a browser tab');
   });
   ipc.handle('browser:moveTabToSidePanel', async (_event, tabId, url) => {
     const tab = tabs.get(validateTabId(tabId));
     if (tab?.projectId !== GLOBAL_BROWSER_PROJECT_ID) return null;
-    return await popups.openSideWindow(tab, navigation.validateTabNavigationUrl(tab, url));
+    const { history } = tab.view.navigation;
+    const isThere = history.entries[history.index]?.url === url;
+    return await popups.openSideWindow(
+      tab,
+      navigation.validateTabNavigationUrl(tab, url),
+      isThere ? history : undefined,
+    );
   });
 }

@@ -1,6 +1,6 @@
 import { viewSourceUrl } from '../../../lib/browser/addresses.ts';
 import { BROWSER_PAGE_ACTIONS } from '../../../lib/types/browser/browser.ts';
-import { assertEnum } from '../../../lib/validation.ts';
+import { assertEnum, validateStringList } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import type { BrowserService } from '../browser-service.ts';
@@ -52,14 +52,23 @@ export function serveTabChannels(ipc: Pick<TrustedIpcMain, 'handle' | 'on'>, bro
     browser.configuration.setScrollbarTheme(validateScrollbarTheme(theme)),
   );
 
+  ipc.handle('browser:mayLeave', (_event, tabIds) =>
+    tabs.mayLeave(validateStringList(tabIds, 'Browser tabs').map(validateTabId)),
+  );
   ipc.handle('browser:destroy', (_event, tabId, reason) =>
-    tabs.closeTab(validateTabId(tabId), assertEnum(reason, ['closed', 'hibernated'], 'Browser tab close reason')),
+    tabs.closeTab(
+      validateTabId(tabId),
+      assertEnum(reason, ['closed', 'hibernated', 'boxed', 'moved'], 'Browser tab close reason'),
+    ),
   );
   ipc.handle('browser:destroyThread', (_event, project, thread) => {
     const [projectId, threadId] = [validateProjectId(project), validateThreadId(thread)];
-    tabs.dropOwnedBy((owner) => owner.projectId === projectId && owner.threadId === threadId);
+    tabs.releaseOwnedBy((owner) => owner.projectId === projectId && owner.threadId === threadId);
   });
-  ipc.handle('browser:destroyProject', (_event, projectId) =>
-    browser.jars.dropProjectTabs(validateProjectId(projectId)),
+  ipc.handle('browser:destroyProject', (_event, projectId, reason) =>
+    browser.jars.releaseProject(
+      validateProjectId(projectId),
+      assertEnum(reason, ['hibernated', 'deleted'], 'Browser project close reason'),
+    ),
   );
 }

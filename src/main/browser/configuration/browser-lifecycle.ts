@@ -25,8 +25,6 @@ export class BrowserLifecycle {
     const { hooks, views, tabs, history } = this.#browser;
     void hooks.releasing.run();
     views.releaseRendererSurfaces();
-    // Their rows stay, so they must not close with the tab that opened them.
-    for (const tab of tabs.all()) tab.openerTabId = undefined;
     for (const { tabId } of tabs.all()) tabs.closeTab(tabId, 'hibernated');
     await history.store.flush();
   }

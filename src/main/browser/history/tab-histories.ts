@@ -1,4 +1,6 @@
 import { normalizeBrowserLibraryUrl } from '../../../lib/browser/addresses.ts';
+import { TAB_ENDINGS } from '../../../lib/browser/tab-endings.ts';
+import type { TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { NavigationHistory } from '../../../shell/index.ts';
 import type { JsonStoreStorage } from '../../storage/json-store.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
@@ -25,10 +27,13 @@ export class TabHistories {
     this.store.store(tab.tabId, record);
   }
 
-  /** Reopening the tab under its id brings the stack back. */
-  close(tabId: string, tab: BrowserTab | undefined): void {
+  /** A tab that comes back under its id has its stack again, unless that was forgotten. */
+  end(tabId: string, tab: BrowserTab | undefined, reason: TabCloseReason): void {
+    const { history } = TAB_ENDINGS[reason];
+    if (history === 'kept') return tab && this.capture(tab);
     const record = (tab && recordOf(tab)) ?? this.store.recordFor(tabId);
     this.store.forget(tabId);
+    if (history === 'forgotten') return void this.#closed.delete(tabId);
     if (!record || tab?.peekSourceTabId) return;
     this.#closed.delete(tabId);
     this.#closed.set(tabId, record);

@@ -7,7 +7,7 @@ const MAX_ENTRIES = 60;
 export const MAX_RECORDS = 200;
 const MAX_TITLE_LENGTH = 300;
 const MAX_ID_LENGTH = 512;
-const MAX_PAGE_STATE_LENGTH = 16_384;
+const MAX_PAGE_STATE_LENGTH = 120_000;
 
 /** One tab's stack. */
 export interface BrowserTabHistoryRecord extends NavigationHistory {

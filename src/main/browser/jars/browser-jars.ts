@@ -4,7 +4,8 @@ import {
   browserPartitionFor,
   partitionOf,
 } from '../../../lib/browser/partitions.ts';
-import type { BrowserJar } from '../../../lib/types/browser/browser.ts';
+import { TAB_ENDINGS } from '../../../lib/browser/tab-endings.ts';
+import type { BrowserJar, TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
@@ -50,7 +51,10 @@ export class BrowserJars {
     const { tabs, permissions } = this.#browser;
     const jar = browserJarFor(projectId, boxId);
     if (jar.boxId === null) throw new Error('The default box cannot be deleted');
-    tabs.requestRelease(tabs.all().filter((tab) => tab.partition === partitionOf(jar)));
+    tabs.requestRelease(
+      tabs.all().filter((tab) => tab.partition === partitionOf(jar)),
+      'deleted',
+    );
     const profiles = await this.#endJar(jar);
     const removed = await removeBrowserProfiles(profiles);
     await permissions.forget(partitionOf(jar));
@@ -59,7 +63,7 @@ export class BrowserJars {
 
   /** Boxes that its tabs used stay as they are. */
   async forgetProject(projectId: string): Promise<BrowserProfile[]> {
-    this.dropProjectTabs(projectId);
+    this.releaseProject(projectId, 'deleted');
     const profiles = await this.#endJar({ projectId, boxId: null });
     await this.#browser.permissions.clearProjectPermissionMemory(projectId);
     const removed = await removeBrowserProfiles(profiles);
@@ -67,9 +71,9 @@ export class BrowserJars {
     return removed;
   }
 
-  dropProjectTabs(projectId: string): void {
-    this.#browser.tabs.dropOwnedBy((owner) => owner.projectId === projectId);
-    void this.#browser.hooks.projectDropped.run(projectId);
+  releaseProject(projectId: string, reason: TabCloseReason): void {
+    this.#browser.tabs.releaseOwnedBy((owner) => owner.projectId === projectId, reason);
+    if (TAB_ENDINGS[reason].stopsDownloads) void this.#browser.hooks.projectDropped.run(projectId);
   }
 
   /** Answers its folders, into which nothing writes any more. */

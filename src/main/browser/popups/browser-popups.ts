@@ -4,7 +4,7 @@ import type { PopupWindowAction } from '../../../lib/types/browser/browser-windo
 import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { Point } from '../../../lib/windows/view-layers.ts';
-import type { View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
+import type { NavigationHistory, View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserKeyboard } from '../keys/browser-keyboard.ts';
@@ -32,8 +32,8 @@ export class BrowserPopups {
     browser.windowOpening.hostPopup = (owner, request) => this.#openPopupWindowFor(owner, request);
   }
 
-  /** Answers once the page has loaded, so that an address which fails never costs a tab. */
-  async openSideWindow(owner: BrowserPageOwner, url: string): Promise<string | null> {
+  /** Answers once the page has loaded, so that an address which fails never costs a tab, whose `history` it may take over. */
+  async openSideWindow(owner: BrowserPageOwner, url: string, history?: NavigationHistory): Promise<string | null> {
     const { sessions, hooks } = this.#browser;
     if (this.windows.all().filter(({ side }) => side).length >= MAX_SIDE_WINDOWS) return null;
     const view = sessions.sessionForProject(owner.projectId, owner.boxId).createView();
@@ -42,7 +42,7 @@ export class BrowserPopups {
     try {
       await hooks.preparingJar.run({ projectId: owner.projectId, boxId: owner.boxId });
       await sessions.waitForCookies(partitionOf(owner));
-      await view.navigation.load(url);
+      await (history ? view.navigation.restore(history) : view.navigation.load(url));
       return record.id;
     } catch (error) {
       // A page that sends itself elsewhere while it loads has not failed.

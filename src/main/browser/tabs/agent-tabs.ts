@@ -1,4 +1,5 @@
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
+import { TAB_ENDINGS } from '../../../lib/browser/tab-endings.ts';
 import type { ThreadBrowserPage } from '../../../lib/types/browser/browser-agent.ts';
 import type { TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
@@ -59,7 +60,7 @@ export class AgentTabs {
     this.lastUsed.delete(tabId);
     for (const ids of [this.agentTabIds, this.assistantPageTabIds])
       for (const [key, id] of ids) if (id === tabId) ids.delete(key);
-    if (reason !== 'closed') return;
+    if (TAB_ENDINGS[reason].keepsRow) return;
     for (const [key, page] of this.threadBrowserPages) if (page.tabId === tabId) this.threadBrowserPages.delete(key);
   }
 

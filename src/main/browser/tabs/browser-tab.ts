@@ -22,7 +22,7 @@ export interface BrowserTab extends BrowserPageOwner, TabMark {
   consoleEntries: BrowserConsoleEntry[];
   /** The size at which it was last shown, and when. */
   displayedViewport?: { readonly viewport: BrowserViewport; readonly at: number };
-  /** The tab whose page opened it, and with which it closes. */
+  /** The tab whose link has opened it, and with which it ends. */
   openerTabId?: string;
   /** Of a Peek: the tab that it looks out from. */
   peekSourceTabId?: string;

@@ -81,7 +81,7 @@ test('the newest show wins, at most six tabs go on off the screen, and a window 
   expect([viewOf('browser:6').surface.state, browser.views.activeTabId]).toEqual(['parked', null]);
 });
 
-test('the windows of a page become at most twelve tabs, which close with it or by themselves', async () => {
+test('the windows of a page become at most twelve tabs, which end with it or by themselves', async () => {
   const { browser, show, invoke, sent } = await startTestBrowser();
   const view = await show(A, url('a'), { boxId: 'box:work' });
   const children = Array.from({ length: 13 }, () => view.askForWindow(''));
@@ -90,11 +90,32 @@ test('the windows of a page become at most twelve tabs, which close with it or b
   const emptied = vi.fn();
   browser.hooks.jarEmptied.add(emptied);
   await invoke('browser:destroy', A, 'closed');
+  expect(sent('browser:linkRefused')).toMatchObject([['about:blank', { tabId: A, boxId: 'box:work' }]]);
   expect(sent('browser:openRequested')[0]).toMatchObject([
     'about:blank',
     { sourceTabId: A, boxId: 'box:work', reveal: true },
   ]);
   expect([browser.tabs.all(), sent('browser:panelShortcut').length, emptied.mock.calls.length]).toEqual([[], 12, 1]);
+});
+
+test('tabs that a link has opened rest with its page, unless they are in front, and no other tab depends on one', async () => {
+  const { browser, show, viewOf, invoke, sent } = await startTestBrowser();
+  const view = await show(A, url('a'));
+  const [resting, front] = [view.askForWindow(url('resting')), view.askForWindow(url('front'))];
+  const owner = browser.tabs.requireTab(A);
+  const { view: byExtension } = browser.tabs.openNewTabFor(owner, url('extension'), {
+    adopt: view.session.createView(),
+  });
+  await show(browser.tabs.tabForView(front ?? view)?.tabId ?? '', null);
+  await invoke('browser:destroy', A, 'hibernated');
+  const isGone = () => [view, resting, front, byExtension].map((each) => each?.isDestroyed());
+  expect([isGone(), sent('browser:panelShortcut')]).toEqual([[true, true, false, false], []]);
+
+  const again = await show(A, null);
+  const opened = again.askForWindow(url('opened'));
+  await invoke('browser:destroy', A, 'boxed');
+  await show(A, null, { boxId: 'box:work' });
+  expect([viewOf(A).navigation.url, opened?.isDestroyed()]).toEqual([url('a'), false]);
 });
 
 test('a history comes back after closing, hibernation and a restart, and ends with its thread', async () => {

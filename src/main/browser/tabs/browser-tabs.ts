@@ -1,16 +1,23 @@
 import { partitionOf } from '../../../lib/browser/partitions.ts';
+import { TAB_ENDINGS, tabsEndingWith } from '../../../lib/browser/tab-endings.ts';
 import type { BrowserPageOwner, TabCloseReason } from '../../../lib/types/browser/browser.ts';
-import type { View } from '../../../shell/index.ts';
+import type { NavigationHistory, View } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from './browser-tab.ts';
 import { followPage } from './page-events.ts';
 import { newTabId } from './tab-ids.ts';
+
+const UNSEEN_MS = 5_000;
 
 export interface NewTabOptions {
   /** Whether it comes to the front; it does by default. */
   reveal?: boolean;
   /** A page that is on its way to the address already. */
   adopt?: View;
+  /** Of a page in whose place it comes, with what was entered there. */
+  history?: NavigationHistory;
+  /** The tab whose link has opened it. */
+  openerTabId?: string;
 }
 
 /** The table of tabs: how one comes to be, and how it ends. */
@@ -81,11 +88,16 @@ export class BrowserTabs {
   }
 
   /** Beside its owner, with a row in the window. The address is not checked here. */
-  openNewTabFor(owner: BrowserPageOwner, url: string, { reveal = true, adopt }: NewTabOptions = {}): BrowserTab {
+  openNewTabFor(
+    owner: BrowserPageOwner,
+    url: string,
+    { reveal = true, adopt, history, openerTabId }: NewTabOptions = {},
+  ): BrowserTab {
     const { projectId, threadId, boxId } = owner;
     const tab = this.ensureTab({ tabId: newTabId(), projectId, threadId, boxId }, adopt);
-    if (adopt) tab.openerTabId = owner.tabId;
-    else this.#browser.navigation.load(tab.tabId, url);
+    tab.openerTabId = openerTabId;
+    if (history) void this.#browser.navigation.restore(tab, history);
+    else if (!adopt) this.#browser.navigation.load(tab.tabId, url);
     this.#browser.views.parkTab(tab.tabId, { size: this.get(owner.tabId)?.displayedViewport?.viewport });
     const sourceTabId = this.get(owner.tabId)?.peekSourceTabId ?? owner.tabId;
     if (reveal && this.get(sourceTabId)?.view.surface.isFocused()) this.#browser.views.focusWhenShown(tab.tabId);
@@ -97,39 +109,68 @@ export class BrowserTabs {
       reveal,
       boxId,
     });
+    this.#browser.pageState.publishState(tab.tabId);
     return tab;
   }
 
+  /** Unasked, so the answer to a form stays as it is. */
   reloadIn(partition: string, shows: (url: string) => boolean = () => true): void {
-    for (const { partition: own, initialNavigationStarted, view } of this.all())
-      if (own === partition && initialNavigationStarted && shows(view.navigation.url)) view.navigation.reload();
+    for (const { partition: own, initialNavigationStarted, view } of this.all()) {
+      const { url, answersForm } = view.navigation;
+      if (own === partition && initialNavigationStarted && !answersForm && shows(url)) view.navigation.reload();
+    }
   }
 
-  /** Closes them, has the window drop their rows, and answers how many they were. */
-  requestRelease(tabs: readonly BrowserTab[]): number {
+  /** Asks one page after the other about unsaved work, and shows it then. False as soon as the user stays with one. */
+  async mayLeave(tabIds: readonly string[]): Promise<boolean> {
+    for (const tabId of tabIds) {
+      const view = this.get(tabId)?.view;
+      if (!view) continue;
+      const stop = view.dialogs.onOpened(() => {
+        this.#browser.send('browser:panelShortcut', tabId, 'show-tab');
+        // A question that nobody can see holds nothing up.
+        setTimeout(() => view.surface.state === 'shown' || view.dialogs.answer({ accept: true }), UNSEEN_MS);
+      });
+      if (!(await view.navigation.mayLeave().finally(stop))) return false;
+    }
+    return true;
+  }
+
+  /** Ends them, has the window drop their rows, and answers how many they were. */
+  requestRelease(tabs: readonly BrowserTab[], reason: TabCloseReason = 'closed'): number {
     for (const { tabId } of tabs) {
-      this.closeTab(tabId, 'closed');
-      this.#browser.send('browser:panelShortcut', tabId, 'close-tab');
+      // First, while the window still knows which tabs go along.
+      if (!TAB_ENDINGS[reason].keepsRow)
+        this.#browser.send('browser:panelShortcut', tabId, reason === 'deleted' ? 'forget-tab' : 'close-tab');
+      this.closeTab(tabId, reason);
     }
     return tabs.length;
   }
 
   /** Histories go by their owner, since a hibernated tab is in no table. */
-  dropOwnedBy(matches: (owner: { projectId: string; threadId: string }) => boolean): void {
-    this.requestRelease(this.all().filter(matches));
-    this.#browser.history.forgetScopes(matches);
+  releaseOwnedBy(
+    matches: (owner: { projectId: string; threadId: string }) => boolean,
+    reason: TabCloseReason = 'deleted',
+  ): void {
+    this.requestRelease(this.all().filter(matches), reason);
+    if (TAB_ENDINGS[reason].history === 'forgotten') this.#browser.history.forgetScopes(matches);
   }
 
+  /** `TAB_ENDINGS` has what goes with it. */
   closeTab(tabId: string, reason: TabCloseReason): void {
     const { history, hooks, permissions, views, jars, agentTabs } = this.#browser;
+    const { keepsRow } = TAB_ENDINGS[reason];
     const tab = this.get(tabId);
     if (tab && this.#closing.has(tab)) return;
     if (tab) this.#closing.add(tab);
-    const dependsOnIt = (other: BrowserTab): boolean =>
-      other.openerTabId === tabId || (reason === 'closed' && other.peekSourceTabId === tabId);
-    this.requestRelease(this.all().filter(dependsOnIt));
-    if (reason === 'closed') history.close(tabId, tab);
-    else if (tab) history.capture(tab);
+    const all = this.all();
+    const ending = tabsEndingWith([tabId], reason, all, views.activeTabId);
+    this.requestRelease(
+      all.filter((other) => other !== tab && ending.has(other.tabId)),
+      reason,
+    );
+    if (!keepsRow) this.requestRelease(all.filter(({ peekSourceTabId }) => peekSourceTabId === tabId));
+    history.end(tabId, tab, reason);
     views.forget(tabId);
     agentTabs.forget(tabId, reason);
     if (!tab) return;

@@ -19,13 +19,14 @@ export class PageState {
   }
 
   stateFor(tab: BrowserTab): BrowserTabState {
-    const { tabId, projectId, threadId, boxId, view, favicon, loadError, design, composition } = tab;
+    const { tabId, projectId, threadId, boxId, openerTabId, view, favicon, loadError, design, composition } = tab;
     const { url, title, isLoading, canGoBack, canGoForward } = view.navigation;
     return {
       tabId,
       projectId,
       threadId,
       boxId,
+      openerTabId,
       url,
       title,
       favicon,

@@ -27,7 +27,13 @@ export class WindowOpening {
     if (popup) return popup;
     const children = tabs.all().filter(({ openerTabId }) => openerTabId === owner.tabId);
     const isAllowed = isAllowedPopupWindowUrl(url) || this.#browser.navigation.isAllowedTabNavigation(owner, url);
-    if (!isAllowed || children.length >= MAX_CHILD_TABS) return null;
-    return (adopt) => tabs.openNewTabFor(owner, url, { adopt, reveal: request.disposition !== 'background-tab' });
+    if (!isAllowed) return null;
+    if (children.length >= MAX_CHILD_TABS) {
+      const { tabId, projectId, threadId, boxId } = beside;
+      this.#browser.send('browser:linkRefused', url, { tabId, projectId, threadId, boxId });
+      return null;
+    }
+    const reveal = request.disposition !== 'background-tab';
+    return (adopt) => tabs.openNewTabFor(owner, url, { adopt, reveal, openerTabId: owner.tabId });
   }
 }

@@ -153,6 +153,9 @@ export class ViewLifecycle {
     if (!contents || contents === this.#guarded) return;
     this.#guarded = contents;
     contents.onDocumentEnded(() => this.releaseRendererSurfaces());
-    contents.onLoaded(() => this.#browser.permissions.showNextPermissionPrompt());
+    contents.onLoaded(() => {
+      for (const { tabId } of this.#browser.tabs.all()) this.#browser.pageState.publishState(tabId);
+      this.#browser.permissions.showNextPermissionPrompt();
+    });
   }
 }

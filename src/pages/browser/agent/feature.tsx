@@ -26,9 +26,10 @@ export const browserAgent: Feature = {
         const thread = workspace.currentThread();
         if (!thread) throw new Error('No thread is open.');
         const { dockTabsOf } = await import('../dock-tabs.ts');
-        const { tabId } = dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id }, url);
+        const tab = dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id, url });
+        if (!tab) throw new Error('The browser is full.');
         workspace.navigation.openDock('browser');
-        return { tabId };
+        return { tabId: tab.tabId };
       },
     },
   ],

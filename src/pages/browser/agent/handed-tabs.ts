@@ -18,7 +18,7 @@ class HandedTabs {
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
     this.byThread.subscribe(() => this.#tell());
-    dockTabsOf(workspace).list.subscribe(() => this.#tell());
+    dockTabsOf(workspace).list.store.subscribe(() => this.#tell());
     workspace.api.on('thread:deleted', ({ id }) => this.takeBack(id));
     this.#tell();
   }
@@ -33,7 +33,7 @@ class HandedTabs {
 
   #tell(): void {
     const { api, notices } = this.#workspace;
-    const { rows } = dockTabsOf(this.#workspace).list.get();
+    const { tabs: rows } = dockTabsOf(this.#workspace).now;
     const handed = this.byThread.get();
     const closed = handed.entries().find(([, tabId]) => !rows.some((row) => row.tabId === tabId));
     if (closed) return this.takeBack(closed[0]);
@@ -43,7 +43,8 @@ class HandedTabs {
       const told = this.#told.get(threadId);
       const row = rows.find(({ tabId }) => tabId === handed.get(threadId));
       const projectId = (row ?? told)?.projectId;
-      if (!projectId || (row?.tabId === told?.tabId && row?.url === told?.url)) continue;
+      const isTold = row?.tabId === told?.tabId && row?.url === told?.url && row?.boxId === told?.boxId;
+      if (!projectId || isTold) continue;
       if (row) this.#told.set(threadId, row);
       else this.#told.delete(threadId);
       const page = row ? { tabId: row.tabId, url: row.url, boxId: row.boxId } : null;
