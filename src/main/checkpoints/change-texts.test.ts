@@ -26,6 +26,8 @@ test('a window shows what differs, with the lines it begins at', () => {
   const from = (window.afterStartLine ?? 0) - 1;
   expect(window.after?.split('\n')[1000 - from]).toBe('other');
   expect(window.before?.split('\n')[0]).toBe(`line ${from}`);
+  const oneLine = decodeDiffWindow(Buffer.alloc(9000, 'a'), Buffer.alloc(9000, 'b'), 1000, 100);
+  expect([oneLine.before?.length, oneLine.after?.length]).toEqual([1000, 1000]);
   expect(decodeDiffWindow(undefined, Buffer.from('new'), 1000, 100)).toEqual({
     after: 'new',
     afterStartLine: 1,
