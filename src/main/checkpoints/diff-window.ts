@@ -45,9 +45,9 @@ export function decodeDiffWindow(
   if (lineStart + windowBytes >= changeEnd) start = lineStart;
   const end = Math.min(start + windowBytes, longer);
   const [earlier, later] = [before, after].map((side) => {
-    const line = startOfLine(side, start);
+    const [at, line] = [Math.min(start, side.length), startOfLine(side, start)];
     // A line may be as long as its file.
-    const from = start - line > contextBytes ? Math.min(start, side.length) : line;
+    const from = at - line > contextBytes ? at : line;
     return { text: decode(side.subarray(from, end)), line: lineAt(side, from) };
   });
   return {
