@@ -47,34 +47,8 @@ export interface ProjectFingerprint {
   version?: number;
 }
 
-/** One harness session the engine drives. Its fields are written in place; only a registration replaces it. */
-export interface SessionRecord {
-  sessionId: string;
-  projectId: string;
-  threadId: string;
-  /** Where the turn works; on a remote Vantle the checkout there, empty until it is known. */
-  projectPath: string;
-  permissionLevel: PermissionLevel;
-  driverId: string;
-  accountId?: string;
-  /** The running turn, which is also its checkpoint's id. */
-  activeTurnId?: string;
-  /** Keeps naming the last turn once it has ended. */
-  lastTurnId?: string;
-  activeTurnUserMessageId?: string;
-  activeTurnOrigin?: 'user' | 'internal';
-  /** The app reads the answer of the running turn. */
-  hasAnswerContract?: boolean;
-  activeTurnVantleId?: string;
-  estimatedContextUsed?: number;
-  hasReportedTokenUsage?: boolean;
-  lastWorkEventAt?: number;
-  /** A disposable session of the app's own. */
-  ephemeral?: boolean;
-  /** The session may change nothing outside of these folders, whatever the policy says. Absolute. */
-  writableFolders?: readonly string[];
-
-  // What the running turn is believed to have changed.
+/** What the running turn is believed to have changed. */
+export interface TurnChanges {
   changedPaths?: Set<string>;
   /** Path to the time a bounded tool claimed it. */
   preciseChangedPaths?: Map<string, number>;
@@ -93,5 +67,31 @@ export interface SessionRecord {
   /** Resolves to nothing when the scan failed. */
   unboundedWindowStart?: Promise<ProjectFingerprint | undefined>;
   pendingWindowScans?: Set<Promise<void>>;
+}
+
+/** One harness session the engine drives. Its fields are written in place; only a registration replaces it. */
+export interface SessionRecord extends TurnChanges {
+  sessionId: string;
+  projectId: string;
+  threadId: string;
+  /** Where the turn works; on a remote Vantle the checkout there, empty until it is known. */
+  projectPath: string;
+  permissionLevel: PermissionLevel;
+  driverId: string;
+  accountId?: string;
+  /** The running turn, which is also its checkpoint's id. */
+  activeTurnId?: string;
+  /** Keeps naming the last turn once it has ended. */
+  lastTurnId?: string;
+  activeTurnUserMessageId?: string;
+  activeTurnOrigin?: 'user' | 'internal';
+  /** The app reads the answer of the running turn. */
+  hasAnswerContract?: boolean;
+  activeTurnVantleId?: string;
+  lastWorkEventAt?: number;
+  /** A disposable session of the app's own. */
+  ephemeral?: boolean;
+  /** The session may change nothing outside of these folders, whatever the policy says. Absolute. */
+  writableFolders?: readonly string[];
   pendingReopen?: Promise<void>;
 }

@@ -1,5 +1,4 @@
 import { GenerationClock } from '../../../lib/conversation/generation-clock.ts';
-import type { HistoryTailSummary } from '../../../lib/conversation/history-recap.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
@@ -106,10 +105,8 @@ const turnNotes = () =>
   ({
     /** Their idle signal was taken. */
     handledIdleSessions: new Set<string>(),
-    /** The turn was stopped on the user's behalf. */
+    /** The turn was stopped on the user's behalf, from its preparation on. */
     userAbortedSessions: new Set<string>(),
-    /** Their turn waits for no description any more. */
-    cancelledImageDescriptorSessions: new Set<string>(),
     /** What the user said, in case something of it is worth remembering. */
     pendingMemoryDecisions: new Map<string, MemoryInput>(),
   }) satisfies Record<string, Notes>;
@@ -144,8 +141,6 @@ const sessionNotes = () =>
     imageDescriptorSessions: new Map<string, ImageDescriptorSession>(),
     parkedSessionReplay: new Map<string, ParkedSessionReplay>(),
     planningSessions: new Set<string>(),
-    /** What sessions that were filled with the newest messages only are missing. */
-    prefilledHistoryBoundaries: new Map<string, { summary: HistoryTailSummary; delivered: boolean }>(),
     /** How long the next wait is where nobody says when it ends; forgotten once the session produces something. */
     retryDelays: new Map<string, number>(),
     sessionModelIds: new Map<string, SessionModel>(),

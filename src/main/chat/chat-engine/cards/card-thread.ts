@@ -3,6 +3,7 @@ import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { runningTurn } from '../turns/running-turn.ts';
 import type { TemporaryChat } from '../side-chats/chat-engine-temporary-chats.ts';
 
 type CardOwner = Pick<SessionRecord, 'sessionId' | 'projectId' | 'threadId'>;
@@ -12,11 +13,41 @@ export function sideChatOf(host: ChatEngine, sessionId: string): TemporaryChat |
   return host.units['temporary-chats'].temporaryChatForSession(sessionId);
 }
 
-/** What a thread goes back to when its card is settled. */
-export function resumeStatusOf(host: ChatEngine, owner: CardOwner, status: ThreadStatus | undefined): ThreadStatus {
-  if (status && isThreadBusyStatus(status)) return status;
+/** What waits for a person, whatever kind of card shows it. */
+export interface OpenCard extends CardOwner {
+  /** The session that asks; one of a sub-agent has another owner. */
+  askedBy: string;
+  resumeStatus: ThreadStatus;
+}
+
+export function openCards({ pendingQuestions, state }: ChatEngine): OpenCard[] {
+  return [
+    ...[...pendingQuestions.values(), ...state.pendingImageDescriptorDecisions.values()].map(
+      ({ request: { sessionId, projectId, threadId }, resumeStatus }) => ({
+        sessionId,
+        projectId,
+        threadId,
+        askedBy: sessionId,
+        resumeStatus,
+      }),
+    ),
+    ...[...state.pendingPermissions.values()].map(
+      ({ request, session: { sessionId, projectId, threadId }, resumeStatus }) => ({
+        sessionId,
+        projectId,
+        threadId,
+        askedBy: request.sessionId,
+        resumeStatus,
+      }),
+    ),
+  ];
+}
+
+/** What a thread goes back to when its card is settled. A request may come after the end of its turn. */
+export function resumeStatusOf(host: ChatEngine, owner: CardOwner, status: ThreadStatus = 'executing'): ThreadStatus {
+  if (isThreadBusyStatus(status)) return status;
   const [other] = waitingCards(host, owner);
-  return other?.resumeStatus ?? 'executing';
+  return other?.resumeStatus ?? (runningTurn(host, owner.sessionId) ? 'executing' : status);
 }
 
 /** The thread goes on, unless another of its cards still waits. */
@@ -33,14 +64,8 @@ export async function reportAutoAnswer({ state, log }: ChatEngine, report: AutoA
   }
 }
 
-function waitingCards(host: ChatEngine, { projectId, threadId }: CardOwner): { resumeStatus: ThreadStatus }[] {
-  const permissions = [...host.state.pendingPermissions.values()].filter(
-    ({ session }) =>
-      session.projectId === projectId && session.threadId === threadId && !sideChatOf(host, session.sessionId),
+function waitingCards(host: ChatEngine, { projectId, threadId }: CardOwner): OpenCard[] {
+  return openCards(host).filter(
+    (card) => card.projectId === projectId && card.threadId === threadId && !sideChatOf(host, card.sessionId),
   );
-  const questions = [...host.pendingQuestions.values()].filter(
-    ({ request }) =>
-      request.projectId === projectId && request.threadId === threadId && !sideChatOf(host, request.sessionId),
-  );
-  return [...permissions, ...questions];
 }

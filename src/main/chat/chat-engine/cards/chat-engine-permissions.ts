@@ -16,6 +16,7 @@ import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './ca
 import { startCountdown, stopCountdown } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { isCutShort } from '../turns/running-turn.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { recordPermissionDecision } from './permission-log.ts';
 import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
@@ -74,15 +75,14 @@ export class ChatEnginePermissions extends EngineUnit {
       review?: BrowserActionReview;
     },
   ): Promise<void> {
-    const { state, threadManager, sessionRegistry } = this.host;
+    const { state, threadManager } = this.host;
     const policy = await this.#judge(session, request, review);
     const confinement =
       session.writableFolders && confinementRefusal(request, session.projectPath, session.writableFolders);
     const refusal =
       confinement ?? (policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request));
     const thread = await threadManager.getThread(session.projectId, session.threadId);
-    const isStopped = state.userAbortedSessions.has(session.sessionId) || !sessionRegistry.has(session.sessionId);
-    if (isStopped) return settleBrowserAction?.(false);
+    if (isCutShort(this.host, session.sessionId)) return settleBrowserAction?.(false);
     const known = this.cardOf(request, driver);
     if (known && isDeepStrictEqual(known.request, { ...request, id: known.request.id, policy: known.request.policy })) {
       return this.host.broadcast({ type: 'permission.asked', sessionId: request.sessionId, permission: known.request });

@@ -201,6 +201,18 @@ test('a rejection ends the turn, one with an instruction goes on, and a thread w
   expect(engine.state.userAbortedSessions).toContain('one');
 });
 
+test('a request after the end of its turn gives the thread back as it was', async () => {
+  await using fixture = await app();
+  const { claude, engine, reply } = fixture;
+  delete engine.sessionRegistry.get('one')?.activeTurnId;
+  await engine.threadManager.setStatus(TEST_PROJECT, 't-one', 'completed');
+  claude.ask({ sessionId: 'one' });
+  await fixture.cards('t-one', 1);
+  await vi.waitFor(async () => expect(await fixture.status('t-one')).toBe('awaiting_approval'));
+  await reply('0', 'once');
+  expect(await fixture.status('t-one')).toBe('completed');
+});
+
 test('a card that its harness dropped closes, one that could not be answered waits on', async () => {
   await using fixture = await app();
   const { claude, reply, listed } = fixture;
@@ -218,7 +230,8 @@ test('a card that its harness dropped closes, one that could not be answered wai
 test('nobody answers for the user, and the time runs only while they are away', async () => {
   await using fixture = await app();
   const { claude, engine, permissions } = fixture;
-  await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: 20 }));
+  const config = await engine.storage.getConfig();
+  vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 20 });
   engine.units.messages.touchUserActivity();
   claude.ask({ sessionId: 'one', id: 'a' });
   await fixture.cards('t-one', 1);

@@ -141,7 +141,8 @@ test('an abandoned question is answered as recommended, a secret never as text',
   await fixture.ask([{ prompt: 'The key?', secretRequest: true, secretId: 'key' }], 'secret');
   await expect(answer('secret', [['hunter2']])).rejects.toThrow('A secret is saved with its own form');
   engine.state.lastUserActivityAt = 0;
-  await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: 30 }));
+  const config = await engine.storage.getConfig();
+  vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 30 });
   driver.emit({
     type: 'question.asked',
     sessionId: 's',

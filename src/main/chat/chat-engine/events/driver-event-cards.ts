@@ -4,12 +4,11 @@ import type {
   QuestionAskedEvent,
   QuestionResolvedEvent,
 } from '../../../../lib/types/agent-event.ts';
-import type { PendingPermission } from '../../../../lib/types/pending-permission.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import { resumeThread } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { inBackground } from '../turns/turn-signals.ts';
 import type { EventSource } from '../turns/turn-signals.ts';
-import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 
 // A request without a driver comes from another machine, whose own service lists and answers the card.
 
@@ -30,15 +29,8 @@ export function handlePermissionReplied({ host, sessionId, driver }: EventSource
   // An answer that is on its way closes the card itself.
   if (!card || card.settling) return;
   host.units.permissions.dropPendingPermission(card);
-  resumeThread(host, card);
+  inBackground(host, 'Thread status update failed', () => resumeThread(host, card.session, card.resumeStatus));
   host.broadcast({ ...event, requestId: card.request.id });
-}
-
-function resumeThread(host: ChatEngine, { session, resumeStatus }: PendingPermission): void {
-  if (session.ephemeral || sessionAwaitsUserInput(host, session.sessionId)) return;
-  inBackground(host, 'Thread status update failed', () =>
-    host.threadManager.setStatus(session.projectId, session.threadId, resumeStatus),
-  );
 }
 
 export function handleQuestionAsked(

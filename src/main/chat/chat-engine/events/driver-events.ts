@@ -1,10 +1,5 @@
 import { noteGeneration } from '../../../../lib/conversation/generation-clock.ts';
-import type {
-  AgentEvent,
-  MessageCompletedEvent,
-  SessionStatusEvent,
-  UsageUpdatedEvent,
-} from '../../../../lib/types/agent-event.ts';
+import type { AgentEvent, MessageCompletedEvent, SessionStatusEvent } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import {
@@ -76,7 +71,7 @@ function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'ca
     case 'message.completed':
       return handleMessageCompleted(source, event);
     case 'usage.updated':
-      return handleUsage(source, event);
+      return announce(source, event);
     case 'session.status':
       return handleStatus(source, event);
     case 'session.idle':
@@ -130,13 +125,7 @@ function provesLife(event: AgentEvent): boolean {
   return event.type !== 'usage.updated' && !(event.type === 'session.status' && event.status.state === 'idle');
 }
 
-function handleUsage(source: EventSource, event: UsageUpdatedEvent): void {
-  if (event.tokens && isRoot(source)) source.record.hasReportedTokenUsage = true;
-  announce(source, event);
-}
-
 function handleMessageCompleted(source: EventSource, event: MessageCompletedEvent): void {
-  if (event.tokens && isRoot(source)) source.record.hasReportedTokenUsage = true;
   // Whoever asked for a compaction hears of its failure; the turn goes on.
   if (!event.error || event.compaction || !isRoot(source)) return announce(source, event);
   if (claimFailure(source, event.error)) {

@@ -10,11 +10,9 @@ import type { ImageDescriptorSession } from './vision-calls.ts';
 export class ChatEngineMediaVisual extends EngineUnit {
   /** Stops every description for the session, or for the thread. */
   async abortImageDescriptorWork(sessionId: string, threadId?: string): Promise<void> {
-    const { imageDescriptorSessions, cancelledImageDescriptorSessions } = this.host.state;
-    cancelledImageDescriptorSessions.add(sessionId);
     this.clearPendingImageDescriptorDecisionsForSession(sessionId);
     await Promise.all(
-      [...imageDescriptorSessions.values()]
+      [...this.host.state.imageDescriptorSessions.values()]
         .filter(
           (session) =>
             session.parentSessionId === sessionId || session.sessionId === sessionId || session.threadId === threadId,

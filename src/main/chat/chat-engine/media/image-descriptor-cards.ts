@@ -8,7 +8,8 @@ import { validateBoundedString, validateEntityId } from '../../../../lib/validat
 import { validateModelSelection } from '../../../ipc/validation/thread-input.ts';
 import { buildImageDescriptorReplacement } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { DescriptorImage } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
-import { reportAutoAnswer, resumeStatusOf } from '../cards/card-thread.ts';
+import { reportAutoAnswer, resumeStatusOf, resumeThread } from '../cards/card-thread.ts';
+import { isCutShort } from '../turns/running-turn.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { DescriptorRequest } from './image-descriptor-runs.ts';
 import { startSessionWatchdog } from '../sessions/session-watchdog.ts';
@@ -40,7 +41,7 @@ export async function requestImageDescriptorDecision(
 ): Promise<ImageDescriptorAnswer> {
   const { state, units, threadManager, sessionRegistry } = host;
   const thread = await threadManager.getThread(projectId, threadId);
-  if (state.cancelledImageDescriptorSessions.has(sessionId)) return { action: 'ignore' };
+  if (isCutShort(host, sessionId)) return { action: 'ignore' };
   host.state.sessionWatchdogs.delete(sessionId);
   state.harnessIdle.markActive(projectId, sessionRegistry.get(sessionId)?.driverId);
   const isWorker = thread?.assignmentRole === 'worker' && thread.coordinatorThreadId !== undefined;
@@ -164,12 +165,9 @@ function takeDecisions(host: ChatEngine, sessionId: string): PendingImageDescrip
   return group;
 }
 
-async function resumeTurn(
-  host: ChatEngine,
-  { request: { projectId, threadId, sessionId }, resumeStatus }: PendingImageDescriptorDecision,
-): Promise<void> {
-  startSessionWatchdog(host, sessionId);
-  await host.threadManager.setStatus(projectId, threadId, resumeStatus).catch(() => {});
+async function resumeTurn(host: ChatEngine, { request, resumeStatus }: PendingImageDescriptorDecision): Promise<void> {
+  startSessionWatchdog(host, request.sessionId);
+  await resumeThread(host, request, resumeStatus).catch(() => {});
 }
 
 function settle(

@@ -12,6 +12,7 @@ import type {
   DescriptorResult,
 } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { isCutShort } from '../turns/running-turn.ts';
 import type { ImageContext } from './image-evidence.ts';
 import { describeImageOnVisionModel, describeImagesOnVisionModelBatch, VisionInactivityError } from './vision-calls.ts';
 import type { VisionCall } from './vision-calls.ts';
@@ -33,9 +34,6 @@ export async function executeImageDescriptor(
   request: DescriptorRequest,
 ): Promise<DescriptorResult[]> {
   const { projectId, threadId, sessionId, images } = request;
-  const { cancelledImageDescriptorSessions: cancelled, imageDescriptorSessions: live } = host.state;
-  const isRunning = [...live.values()].some(({ parentSessionId }) => parentSessionId === sessionId);
-  if (!isRunning) cancelled.delete(sessionId);
   try {
     return await new ImageDescriptorRun(host, request).describe();
   } catch (error) {
@@ -51,7 +49,6 @@ export async function executeImageDescriptor(
     return images.map((image) => failed(image, reason));
   } finally {
     startSessionWatchdog(host, sessionId);
-    cancelled.delete(sessionId);
   }
 }
 
@@ -232,7 +229,7 @@ class ImageDescriptorRun {
   }
 
   #isCancelled(): boolean {
-    return this.#host.state.cancelledImageDescriptorSessions.has(this.#request.sessionId);
+    return isCutShort(this.#host, this.#request.sessionId);
   }
 }
 

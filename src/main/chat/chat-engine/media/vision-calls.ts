@@ -11,7 +11,7 @@ import {
 import type { DescriptorImage } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { discardSession } from '../sessions/disposable-session.ts';
-import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import { isCutShort } from '../turns/running-turn.ts';
 import type { ImageContext } from './image-evidence.ts';
 import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 import { recordAuxiliaryUsageEvent } from '../events/usage-events.ts';
@@ -130,8 +130,7 @@ async function ask(
   let answer: AgentMessage | undefined;
   let failure: string | null = null;
   try {
-    if (state.cancelledImageDescriptorSessions.has(parentSessionId))
-      throw new Error('The image descriptor was cancelled');
+    if (isCutShort(host, parentSessionId)) throw new Error('The image descriptor was cancelled');
     const sent = driver.sendPrompt(
       projectPath,
       {
@@ -154,7 +153,6 @@ async function ask(
     failure = errorText(error);
     throw error;
   } finally {
-    clearCompletionWaiter(host, sessionId);
     recordAuxiliaryUsageEvent(host, {
       feature: 'image_descriptor',
       parentTurnId: call.parentTurnId,
@@ -167,7 +165,6 @@ async function ask(
       response: answer,
       failure,
     });
-    state.imageDescriptorSessions.delete(sessionId);
     await discardSession(host, { sessionId, projectPath, driver, isolated });
   }
 }

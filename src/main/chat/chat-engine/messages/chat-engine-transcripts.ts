@@ -4,12 +4,7 @@ import type { CatalogModel } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { finishCheckpoint } from '../changes/checkpoint-finish.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import {
-  buildHistoryRecap,
-  probeNativeHistory,
-  rescueUnreplayableHistory,
-  takePrefilledHistoryPointer,
-} from '../prompts/history-recap-builder.ts';
+import { buildHistoryRecap, probeNativeHistory, rescueUnreplayableHistory } from '../prompts/history-recap-builder.ts';
 import { summarizeSearchThread } from './search-summary.ts';
 import type { SearchSummaryRequest } from './search-summary.ts';
 
@@ -24,11 +19,6 @@ export class ChatEngineTranscripts extends EngineUnit {
     currentMessageId?: string,
   ): Promise<string> {
     return buildHistoryRecap(this.host, projectId, threadId, driverId, maxInputTokens, currentMessageId);
-  }
-
-  /** Given once per session. */
-  takePrefilledHistoryPointer(sessionId: string, threadId: string, threadTitle?: string): string {
-    return takePrefilledHistoryPointer(this.host, sessionId, threadId, threadTitle);
   }
 
   /** Nothing when the harness cannot tell. */

@@ -64,18 +64,24 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
       throw new Error(`${driver.name} does not support slash commands`);
     const command = (await this.#commands(driver, projectPath)).find((known) => known.id === id);
     if (!command) throw new Error(`Command is not available in ${driver.name}`);
-    const { units, sessionRegistry } = this.host;
+    const { units, sessionRegistry, threadManager } = this.host;
     const { sessionId } = thread;
     const { settings, ...rights } = turnAccess(projectId, thread.settings);
-    const begin = async () => driver.runCommand?.(projectPath, sessionId, command, input, settings, rights);
+    const run = async () => driver.runCommand?.(projectPath, sessionId, command, input, settings, rights);
     // A turn that runs or starts keeps the tools it has.
     const isIdle = driver.hasActiveTurn?.(sessionId) === false && !units['turns-send-prompt'].isStarting(threadId);
-    if (!isIdle || !units.utilities) return begin();
+    if (!isIdle) return run();
     // Its cards, and the end that takes its tools away, reach only a session that is registered.
     const level = settings.permissionLevel ?? 'auto_review';
     units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, projectPath, level, harnessId);
     const record = sessionRegistry.get(sessionId);
     if (record) record.accountId ??= thread.sessionAccountId ?? accountId;
+    await threadManager.clearStoppedByUser(projectId, threadId);
+    const begin = () => {
+      units.turns.beginTurn(sessionId, driver);
+      return run();
+    };
+    if (!units.utilities) return begin();
     await units.utilities.runWithUtilities({ driver, thread, sessionId, projectPath, settings }, begin);
   }
 

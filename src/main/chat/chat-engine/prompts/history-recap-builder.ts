@@ -1,6 +1,5 @@
 import {
   formatHistoryHandoff,
-  formatHistoryPointer,
   groupConversationTranscript,
   handoffTailTokenBudget,
 } from '../../../../lib/conversation/history-recap.ts';
@@ -44,10 +43,8 @@ export async function buildHistoryRecap(
   const staysOnHarness = (settings?.harnessId ?? driverId) === driverId;
   // A session the thread came back to holds its own part of the conversation and still misses what followed.
   const replay = sessionId === undefined ? undefined : host.state.parkedSessionReplay.get(sessionId);
-  if (sessionId !== undefined && staysOnHarness && !replay) {
-    const pointer = takePrefilledHistoryPointer(host, sessionId, threadId, thread.title);
-    if (pointer || (await holdsHistory(host, thread, sessionId, driverId))) return pointer;
-  }
+  const mayHold = sessionId !== undefined && staysOnHarness && !replay;
+  if (mayHold && (await holdsHistory(host, thread, sessionId, driverId))) return '';
 
   const transcript = await loadTranscript(host, thread, currentMessageId);
   if (transcript.length === 0) return '';
@@ -59,19 +56,6 @@ export async function buildHistoryRecap(
   });
   if (handoff === '') void rescueUnreplayableHistory(host, projectId, threadId, driverId);
   return handoff;
-}
-
-/** Given once: afterwards the agent knows the thread and how to look into it. */
-export function takePrefilledHistoryPointer(
-  host: ChatEngine,
-  sessionId: string,
-  threadId: string,
-  threadTitle?: string,
-): string {
-  const prefilled = host.state.prefilledHistoryBoundaries.get(sessionId);
-  if (!prefilled || prefilled.delivered) return '';
-  prefilled.delivered = true;
-  return formatHistoryPointer(prefilled.summary, { threadId, threadTitle });
 }
 
 /** Nothing when the harness cannot tell, which is no proof that it has forgotten. */

@@ -1,3 +1,4 @@
+import { openCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { IDLE_PROJECT_GRACE_MS, IDLE_REAP_INTERVAL_MS } from '../engine-limits.ts';
 import type { HarnessIdle } from '../engine-services.ts';
@@ -59,11 +60,10 @@ function noteActivity(host: ChatEngine): void {
   }
 }
 
-function sessionsSomebodyWaitsFor({ pendingQuestions, state }: ChatEngine): Set<string> {
+function sessionsSomebodyWaitsFor(host: ChatEngine): Set<string> {
   return new Set([
-    ...[...pendingQuestions.values()].map(({ request }) => request.sessionId),
-    ...[...state.pendingPermissions.values()].flatMap(({ request, session }) => [request.sessionId, session.sessionId]),
-    ...state.completionWaiters.keys(),
+    ...openCards(host).flatMap(({ sessionId, askedBy }) => [sessionId, askedBy]),
+    ...host.state.completionWaiters.keys(),
   ]);
 }
 

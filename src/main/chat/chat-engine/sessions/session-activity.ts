@@ -1,18 +1,18 @@
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { openCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 
 /** Sessions that the engine itself keeps busy, outside a turn of their harness. */
-export function engineDrivenSessions({ state, pendingQuestions }: ChatEngine): Set<string> {
+export function engineDrivenSessions(host: ChatEngine): Set<string> {
+  const { childSessionOwners, completionWaiters, activeCompactions, planningSessions } = host.state;
   return new Set([
-    ...[...state.pendingPermissions.values()].map(({ request }) => request.sessionId),
-    ...[...pendingQuestions.values()].map(({ request }) => request.sessionId),
-    ...state.childSessionOwners.keys(),
-    ...state.completionWaiters.keys(),
-    ...state.activeCompactions,
-    ...state.planningSessions,
-    ...[...state.pendingImageDescriptorDecisions.values()].map(({ request }) => request.sessionId),
+    ...openCards(host).map(({ askedBy }) => askedBy),
+    ...childSessionOwners.keys(),
+    ...completionWaiters.keys(),
+    ...activeCompactions,
+    ...planningSessions,
   ]);
 }
 
@@ -39,20 +39,12 @@ export function workingSessionCount({ sessionStatuses }: ChatEngine): number {
 }
 
 /** A card of the session, or one of its thread, waits for a person. */
-export function sessionAwaitsUserInput(
-  { pendingQuestions, sessionRegistry, state }: ChatEngine,
-  sessionId: string,
-): boolean {
+export function sessionAwaitsUserInput(host: ChatEngine, sessionId: string): boolean {
+  const { sessionRegistry } = host;
   const threadId = sessionRegistry.get(sessionId)?.threadId;
-  return (
-    [...pendingQuestions.values()].some(
-      ({ request }) =>
-        request.sessionId === sessionId ||
-        (request.threadId === threadId && !sessionRegistry.get(request.sessionId)?.ephemeral),
-    ) ||
-    [...state.pendingPermissions.values(), ...state.pendingImageDescriptorDecisions.values()].some(
-      ({ request }) => request.sessionId === sessionId,
-    )
+  return openCards(host).some(
+    (card) =>
+      card.askedBy === sessionId || (card.threadId === threadId && !sessionRegistry.get(card.sessionId)?.ephemeral),
   );
 }
 

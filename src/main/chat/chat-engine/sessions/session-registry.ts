@@ -1,4 +1,4 @@
-import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { SessionRecord, TurnChanges } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { syncIdleReaper } from './idle-reaper.ts';
 
@@ -7,47 +7,40 @@ export type SessionRegistration = Pick<
   'sessionId' | 'projectId' | 'threadId' | 'projectPath' | 'permissionLevel' | 'driverId' | 'activeTurnId' | 'ephemeral'
 >;
 
-const CHANGE_FIELDS = [
-  'estimatedContextUsed',
-  'changedPaths',
-  'preciseChangedPaths',
-  'changeSources',
-  'rejectedChangeSources',
-  'userTouchedPaths',
-  'openUnboundedTools',
-  'unboundedWindowToolIds',
-  'unboundedToolObserved',
-  'unboundedWindowStart',
-  'pendingWindowScans',
-  'unboundedWindowOpenedAt',
-  'unboundedWindowSources',
-] as const satisfies readonly (keyof SessionRecord)[];
+const NO_CHANGES: Record<keyof TurnChanges, undefined> = {
+  changedPaths: undefined,
+  preciseChangedPaths: undefined,
+  changeSources: undefined,
+  rejectedChangeSources: undefined,
+  userTouchedPaths: undefined,
+  openUnboundedTools: undefined,
+  unboundedWindowToolIds: undefined,
+  unboundedWindowSources: undefined,
+  unboundedWindowOpenedAt: undefined,
+  unboundedToolObserved: undefined,
+  unboundedWindowStart: undefined,
+  pendingWindowScans: undefined,
+};
 
 /**
  * Binds a harness session to its thread, or to a new turn. The entry is a new object: whoever still works on an earlier turn
  * keeps writing to that turn's record.
  */
 export function registerSession(host: ChatEngine, registration: SessionRegistration): void {
-  const { sessionId, projectId, threadId, activeTurnId } = registration;
+  const { sessionId, projectId, threadId } = registration;
   const earlier = host.sessionRegistry.get(sessionId);
-  const continuesTurn = activeTurnId === undefined || activeTurnId === earlier?.activeTurnId;
+  const activeTurnId = registration.activeTurnId ?? earlier?.activeTurnId;
   const driverId = earlier?.driverId ?? registration.driverId;
   host.sessionRegistry.set(sessionId, {
-    sessionId,
-    projectId,
-    threadId,
+    ...earlier,
+    ...registration,
     driverId,
-    projectPath: registration.projectPath,
-    permissionLevel: registration.permissionLevel,
-    accountId: earlier?.accountId,
-    activeTurnUserMessageId: earlier?.activeTurnUserMessageId,
-    activeTurnOrigin: earlier?.activeTurnOrigin,
-    hasAnswerContract: earlier?.hasAnswerContract,
-    hasReportedTokenUsage: earlier?.hasReportedTokenUsage,
-    activeTurnId: activeTurnId ?? earlier?.activeTurnId,
-    lastTurnId: activeTurnId ?? earlier?.activeTurnId ?? earlier?.lastTurnId,
+    activeTurnId,
+    lastTurnId: activeTurnId ?? earlier?.lastTurnId,
     ephemeral: registration.ephemeral ?? earlier?.ephemeral,
-    ...(continuesTurn ? changesOf(earlier) : noChanges()),
+    lastWorkEventAt: undefined,
+    activeTurnVantleId: activeTurnId && earlier?.activeTurnVantleId,
+    ...(activeTurnId !== earlier?.activeTurnId && beginChanges()),
   });
   host.state.agentProcesses.claimSession(sessionId, projectId, threadId);
   host.state.harnessIdle.markActive(projectId, driverId);
@@ -64,19 +57,12 @@ export function rootRecordOf(host: ChatEngine, sessionId: string): SessionRecord
 
 /** After a turn's checkpoint is finished, or when another instance takes the turn over. */
 export function clearTurnFields(record: SessionRecord): void {
-  delete record.activeTurnId;
-  delete record.activeTurnUserMessageId;
-  for (const field of CHANGE_FIELDS) {
-    if (field !== 'estimatedContextUsed') delete record[field];
-  }
+  Object.assign(record, NO_CHANGES, { activeTurnId: undefined, activeTurnUserMessageId: undefined });
 }
 
-function changesOf(record: SessionRecord | undefined): Partial<SessionRecord> {
-  return Object.fromEntries(CHANGE_FIELDS.map((field) => [field, record?.[field]]));
-}
-
-function noChanges(): Partial<SessionRecord> {
+function beginChanges(): TurnChanges {
   return {
+    ...NO_CHANGES,
     preciseChangedPaths: new Map(),
     changeSources: new Map(),
     rejectedChangeSources: new Map(),

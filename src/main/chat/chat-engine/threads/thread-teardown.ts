@@ -27,11 +27,11 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   }
   await attempt('stop its workers', async () => units.subagents.stopThreadChildSessions(projectId, threadId));
   for (const { sessionId, driverId, accountId, ...known } of sessions) {
+    // What the harness still says belongs to nobody, so the thread is not shown again.
+    retireSessionState(host, sessionId);
     await attempt('stop the description of its images', () =>
       units['media-visual'].abortImageDescriptorWork(sessionId, threadId),
     );
-    // What the harness still says belongs to nobody, so the thread is not shown again.
-    retireSessionState(host, sessionId);
     await attempt('release its session', async () => {
       if (isVantleSessionId(sessionId)) return state.vantleChat?.release(projectId, threadId);
       const elsewhere = drivesPiOnVantle(thread.settings) ? await state.vantlePiRuntime?.driver() : undefined;

@@ -13,12 +13,14 @@ import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts'
 import { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { runningTurn } from './running-turn.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import {
   prepareTurn,
+  refuseIfStoppedSince,
   requireActiveThread,
   STOPPED_EARLY,
   storeMessage,
@@ -105,7 +107,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   async #keepForCoordinator(request: DispatchRequest): Promise<AgentMessage | undefined> {
     const { threadManager, units } = this.host;
     const thread = threadManager.findThread(request.threadId);
-    if (thread?.assignmentRole !== 'coordinator' || !this.#runsTurn(thread)) return undefined;
+    if (thread?.assignmentRole !== 'coordinator' || !runningTurn(this.host, thread.sessionId)) return undefined;
     if (units.turns.sessionDriver(thread.sessionId ?? '')?.steerPrompt) return undefined;
     return units.assignment?.deferCoordinatorPrompt(request);
   }
@@ -153,7 +155,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       throw new Error('This thread works on another machine, which cannot be reached from here yet.');
     const thread = await requireActiveThread(host, projectId, threadId);
     // A prompt that joins a running turn changes neither its model nor its status.
-    const isFirst = origin === 'user' && !this.isStarting(threadId) && !this.#runsTurn(thread);
+    const isFirst = origin === 'user' && !this.isStarting(threadId) && !runningTurn(this.host, thread.sessionId);
     if (isFirst) await this.#showWorking(thread, request.settings);
     if (origin === 'user')
       request.assignmentContext ??= await assignmentContextOf(host, thread, request.text, request.taskReferences);
@@ -167,7 +169,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await this.#closeEarlierTurn(thread);
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
-      if (this.#runsTurn(current)) return undefined;
+      if (runningTurn(this.host, current.sessionId)) return undefined;
       refuseIfStoppedSince(thread, current);
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
@@ -200,20 +202,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { sessionId } = thread;
     if (!sessionId) return;
     await sessionRegistry.get(sessionId)?.pendingReopen;
-    if (!sessionRegistry.get(sessionId)?.activeTurnId || this.#runsTurn(thread)) return;
+    if (!sessionRegistry.get(sessionId)?.activeTurnId || runningTurn(this.host, thread.sessionId)) return;
     await awaitSessionIdleFinalizationWithin(this.host, sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
-    if (sessionRegistry.get(sessionId)?.activeTurnId && !this.#runsTurn(thread))
+    if (sessionRegistry.get(sessionId)?.activeTurnId && !runningTurn(this.host, thread.sessionId))
       await units.questions.settleUnresumableQuestionTurn(sessionId);
-  }
-
-  #runsTurn({ sessionId }: Thread): boolean {
-    if (!sessionId) return false;
-    const record = this.host.sessionRegistry.get(sessionId);
-    if (!record?.activeTurnId || this.host.state.userAbortedSessions.has(sessionId)) return false;
-    return (
-      this.host.sessionStatuses.get(sessionId)?.state === 'working' ||
-      this.host.units.turns.driverHoldsTurn(sessionId, record.driverId)
-    );
   }
 
   /** Nothing when the turn is driven from here, be its agent on another machine or not. */
@@ -272,6 +264,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const turn = await prepareTurn(host, request, thread, this.#scopeGate, timer);
     try {
       refuseIfStoppedSince(thread, await requireActiveThread(host, projectId, threadId));
+      // The stop may still be on its way to the thread.
+      if (host.state.userAbortedSessions.has(turn.sessionId)) throw new Error(STOPPED_EARLY);
       this.#register(request, turn);
       timer.mark('dispatchStart');
       await this.#deliver(request, turn);
@@ -295,7 +289,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** From here on every event of the session belongs to this turn. */
   #register(
     request: DispatchRequest,
-    { sessionId, driver, driverId, projectPath, turnId, message, totalTokens }: PreparedTurn,
+    { sessionId, driver, driverId, projectPath, turnId, message }: PreparedTurn,
   ): void {
     const { host } = this;
     const { projectId, threadId, settings, origin } = request;
@@ -327,7 +321,6 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         activeTurnOrigin: origin,
         hasAnswerContract: request.contract !== undefined,
         activeTurnVantleId: settings.vantleId ?? 'local',
-        estimatedContextUsed: totalTokens,
       });
     }
     if (origin === 'user' && units.memory) {
@@ -398,7 +391,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { threadManager, units, log } = this.host;
     try {
       const thread = await threadManager.getThread(projectId, threadId);
-      if (!thread || !isThreadBusyStatus(thread.status) || this.#runsTurn(thread)) return;
+      if (!thread || !isThreadBusyStatus(thread.status) || runningTurn(this.host, thread.sessionId)) return;
       const text = errorText(error);
       log.info('A turn failed before its harness was dispatched', {
         projectId,
@@ -441,12 +434,6 @@ function sendOptions(
     ...(turn.allowedPrograms && { allowedPrograms: turn.allowedPrograms }),
     userMessageId: turn.message.id,
   };
-}
-
-/** A stop from before the prompt does not count: the app may go on with what the user stopped. */
-function refuseIfStoppedSince(before: Thread, { settings }: Thread): void {
-  const stoppedAt = settings?.stoppedByUserAt;
-  if (stoppedAt !== undefined && stoppedAt !== before.settings?.stoppedByUserAt) throw new Error(STOPPED_EARLY);
 }
 
 /** What lies behind the sentence. */

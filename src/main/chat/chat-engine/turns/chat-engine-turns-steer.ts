@@ -5,11 +5,12 @@ import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
 import type { HeldSteer } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { runningTurn } from './running-turn.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { type PromptOptions, STOPPED_EARLY } from './turn-preparation.ts';
@@ -79,7 +80,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     };
     const sendAsTurn = () =>
       units['turns-send-prompt'].sendPrompt(projectId, threadId, options.settings ?? settings, text, turn);
-    const record = this.#runningTurn(thread);
+    const record = runningTurn(host, thread.sessionId);
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();
     if (!driver.steerPrompt) {
@@ -184,16 +185,6 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   /** A sub-agent holds none of its own. */
   rootSessionIdForSteer(sessionId: string): string {
     return this.host.state.childSessionOwners.get(sessionId)?.parentSessionId ?? sessionId;
-  }
-
-  #runningTurn({ sessionId = '' }: Thread): SessionRecord | undefined {
-    const { sessionRegistry, sessionStatuses, state, units } = this.host;
-    const record = sessionRegistry.get(sessionId);
-    if (!record?.activeTurnId || state.userAbortedSessions.has(sessionId)) return undefined;
-    return sessionStatuses.get(sessionId)?.state === 'working' ||
-      units.turns.driverHoldsTurn(sessionId, record.driverId)
-      ? record
-      : undefined;
   }
 
   #held(steer: Steer): HeldSteer {

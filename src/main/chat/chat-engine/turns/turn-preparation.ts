@@ -94,7 +94,6 @@ export interface PreparedTurn extends TurnRuntime {
   driverText: string;
   systemPrompt: string;
   historyRecap: string;
-  totalTokens: number;
   allowedPrograms?: string;
   /** Names a new thread by its first message. */
   startTitle?: (sessionId: string) => void;
@@ -126,6 +125,9 @@ export async function prepareTurn(
   const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
   bindRecord(host, request, runtime, sessionId);
   await claimWorkflowOwnershipForThread(host, projectId, thread);
+  refuseIfStoppedSince(before, await requireActiveThread(host, projectId, threadId));
+  // From here on, a stop is meant for this turn.
+  host.state.userAbortedSessions.delete(sessionId);
   // No old wait wakes up into the user's own prompt, and every correction may be tried again.
   if (origin === 'user') endRequest(host, sessionId);
   const allowed = await timer.step('programs', () => allowPrograms(host, request, runtime, sessionId));
@@ -152,15 +154,11 @@ export async function prepareTurn(
 /** Before the checkpoint: what the user changes while the card waits is not the turn's. */
 async function allowPrograms(
   host: ChatEngine,
-  { projectId, threadId, settings, remote }: DispatchRequest,
+  { projectId, settings, remote }: DispatchRequest,
   { driver }: TurnRuntime,
   sessionId: string,
 ): Promise<Pick<PreparedTurn, 'allowedPrograms'>> {
   if (remote) return {};
-  const { userAbortedSessions } = host.state;
-  // The stop of an earlier turn would refuse the card unseen.
-  if (userAbortedSessions.has(sessionId) && !(await host.threadManager.wasStoppedByUser(projectId, threadId)))
-    userAbortedSessions.delete(sessionId);
   return askForProjectPrograms(host, driver, sessionId, turnAccess(projectId, settings));
 }
 
@@ -177,7 +175,7 @@ async function composePrompt(
   sessionId: string,
   message: AgentMessage,
   images: ImagesInWords,
-): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'systemPrompt' | 'historyRecap' | 'totalTokens'>> {
+): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'systemPrompt' | 'historyRecap'>> {
   const { projectId, threadId, settings, contract } = request;
   const { units } = host;
   const { scope, mode } = kindOfTurn(request);
@@ -258,7 +256,6 @@ async function composePrompt(
     driverText: sent.driverText,
     systemPrompt,
     historyRecap: sent.recapText,
-    totalTokens: sent.totalTokens,
   };
 }
 
@@ -341,6 +338,12 @@ export async function requireActiveThread(host: ChatEngine, projectId: string, t
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread || thread.archived) throw new Error(UNARCHIVE_FIRST);
   return thread;
+}
+
+/** A stop from before the prompt does not count: the app may go on with what the user stopped. */
+export function refuseIfStoppedSince(before: Thread, { settings }: Thread): void {
+  const stoppedAt = settings?.stoppedByUserAt;
+  if (stoppedAt !== undefined && stoppedAt !== before.settings?.stoppedByUserAt) throw new Error(STOPPED_EARLY);
 }
 
 /** The account belongs to the session before anybody looks for its driver. */

@@ -94,6 +94,21 @@ test('a slash command has the gateway for as long as its harness works on it', a
   await vi.waitFor(() => expect(gatewayId()).toBeUndefined());
 });
 
+test('a slash command after a stop may ask the user', async () => {
+  await using thread = await working();
+  const { engine, driver } = thread;
+  await engine.abort(TEST_PROJECT, 't');
+  const runCommand = async (_path: string, sessionId: string) =>
+    driver.emit({
+      type: 'permission.asked',
+      sessionId,
+      permission: { id: 'p', sessionId, permission: 'bash', patterns: ['rm -r /x'], metadata: { command: 'rm -r /x' } },
+    });
+  Object.assign(driver, { runCommand, listCommands: async () => [{ name: 'review', source: 'skill' }] });
+  await engine.units['runtime-agents'].runCommand(TEST_PROJECT, 't', 'pi:skill:review', '');
+  await vi.waitFor(() => expect(engine.state.pendingPermissions.size).toBe(1));
+});
+
 test('calls of missing tools steer the turn towards the search once', async () => {
   await using thread = await working();
   for (const name of ['mcp__linear__issue', 'mcp__linear__team'])

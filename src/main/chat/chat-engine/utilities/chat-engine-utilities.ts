@@ -112,8 +112,6 @@ export class ChatEngineUtilities extends EngineUnit {
       await this.prepareTurnUtilities(turn, unknownBudget(sessionId)).finally(() => {
         gatewayId = this.turnGatewayId(sessionId);
       });
-      // Its end counts even if the harness shows no work before it.
-      this.host.handledIdleSessions.delete(sessionId);
       await begin();
     } finally {
       // A command that failed, or that needs no model, leaves no turn whose end would clean up.
