@@ -212,7 +212,7 @@ export interface HandoffRequest {
 }
 
 /** What a hand-off leaves behind. */
-export interface HistoryTailSummary {
+interface HistoryTailSummary {
   droppedCount: number;
   /** Times of the first and the last message left out. */
   from?: number;
@@ -275,8 +275,8 @@ export interface HandoffThread {
   threadTitle?: string;
 }
 
-/** Names the thread and says what is missing; for a session that was filled with the newest messages it is the whole hand-off. */
-export function formatHistoryPointer(summary: HistoryTailSummary, { threadId, threadTitle }: HandoffThread): string {
+/** Names the thread and says what is missing. */
+function formatHistoryPointer(summary: HistoryTailSummary, { threadId, threadTitle }: HandoffThread): string {
   const { droppedCount, from = 0, to = 0 } = summary;
   return [
     `Continuation notice for thread ${threadId}${threadTitle ? ` ("${threadTitle}")` : ''}.`,
