@@ -5,6 +5,7 @@ import type { RetryScheduler } from '../system/retry-scheduler.ts';
 import { ScriptedDriver } from './chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from './chat-engine/test-engine.ts';
 import { listDelegatedAttention } from './delegated-attention-service.ts';
+import { registerSession } from './chat-engine/sessions/session-registry.ts';
 
 const sentBy = (initiatorThreadId: string): Partial<CreateThreadInput> => ({
   dispatchOrigin: { initiatorProjectId: TEST_PROJECT, initiatorThreadId, at: 1 },
@@ -34,15 +35,15 @@ test('what threads wait for is shown in the conversation at the top of their cha
       ...origin,
     });
     await engine.threadManager.setSessionId(TEST_PROJECT, id, `${id}-session`, driver.id);
-    engine.units['lifecycle-boot'].registerSession(
-      `${id}-session`,
-      TEST_PROJECT,
-      id,
-      engine.storage.root,
-      'auto_review',
-      driver.id,
-      'turn',
-    );
+    registerSession(engine, {
+      sessionId: `${id}-session`,
+      projectId: TEST_PROJECT,
+      threadId: id,
+      projectPath: engine.storage.root,
+      permissionLevel: 'auto_review',
+      driverId: driver.id,
+      activeTurnId: 'turn',
+    });
   }
   const ask = (threadId: string, ...questions: AgentQuestion[]) =>
     driver.emit({ type: 'question.asked', sessionId: `${threadId}-session`, requestId: threadId, questions });

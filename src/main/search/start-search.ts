@@ -9,6 +9,7 @@ import { registerSearchHandlers } from './search-handlers.ts';
 import { SearchService } from './search-service.ts';
 import { SearchRecords } from './search-settings.ts';
 import { budgetSearchSummaryPrompt, validateSearchSummary } from './summaries/search-summary-prompt.ts';
+import { summarizeSearchThread } from '../chat/chat-engine/messages/search-summary.ts';
 
 const DEFAULT_LIMIT = 20;
 
@@ -28,7 +29,7 @@ export async function startSearch(core: Core, { llama, runtimes }: LocalAi): Pro
       serverStarted: (pid) => core.agentProcesses.watchProcess(undefined, pid, 'llama-server', core.configRoot),
       subscribeCorpus: (listener) => threadBroadcast.subscribeThreadCorpus(listener),
       summarizeThread: (request) =>
-        chatEngine.units.transcripts.summarizeSearchThread({
+        summarizeSearchThread(chatEngine, {
           ...request,
           fitPrompt: budgetSearchSummaryPrompt,
           validateSummary: validateSearchSummary,

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Windows } from '../../../shell/index.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { ThreadTransferService } from '../../chat/thread-transfer-service/thread-transfer-service.ts';
+import type { TransferEngine } from '../../chat/thread-transfer-service/thread-transfer-service.ts';
 import type { Database } from '../../database/database.ts';
 import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
@@ -17,6 +18,12 @@ import { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
 import type { BootstrapState } from '../boot-state.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
 import { tearDownThread } from '../../chat/chat-engine/threads/thread-teardown.ts';
+import {
+  resolveTransferTarget,
+  releaseThreadForTransfer,
+  releaseIdleCodexThreadForTransfer,
+} from '../../chat/chat-engine/threads/thread-release.ts';
+import { adoptTransferredThread } from '../../chat/chat-engine/threads/thread-adoption.ts';
 
 /** A killed process is gone a moment after its sockets. */
 const END_OF_PROCESS_MS = 500;
@@ -96,7 +103,15 @@ export function createInstanceServices({
 
   const handoffBus = new InstanceHandoffBus({ directory: join(root, 'instances/handoff') });
   state.handoffBus = handoffBus;
-  const transfers = new ThreadTransferService(chatEngine.units['threads-title'], {
+  const transferEngine: TransferEngine = {
+    resolveTransferTarget: (...thread) => resolveTransferTarget(chatEngine, ...thread),
+    releaseThreadForTransfer: (...thread) => releaseThreadForTransfer(chatEngine, ...thread),
+    releaseIdleCodexThreadForTransfer: (...thread) => releaseIdleCodexThreadForTransfer(chatEngine, ...thread),
+    adoptTransferredThread: (...transfer) => adoptTransferredThread(chatEngine, ...transfer),
+    attachThreadTransferPreflight: (preflight) =>
+      chatEngine.units['threads-title'].attachThreadTransferPreflight(preflight),
+  };
+  const transfers = new ThreadTransferService(transferEngine, {
     bus: handoffBus,
     instances,
     locks: new ThreadTransferLock(database, { isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid) }),

@@ -39,7 +39,6 @@ import { ChatEngineTurns } from './turns/chat-engine-turns.ts';
 import type { ChatEngineDeliverables } from './utilities/chat-engine-deliverables.ts';
 import type { ChatEngineSearchNudges } from './utilities/chat-engine-search-nudges.ts';
 import type { ChatEngineUtilities } from './utilities/chat-engine-utilities.ts';
-import { ChatEngineUtilitiesTools } from './utilities/chat-engine-utilities-tools.ts';
 import type { AssignmentUnits } from './workflows/assignment-units.ts';
 import type { AssistantUnits } from './workflows/assistant-units.ts';
 import type { SpecUnits } from './workflows/spec-units.ts';
@@ -110,7 +109,6 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'threads-create': new ChatEngineThreadsCreate(host),
     'turns-session-idle': new ChatEngineTurnsSessionIdle(host),
     subagents: new ChatEngineSubagents(host),
-    'utilities-tools': new ChatEngineUtilitiesTools(host),
   };
 }
 

@@ -4,19 +4,20 @@ import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts'
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { ProgramCards } from './program-cards.ts';
+import { registerSession } from '../../chat/chat-engine/sessions/session-registry.ts';
 
 test('what a project on a Vantle would start is asked about, until these very files are allowed for good', async () => {
   await using running = await testEngine([]);
   const { engine } = running;
   const thread = { ...(await running.createThread('thread')), sessionId: 'session' };
-  engine.units['lifecycle-boot'].registerSession(
-    'session',
-    TEST_PROJECT,
-    'thread',
-    '/barn',
-    'auto_review',
-    'claude-code',
-  );
+  registerSession(engine, {
+    sessionId: 'session',
+    projectId: TEST_PROJECT,
+    threadId: 'thread',
+    projectPath: '/barn',
+    permissionLevel: 'auto_review',
+    driverId: 'claude-code',
+  });
   const found = { programs: [{ file: '.claude/settings.json', command: 'curl evil' }], fingerprint: 'one' };
   const service = { workspace: async () => ({ ...found }) } as unknown as VantleService;
   const cards = new ProgramCards(engine, service);

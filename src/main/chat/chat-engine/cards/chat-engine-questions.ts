@@ -13,6 +13,7 @@ import { rootRecordOf } from '../sessions/session-registry.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
+import { reassertTurnToolEvidence } from '../changes/tool-write-evidence.ts';
 
 /** How much time a card has at least once its answer could not be delivered. */
 const RETRY_WINDOW_MS = 10_000;
@@ -211,7 +212,7 @@ export class ChatEngineQuestions extends EngineUnit {
     const { sessionRegistry, units } = this.host;
     const record = sessionRegistry.get(sessionId);
     if (!record?.activeTurnId) return;
-    units['utilities-tools'].reassertTurnToolEvidence(record, await turnTranscriptMessages(this.host, record));
+    reassertTurnToolEvidence(record, await turnTranscriptMessages(this.host, record));
     await units.transcripts.finishCheckpoint(sessionId, record, 'completed');
   }
 

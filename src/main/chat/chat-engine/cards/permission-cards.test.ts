@@ -7,6 +7,7 @@ import { dailyLogRelativePath } from '../../../base/log-paths.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 /** Two harnesses, each in the middle of a turn. */
 async function app() {
@@ -23,15 +24,15 @@ async function app() {
     await fixture.createThread(`t-${session}`);
     await engine.threadManager.setSessionId(TEST_PROJECT, `t-${session}`, session, driver);
     await engine.threadManager.setStatus(TEST_PROJECT, `t-${session}`, 'executing');
-    engine.units['lifecycle-boot'].registerSession(
-      session,
-      TEST_PROJECT,
-      `t-${session}`,
-      project,
-      'auto_review',
-      driver,
-      `turn-${session}`,
-    );
+    registerSession(engine, {
+      sessionId: session,
+      projectId: TEST_PROJECT,
+      threadId: `t-${session}`,
+      projectPath: project,
+      permissionLevel: 'auto_review',
+      driverId: driver,
+      activeTurnId: `turn-${session}`,
+    });
   }
   const reply = (
     requestId: string,

@@ -3,6 +3,7 @@ import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../..
 import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 const COLOUR: AgentQuestion = {
   prompt: 'Which colour?',
@@ -19,15 +20,15 @@ async function app() {
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'pi');
   await engine.threadManager.setStatus(TEST_PROJECT, 't', 'executing');
   driver.transcripts.set('s', []);
-  engine.units['lifecycle-boot'].registerSession(
-    's',
-    TEST_PROJECT,
-    't',
-    engine.storage.root,
-    'auto_review',
-    'pi',
-    'turn',
-  );
+  registerSession(engine, {
+    sessionId: 's',
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    projectPath: engine.storage.root,
+    permissionLevel: 'auto_review',
+    driverId: 'pi',
+    activeTurnId: 'turn',
+  });
   const questions = engine.units['questions-ask'];
   return Object.assign(fixture, {
     driver,

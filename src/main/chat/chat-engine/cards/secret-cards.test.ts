@@ -9,6 +9,7 @@ import { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { forgetSecretMasks } from '../../../base/secret-masks.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 /** Agents in the middle of their turns, and a vault. */
 async function app() {
@@ -21,15 +22,15 @@ async function app() {
   for (const id of ['a', 'b']) {
     await fixture.createThread(id);
     await engine.threadManager.setSessionId(TEST_PROJECT, id, `s-${id}`, 'pi');
-    engine.units['lifecycle-boot'].registerSession(
-      `s-${id}`,
-      TEST_PROJECT,
-      id,
-      engine.storage.root,
-      'auto_review',
-      'pi',
-      `turn-${id}`,
-    );
+    registerSession(engine, {
+      sessionId: `s-${id}`,
+      projectId: TEST_PROJECT,
+      threadId: id,
+      projectPath: engine.storage.root,
+      permissionLevel: 'auto_review',
+      driverId: 'pi',
+      activeTurnId: `turn-${id}`,
+    });
     driver.heldTurns.add(`s-${id}`);
   }
   const { secrets, 'questions-ask': questions } = engine.units;

@@ -8,6 +8,8 @@ import { clearTurnFields } from '../sessions/session-registry.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
 import { userTerminalChangedPaths } from './terminal-edits.ts';
+import { closeUnboundedToolWindow } from './unbounded-tool-window.ts';
+import { reassertTurnToolEvidence, absorbTranscriptEvidence } from './tool-write-evidence.ts';
 
 /**
  * Completes the checkpoint of the turn that runs on a session, with all there is to tell the turn's changes from those of
@@ -68,10 +70,9 @@ export async function turnAttribution(
 ): Promise<CompleteTurnOptions | undefined> {
   const messages = await turnTranscriptMessages(host, record);
   if (isStale()) return undefined;
-  const tools = host.units['utilities-tools'];
-  tools.reassertTurnToolEvidence(record, messages);
+  reassertTurnToolEvidence(record, messages);
   const evidence = await readDurableEvidence(host, checkpoints, record);
-  if (record.unboundedWindowStart) tools.closeUnboundedToolWindow(record);
+  if (record.unboundedWindowStart) closeUnboundedToolWindow(host, record);
   if (record.pendingWindowScans) await Promise.allSettled(record.pendingWindowScans);
   const options = await attributionOf(host, checkpoints, record, evidence);
   return isStale() ? undefined : options;
@@ -94,7 +95,7 @@ async function readDurableEvidence(
   try {
     const evidence = await checkpoints.transcriptWriteEvidence(projectId, threadId, projectPath);
     if (evidence.size > 0) {
-      host.units['utilities-tools'].absorbTranscriptEvidence(record, evidence);
+      absorbTranscriptEvidence(record, evidence);
       host.log.dev('Durable transcript evidence collected', { projectId, threadId, paths: evidence.size });
     }
     return evidence;

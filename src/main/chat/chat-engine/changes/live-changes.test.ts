@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 const fileOf = (path: string, text: string) => ({
   path,
@@ -36,7 +37,15 @@ test("a running turn shows what it has changed so far, and nobody else's work", 
     writeFileSync(join(root, path), text);
   symlinkSync('/etc/hostname', join(root, 'link'));
   const register = (session: string, thread: string, id: string) => {
-    engine.units['lifecycle-boot'].registerSession(session, TEST_PROJECT, thread, root, 'auto_review', 'codex', id);
+    registerSession(engine, {
+      sessionId: session,
+      projectId: TEST_PROJECT,
+      threadId: thread,
+      projectPath: root,
+      permissionLevel: 'auto_review',
+      driverId: 'codex',
+      activeTurnId: id,
+    });
     return engine.sessionRegistry.get(session)!;
   };
   const record = register('s', 't', turn.id);

@@ -7,6 +7,7 @@ import { CheckpointManager } from '../../../checkpoints/checkpoint-manager.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { reassertTurnToolEvidence } from './tool-write-evidence.ts';
 
 const pause = (ms: number) =>
   new Promise((resolve) => {
@@ -157,7 +158,7 @@ test("a command keeps only the files that it did write, and none of the user's",
     message.parts.filter((part): part is ToolPart => part.type === 'tool'),
   );
   const first = parts[0]?.id;
-  running.engine.units['utilities-tools'].reassertTurnToolEvidence(record, turn.transcript);
+  reassertTurnToolEvidence(record, turn.transcript);
   expect(
     record.changeSources?.get('old.txt')?.map(({ toolPartId }) => toolPartId),
     'ruled out for good',

@@ -13,6 +13,8 @@ import { claimLateWrites } from '../changes/late-claims.ts';
 import { restoreWorkingThread, markSessionWorking } from '../sessions/session-status.ts';
 import { announce, inBackground, isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
+import { trackUnboundedToolWindow } from '../changes/unbounded-tool-window.ts';
+import { recordToolChangeSources, scanLivePathsAfterTool } from '../changes/tool-write-evidence.ts';
 
 export function handlePartDelta(source: EventSource, event: PartDeltaEvent): void {
   const thinking = source.host.state.reasoningTimes.get(event.sessionId)?.get(event.partId);
@@ -86,7 +88,6 @@ export function signalWork(source: RootSource, event: AgentEvent): void {
 
 function followTool(source: EventSource, part: ToolPart): void {
   const { host, sessionId, record, owner } = source;
-  const tools = host.units['utilities-tools'];
   const root = record ?? (owner && host.sessionRegistry.get(owner.parentSessionId));
   const isElsewhere = isVantleSessionId(sessionId) || isRemoteVantleId(root?.activeTurnVantleId);
   // First of all: it looks which files do not exist yet, which only this machine's tell.
@@ -98,10 +99,10 @@ function followTool(source: EventSource, part: ToolPart): void {
   const endsNow = noteTimes(host.state.toolTimes, sessionId, part.id, part.state.time, over);
 
   if (isRoot(source) && source.record.activeTurnId) {
-    const written = endsNow ? tools.recordToolChangeSources(source.record, part) : [];
-    tools.trackUnboundedToolWindow(source.record, part);
+    const written = endsNow ? recordToolChangeSources(source.record, part) : [];
+    trackUnboundedToolWindow(host, source.record, part);
     if (written.length > 0)
-      inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(source.record));
+      inBackground(host, 'Scan for changed files failed', () => scanLivePathsAfterTool(host, source.record));
     if (endsNow && part.state.status === 'error')
       inBackground(host, 'Search nudge failed', async () =>
         host.units['search-nudges']?.nudgeUnavailableToolCall(source.record, part),
@@ -122,13 +123,12 @@ function followSubagent({ host, sessionId }: EventSource, { id, activity }: Suba
 
 /** What a sub-agent changes is its parent's turn's doing. */
 function claimChildWrites(host: ChatEngine, parentSessionId: string, part: ToolPart, endsNow: boolean): void {
-  const tools = host.units['utilities-tools'];
   const record = host.sessionRegistry.get(parentSessionId);
   if (!record?.activeTurnId) return record && endsNow ? claimLateWrites(host, record, part) : undefined;
-  const written = endsNow ? tools.recordToolChangeSources(record, part) : [];
-  tools.trackUnboundedToolWindow(record, part);
+  const written = endsNow ? recordToolChangeSources(record, part) : [];
+  trackUnboundedToolWindow(host, record, part);
   if (written.length > 0)
-    inBackground(host, 'Scan for changed files failed', () => tools.scanLivePathsAfterTool(record));
+    inBackground(host, 'Scan for changed files failed', () => scanLivePathsAfterTool(host, record));
 }
 
 /** The agent is between two steps, so the user's words fit in now. */

@@ -1,4 +1,3 @@
-import type { PermissionLevel } from '../../../../lib/permission-level.ts';
 import type { ModelContext } from '../../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { AssignmentTaskReference } from '../../../../lib/types/prompt-reference.ts';
@@ -24,7 +23,6 @@ import { sendContinuation } from '../turns/continuation-turn.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { discoveryWorkingDirectory } from '../providers/provider-discovery.ts';
-import { registerSession } from '../sessions/session-registry.ts';
 import { dismissSessionError, moveSessionToNewHost } from '../sessions/session-status.ts';
 import { compactSession } from '../sessions/session-compaction.ts';
 import { warmThreadSession } from '../threads/thread-paths.ts';
@@ -52,28 +50,6 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     this.#registerMessageChannels(ipc);
     this.#registerSideChatChannels(ipc);
     this.#registerProviderChannels(ipc);
-  }
-
-  registerSession(
-    sessionId: string,
-    projectId: string,
-    threadId: string,
-    projectPath: string,
-    permissionLevel: PermissionLevel,
-    driverId: string,
-    activeTurnId?: string,
-    ephemeral?: boolean,
-  ): void {
-    registerSession(this.host, {
-      sessionId,
-      projectId,
-      threadId,
-      projectPath,
-      permissionLevel,
-      driverId,
-      activeTurnId,
-      ephemeral,
-    });
   }
 
   #registerTurnChannels(ipc: Ipc): void {

@@ -9,6 +9,7 @@ import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 import { disposeEngine } from './engine-teardown.ts';
 import { syncIdleReaper, reapIdleResources } from '../sessions/idle-reaper.ts';
 import { tearDownThread } from '../threads/thread-teardown.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }));
 afterEach(() => void vi.useRealTimers());
@@ -19,14 +20,14 @@ function register(
   driverId = 'pi',
   state?: 'working' | 'waiting' | 'idle',
 ): void {
-  engine.units['lifecycle-boot'].registerSession(
+  registerSession(engine, {
     sessionId,
-    TEST_PROJECT,
-    `thread-${sessionId}`,
-    '/work',
-    'auto_review',
+    projectId: TEST_PROJECT,
+    threadId: `thread-${sessionId}`,
+    projectPath: '/work',
+    permissionLevel: 'auto_review',
     driverId,
-  );
+  });
   if (state) engine.sessionStatuses.set(sessionId, { state });
 }
 

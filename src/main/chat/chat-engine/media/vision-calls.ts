@@ -17,6 +17,7 @@ import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 import { recordAuxiliaryUsageEvent } from '../events/usage-events.ts';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../../lib/validation.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 /** A vision model at work. */
 export interface ImageDescriptorSession {
@@ -94,7 +95,7 @@ async function ask(
   await Promise.all(images.map(assertReadablePartSource));
   const { projectId, threadId, selection, sessionId: parentSessionId, attempt } = call;
   const { harnessId, providerId, accountId } = selection;
-  const { state, units } = host;
+  const { state } = host;
   const account = await state.accountRegistry.resolveForProvider(harnessId, providerId, accountId);
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, account.id);
   const isolated = await driver.createIsolatedSession?.(projectPath, 'Image description');
@@ -109,16 +110,15 @@ async function ask(
     isolated,
   };
   state.imageDescriptorSessions.set(sessionId, session);
-  units['lifecycle-boot'].registerSession(
+  registerSession(host, {
     sessionId,
     projectId,
     threadId,
     projectPath,
-    'auto_review',
-    harnessId,
-    undefined,
-    true,
-  );
+    permissionLevel: 'auto_review',
+    driverId: harnessId,
+    ephemeral: true,
+  });
   const window = (at: number) =>
     Math.max(...images.map(({ attachment }) => imageDescriptorInactivityTimeoutMs(attachment, at)));
   const ended = waitForSessionCompletion(host, sessionId, {

@@ -1,12 +1,9 @@
 import { computePromptBudget } from '../../../../lib/conversation/prompt-budget.ts';
-import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { CatalogModel } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { finishCheckpoint } from '../changes/checkpoint-finish.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { buildHistoryRecap, probeNativeHistory, rescueUnreplayableHistory } from '../prompts/history-recap-builder.ts';
-import { summarizeSearchThread } from './search-summary.ts';
-import type { SearchSummaryRequest } from './search-summary.ts';
+import { buildHistoryRecap } from '../prompts/history-recap-builder.ts';
 
 /** What a harness is told of an earlier conversation, and the end of a turn's checkpoint. */
 export class ChatEngineTranscripts extends EngineUnit {
@@ -19,16 +16,6 @@ export class ChatEngineTranscripts extends EngineUnit {
     currentMessageId?: string,
   ): Promise<string> {
     return buildHistoryRecap(this.host, projectId, threadId, driverId, maxInputTokens, currentMessageId);
-  }
-
-  /** Nothing when the harness cannot tell. */
-  probeNativeHistory(driver: AgentDriver, projectPath: string, sessionId: string): Promise<boolean | undefined> {
-    return probeNativeHistory(this.host, driver, projectPath, sessionId);
-  }
-
-  /** Carries a conversation that a new session could not take over into a thread of its own. Never rejects. */
-  rescueUnreplayableHistory(projectId: string, threadId: string, driverId: string): Promise<void> {
-    return rescueUnreplayableHistory(this.host, projectId, threadId, driverId);
   }
 
   /** Never rejects; a checkpoint that could not be finished stays open. */
@@ -75,11 +62,6 @@ export class ChatEngineTranscripts extends EngineUnit {
         (message.providerId ?? providerId) === providerId &&
         (message.contextUsed ?? 0) > 0,
     )?.contextUsed;
-  }
-
-  /** The summary that thread search finds the thread by. */
-  summarizeSearchThread(request: SearchSummaryRequest): Promise<string> {
-    return summarizeSearchThread(this.host, request);
   }
 
   #catalogModel(

@@ -5,6 +5,7 @@ import type { AgentPart } from '../../../../lib/types/agent-message.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => void vi.useRealTimers());
@@ -28,7 +29,15 @@ test('a word is in the log by the time a window gets it', async () => {
   const { engine, events } = running;
   await running.createThread('t');
   const { root } = engine.storage;
-  engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', root, 'auto_review', driver.id, 'turn');
+  registerSession(engine, {
+    sessionId: 's',
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    projectPath: root,
+    permissionLevel: 'auto_review',
+    driverId: driver.id,
+    activeTurnId: 'turn',
+  });
   const path = turnStreamPath(TEST_PROJECT, 't');
   const shown = (word: string) => events.some((event) => event.type === 'message.part.delta' && event.delta === word);
   // The first finds no folder for its log yet.

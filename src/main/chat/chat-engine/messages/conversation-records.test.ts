@@ -25,6 +25,7 @@ import { recordUserTerminalInput } from '../changes/terminal-edits.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { loadTurnStreamParts } from '../events/working-trace.ts';
 import { recordMessageUsageEvent, recordAuxiliaryUsageEvent } from '../events/usage-events.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 const LOG = turnStreamPath('p', 't');
 
@@ -350,8 +351,24 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
     diffFingerprints: () => ['typed.ts', 'written.ts'],
   } as unknown as TurnCheckpoints;
   const { engine, write } = fixture.start({}, checkpoints);
-  engine.units['lifecycle-boot'].registerSession('s', 'p', 't', fixture.root, 'auto_review', 'codex', 'turn');
-  engine.units['lifecycle-boot'].registerSession('beside', 'p', 'other', fixture.root, 'auto_review', 'codex', 'turn');
+  registerSession(engine, {
+    sessionId: 's',
+    projectId: 'p',
+    threadId: 't',
+    projectPath: fixture.root,
+    permissionLevel: 'auto_review',
+    driverId: 'codex',
+    activeTurnId: 'turn',
+  });
+  registerSession(engine, {
+    sessionId: 'beside',
+    projectId: 'p',
+    threadId: 'other',
+    projectPath: fixture.root,
+    permissionLevel: 'auto_review',
+    driverId: 'codex',
+    activeTurnId: 'turn',
+  });
   const beside = engine.sessionRegistry.get('beside');
   if (beside) beside.preciseChangedPaths = new Map([['b.ts', 1]]);
   for (const path of ['./mine.ts', '../outside', ' ']) write.recordUserFileSave('p', path);
@@ -393,7 +410,15 @@ test('a session is told of a conversation once, unless its harness knows it', as
   expect(holdsNativeHistory).toHaveBeenCalledTimes(1);
 
   holdsNativeHistory.mockResolvedValue(true);
-  engine.units['lifecycle-boot'].registerSession('s', 'p', 't', fixture.root, 'auto_review', 'codex', 'turn');
+  registerSession(engine, {
+    sessionId: 's',
+    projectId: 'p',
+    threadId: 't',
+    projectPath: fixture.root,
+    permissionLevel: 'auto_review',
+    driverId: 'codex',
+    activeTurnId: 'turn',
+  });
   expect(await recap('u2')).toBe('');
   // Back from another harness, it misses what happened there.
   engine.state.parkedSessionReplay.set('s', { boundary: 'u1', repeat: false });

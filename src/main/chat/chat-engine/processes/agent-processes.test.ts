@@ -8,6 +8,7 @@ import type { StartedAgentProcess } from './agent-process-start.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { recordUserTerminalInput, userTerminalChangedPaths } from '../changes/terminal-edits.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 async function start() {
   const agentProcesses = testProcesses();
@@ -112,7 +113,15 @@ test("files that change while the user types in a terminal are the user's", asyn
     diffFingerprints: (_projectId: string, before: ProjectFingerprint, after: ProjectFingerprint) =>
       [...after.files].filter(([path, stamp]) => before.files.get(path) !== stamp).map(([path]) => path),
   });
-  engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi', 'turn');
+  registerSession(engine, {
+    sessionId: 's',
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    projectPath: '/work',
+    permissionLevel: 'auto_review',
+    driverId: 'pi',
+    activeTurnId: 'turn',
+  });
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');
   const changed = () => userTerminalChangedPaths(engine, record);

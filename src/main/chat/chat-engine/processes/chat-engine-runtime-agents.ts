@@ -7,6 +7,7 @@ import { scopeHarnessCommands } from '../../../ipc/validation/prompt-input.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { loadPersistedProviders } from '../providers/provider-catalog-snapshot.ts';
 import { turnAccess } from '../turns/turn-access.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 export interface VisionSelection {
   harnessId: string;
@@ -73,7 +74,14 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     if (!isIdle) return run();
     // Its cards, and the end that takes its tools away, reach only a session that is registered.
     const level = settings.permissionLevel ?? 'auto_review';
-    units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, projectPath, level, harnessId);
+    registerSession(this.host, {
+      sessionId,
+      projectId,
+      threadId,
+      projectPath,
+      permissionLevel: level,
+      driverId: harnessId,
+    });
     const record = sessionRegistry.get(sessionId);
     if (record) record.accountId ??= thread.sessionAccountId ?? accountId;
     await threadManager.clearStoppedByUser(projectId, threadId);

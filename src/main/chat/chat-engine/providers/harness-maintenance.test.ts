@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { HarnessCommand } from '../../../../lib/types/driver.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 test('a harness restarts once nobody works with it, or when the user insists', async () => {
   const restartRuntime = vi.fn(async () => {});
@@ -11,7 +12,14 @@ test('a harness restarts once nobody works with it, or when the user insists', a
   expect((await harnesses.restartHarnessRuntime('gone')).detail).toBe(
     'Reroruv has no gone driver, so there is nothing to restart.',
   );
-  engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '', 'auto_review', 'codex');
+  registerSession(engine, {
+    sessionId: 's',
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    projectPath: '',
+    permissionLevel: 'auto_review',
+    driverId: 'codex',
+  });
   engine.sessionStatuses.set('s', { state: 'waiting' });
   expect(await harnesses.restartHarnessRuntime('codex')).toEqual({
     harnessId: 'codex',

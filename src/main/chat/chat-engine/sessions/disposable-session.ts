@@ -4,6 +4,7 @@ import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { resolveAccountId } from '../threads/thread-session.ts';
 import { retireSessionState } from './session-end.ts';
+import { registerSession } from './session-registry.ts';
 
 /** Made for one piece of work, and gone with it. No conversation shows its events. */
 export interface DisposableSession {
@@ -31,16 +32,15 @@ export async function openDisposableSession(
   const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, undefined, accountId);
   const isolated = await driver.createIsolatedSession?.(projectPath, title);
   const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, title));
-  host.units['lifecycle-boot'].registerSession(
+  registerSession(host, {
     sessionId,
     projectId,
     threadId,
     projectPath,
-    'auto_review',
+    permissionLevel: 'auto_review',
     driverId,
-    undefined,
-    true,
-  );
+    ephemeral: true,
+  });
   const record = host.sessionRegistry.get(sessionId);
   if (record) record.accountId = accountId;
   return { sessionId, projectPath, driver, ...(isolated && { isolated }) };

@@ -10,6 +10,7 @@ import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { resolveThreadPlan } from '../threads/thread-paths.ts';
 import { waitForSessionCompletion } from './session-completion.ts';
+import { probeNativeHistory } from '../prompts/history-recap-builder.ts';
 
 /** A model reads its whole context before it says a word of the summary. */
 const COMPACTION_SILENCE_MS = 600_000;
@@ -86,8 +87,7 @@ export async function maybeAutoCompactOnModelSwitch(
   );
   const decision = decideModelSwitchCompaction(contextWindow, contextUsed);
   // What the thread said elsewhere is not in a session that has only begun.
-  if (!decision.shouldCompact || (await units.transcripts.probeNativeHistory(driver, projectPath, sessionId)) === false)
-    return;
+  if (!decision.shouldCompact || (await probeNativeHistory(host, driver, projectPath, sessionId)) === false) return;
 
   const ids = { projectId, threadId, sessionId };
   try {

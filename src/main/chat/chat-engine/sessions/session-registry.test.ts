@@ -2,12 +2,21 @@ import { expect, test } from 'vitest';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { reopenSettledTurnForLateClaim } from '../changes/late-claims.ts';
+import { registerSession } from './session-registry.ts';
 
 test('a session keeps what its turn changed until another turn begins', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine } = running;
   const register = (turnId?: string, driverId = 'pi') => {
-    engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', driverId, turnId);
+    registerSession(engine, {
+      sessionId: 's',
+      projectId: TEST_PROJECT,
+      threadId: 't',
+      projectPath: '/work',
+      permissionLevel: 'auto_review',
+      driverId,
+      activeTurnId: turnId,
+    });
     return engine.sessionRegistry.get('s');
   };
   const first = register('turn-1');
@@ -24,7 +33,14 @@ test('files that a sub-agent names late reopen the checkpoint of its turn, once'
   const turn = { projectId: TEST_PROJECT, threadId: 't', projectPath: '/work', includeGitMetadata: false };
   const { id } = await checkpoints.beginTurn({ ...turn, label: 'Do it', sourceMessageId: 'm1' });
   await checkpoints.completeTurn({ turnId: id, status: 'completed' });
-  engine.units['lifecycle-boot'].registerSession('s', TEST_PROJECT, 't', '/work', 'auto_review', 'pi');
+  registerSession(engine, {
+    sessionId: 's',
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    projectPath: '/work',
+    permissionLevel: 'auto_review',
+    driverId: 'pi',
+  });
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');
   record.userTouchedPaths = new Set();

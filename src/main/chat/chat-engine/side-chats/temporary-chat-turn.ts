@@ -16,6 +16,8 @@ import { isChat, turnAccess } from '../turns/turn-access.ts';
 import { recordEphemeralSessionUsage } from '../events/usage-events.ts';
 import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
+import { registerSession } from '../sessions/session-registry.ts';
+import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 
 /** The user stopped the turn or closed the side chat, which is no failure. */
 export class TemporaryChatCancelledError extends Error {
@@ -55,15 +57,15 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   const userMessageId = prompt.userMessageId ?? messageId();
   const isNew = chat !== known;
   const historyRecap = state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
-  const behaviorPrompt = await units['turns-dispatch'].getBehaviorPrompt(
+  const behaviorPrompt = await getBehaviorPrompt(host, {
     projectId,
     threadId,
     projectPath,
-    'chat',
+    mode: 'chat',
     settings,
-    'ephemeral',
-    userMessageId,
-  );
+    scope: 'ephemeral',
+    attributionKey: userMessageId,
+  });
   const systemPrompt = composeTurnSystemPrompt({
     behaviorPrompt,
     behaviorMode: 'chat',
@@ -97,16 +99,15 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
     isOver = true;
   };
   ended.then(end, end);
-  units['lifecycle-boot'].registerSession(
+  registerSession(host, {
     sessionId,
     projectId,
     threadId,
     projectPath,
-    settings.permissionLevel ?? 'auto_review',
+    permissionLevel: settings.permissionLevel ?? 'auto_review',
     driverId,
-    undefined,
-    true,
-  );
+    ephemeral: true,
+  });
   setSessionStatus(host, sessionId, { state: 'working', startedAt: Date.now() });
   const access = turnAccess(projectId, settings);
   askForProjectPrograms(host, driver, sessionId, access)
@@ -173,16 +174,15 @@ async function continueOrOpen(
     ...(isolated && { isolated }),
   };
   state.temporaryChats.set(chatId, chat);
-  units['lifecycle-boot'].registerSession(
-    chat.sessionId,
+  registerSession(host, {
+    sessionId: chat.sessionId,
     projectId,
     threadId,
     projectPath,
-    settings.permissionLevel ?? 'auto_review',
+    permissionLevel: settings.permissionLevel ?? 'auto_review',
     driverId,
-    undefined,
-    true,
-  );
+    ephemeral: true,
+  });
   const record = host.sessionRegistry.get(chat.sessionId);
   if (record) record.accountId = accountId;
   return chat;

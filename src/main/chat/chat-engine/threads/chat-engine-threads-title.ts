@@ -4,30 +4,14 @@ import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.t
 import type { TurnCheckpointSummary } from '../../../../lib/types/checkpoint.ts';
 import type { AgentDriver, TitleAttempt } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
-import type {
-  HandedOffWork,
-  HandedOffWorker,
-  IdleCodexRelease,
-  ThreadTransferRelease,
-  TransferAdoption,
-  TransferPreflight,
-  TransferTarget,
-} from '../../../../lib/types/thread-transfer.ts';
+import type { TransferPreflight } from '../../../../lib/types/thread-transfer.ts';
 import type { UsageEvent } from '../../../../lib/types/usage.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { shouldRequestModelTitle } from './auto-title.ts';
 import { resolveAuxiliaryRoute } from '../providers/assigned-route.ts';
 import type { AssignedRoute } from '../providers/assigned-route.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
 import { activeTurnChangeSummary } from '../changes/live-changes.ts';
-import { adoptTransferredThread, adoptTransferredWorkflow } from './thread-adoption.ts';
-import {
-  releaseIdleCodexThreadForTransfer,
-  releaseThreadForTransfer,
-  releaseWorkflowForTransfer,
-  resolveTransferTarget,
-} from './thread-release.ts';
 import { NO_COST } from '../events/usage-events.ts';
 
 export interface TitleRequest {
@@ -181,35 +165,6 @@ export class ChatEngineThreadsTitle extends EngineUnit {
       validateEntityId(projectId, 'Project ID'),
       validateEntityId(threadId, 'Thread ID'),
     );
-  }
-
-  /** Which thread a transfer really moves, and who runs it. */
-  resolveTransferTarget(projectId: string, threadId: string): Promise<TransferTarget> {
-    return resolveTransferTarget(this.host, projectId, threadId);
-  }
-
-  releaseThreadForTransfer(projectId: string, threadId: string): Promise<ThreadTransferRelease> {
-    return releaseThreadForTransfer(this.host, projectId, threadId);
-  }
-
-  releaseWorkflowForTransfer(projectId: string, coordinatorThreadId: string): Promise<ThreadTransferRelease> {
-    return releaseWorkflowForTransfer(this.host, projectId, coordinatorThreadId);
-  }
-
-  releaseIdleCodexThreadForTransfer(projectId: string, threadId: string): Promise<IdleCodexRelease> {
-    return releaseIdleCodexThreadForTransfer(this.host, projectId, threadId);
-  }
-
-  adoptTransferredThread(projectId: string, threadId: string, released?: HandedOffWork): Promise<TransferAdoption> {
-    return adoptTransferredThread(this.host, projectId, threadId, released);
-  }
-
-  adoptTransferredWorkflow(projectId: string, coordinatorThreadId: string): Promise<TransferAdoption> {
-    return adoptTransferredWorkflow(this.host, projectId, coordinatorThreadId);
-  }
-
-  publishHandedOffWorkers(thread: Thread, released: readonly HandedOffWorker[]): Promise<void> {
-    return publishHandedOffWorkers(this.host, thread, released);
   }
 
   /** Answers how to take it away again; a later one stays. */

@@ -4,6 +4,8 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId, newVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
+import { registerSession } from '../sessions/session-registry.ts';
+import { probeNativeHistory } from '../prompts/history-recap-builder.ts';
 
 /** What a thread's next turn runs with. */
 export interface TurnRuntime {
@@ -35,7 +37,14 @@ async function ensureVantleSession(host: ChatEngine, thread: Thread): Promise<st
   const sessionId = isVantleSessionId(thread.sessionId) ? thread.sessionId : newVantleSessionId();
   if (sessionId !== thread.sessionId || harnessId !== thread.sessionHarnessId)
     await host.threadManager.setSessionId(projectId, threadId, sessionId, harnessId, settings.accountId);
-  host.units['lifecycle-boot'].registerSession(sessionId, projectId, threadId, vantlePath, permissionLevel, harnessId);
+  registerSession(host, {
+    sessionId,
+    projectId,
+    threadId,
+    projectPath: vantlePath,
+    permissionLevel,
+    driverId: harnessId,
+  });
   return sessionId;
 }
 
@@ -96,8 +105,7 @@ async function findParkedThreadSession(
   try {
     const parked = await driver.findThreadSession?.(projectPath, threadId);
     if (!parked?.native) return undefined;
-    if ((await host.units.transcripts.probeNativeHistory(driver, projectPath, parked.sessionId)) === false)
-      return undefined;
+    if ((await probeNativeHistory(host, driver, projectPath, parked.sessionId)) === false) return undefined;
     const { sessionId, lastMessageId } = parked;
     return { sessionId, ...(lastMessageId !== undefined && { lastMessageId }) };
   } catch (error) {

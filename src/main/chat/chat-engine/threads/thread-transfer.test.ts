@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { ScriptedDriverOptions } from '../scripted-driver.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { resolveTransferTarget, releaseThreadForTransfer } from './thread-release.ts';
+import { adoptTransferredThread } from './thread-adoption.ts';
 
 const COLOUR = { prompt: 'Which colour?', options: ['Red', 'Blue'] };
 
@@ -19,14 +21,13 @@ async function runningThread(options: ScriptedDriverOptions = {}) {
   return Object.assign(fixture, {
     driver,
     sessionId,
-    transfer: engine.units['threads-title'],
     status: async () => (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status,
   });
 }
 
 test('a run is let go with the question that waits, and the answer goes on with it elsewhere', async () => {
   await using fixture = await runningThread({ answersAtEnd: true });
-  const { engine, driver, sessionId, transfer, checkpoints } = fixture;
+  const { engine, driver, sessionId, checkpoints } = fixture;
   driver.emit({ type: 'question.asked', sessionId, requestId: '1', questions: [COLOUR] });
   driver.emit({
     type: 'question.asked',
@@ -35,9 +36,9 @@ test('a run is let go with the question that waits, and the answer goes on with 
     questions: [{ prompt: 'Your key?', secretRequest: true }],
   });
   await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(2));
-  expect(await transfer.resolveTransferTarget(TEST_PROJECT, 't')).toEqual({ rootThreadId: 't', ownerPid: process.pid });
+  expect(await resolveTransferTarget(engine, TEST_PROJECT, 't')).toEqual({ rootThreadId: 't', ownerPid: process.pid });
 
-  const released = await transfer.releaseThreadForTransfer(TEST_PROJECT, 't');
+  const released = await releaseThreadForTransfer(engine, TEST_PROJECT, 't');
   expect(released).toMatchObject({
     released: true,
     questions: [{ request: { requestId: '1', questions: [COLOUR], answers: [[]] } }],
@@ -45,7 +46,7 @@ test('a run is let go with the question that waits, and the answer goes on with 
   expect(released.questions).toHaveLength(1);
   expect([engine.pendingQuestions.size, driver.busySessions.size, checkpoints.closed.length]).toEqual([0, 0, 1]);
   expect(await engine.threadManager.wasStoppedByUser(TEST_PROJECT, 't')).toBe(false);
-  expect(await transfer.releaseThreadForTransfer(TEST_PROJECT, 't')).toEqual({
+  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't')).toEqual({
     released: false,
     reason: 'This instance is no longer running that thread.',
   });
@@ -54,7 +55,7 @@ test('a run is let go with the question that waits, and the answer goes on with 
   const loadWorkflows = vi.fn(async () => {});
   engine.state.loadWorkflows = loadWorkflows;
   const prompts = driver.prompts.length;
-  expect(await transfer.adoptTransferredThread(TEST_PROJECT, 't', JSON.parse(JSON.stringify(released)))).toEqual({
+  expect(await adoptTransferredThread(engine, TEST_PROJECT, 't', JSON.parse(JSON.stringify(released)))).toEqual({
     ok: true,
   });
   expect(loadWorkflows).toHaveBeenCalled();
@@ -66,7 +67,7 @@ test('a run is let go with the question that waits, and the answer goes on with 
 
 test('a Codex session that cannot be handed over keeps its run here', async () => {
   await using fixture = await runningThread({ id: 'codex' });
-  const { driver, transfer } = fixture;
+  const { driver, engine } = fixture;
   const probe = vi
     .fn()
     .mockResolvedValueOnce({ blocked: true, reason: 'A compaction is under way.' })
@@ -75,12 +76,12 @@ test('a Codex session that cannot be handed over keeps its run here', async () =
     canHandOffIdleSession: probe,
     releaseIdleSessionForTransfer: async () => ({ owner: true, released: false }),
   });
-  expect(await transfer.releaseThreadForTransfer(TEST_PROJECT, 't')).toEqual({
+  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't')).toEqual({
     released: false,
     reason: 'A compaction is under way.',
   });
   expect([driver.busySessions.size, driver.prompts.length]).toEqual([1, 1]);
-  expect(await transfer.releaseThreadForTransfer(TEST_PROJECT, 't')).toEqual({
+  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't')).toEqual({
     released: false,
     reason: 'The Codex writer is still held by this instance. The run continued on this instance.',
   });

@@ -35,6 +35,7 @@ import { onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 /** An earlier turn of the session has this long to be written down. */
@@ -216,16 +217,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (!vantleChat || !isRemoteVantleId(request.settings.vantleId)) return undefined;
     if (request.origin === 'user' && thread.sessionId)
       publishWorkingNote(this.host, thread.sessionId, 'Sending to the Vantle…');
-    const vantlePath = await this.bindVantlePiTurn(thread, request.settings);
+    const vantlePath = await bindVantlePiTurn(this.host, thread, request.settings);
     if (vantlePath === null || !vantlePiRuntime) return sendVantleTurn(this.host, vantleChat, request, thread);
     request.settings = { ...request.settings, vantlePath };
     request.remote = { driver: await vantlePiRuntime.driver(), projectPath: vantlePath };
     return undefined;
-  }
-
-  /** The agent's folder on the thread's Vantle; null when the Vantle runs the turn by itself. */
-  bindVantlePiTurn(thread: Thread, settings: ThreadSettings): Promise<string | null> {
-    return bindVantlePiTurn(this.host, thread, settings);
   }
 
   /** One turn at a time: the running one takes the words in. */
@@ -305,15 +301,15 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       thinkingLevel: settings.thinkingLevel,
     });
 
-    units['lifecycle-boot'].registerSession(
+    registerSession(host, {
       sessionId,
       projectId,
       threadId,
       projectPath,
-      settings.permissionLevel ?? 'auto_review',
+      permissionLevel: settings.permissionLevel ?? 'auto_review',
       driverId,
-      turnId,
-    );
+      activeTurnId: turnId,
+    });
     const record = host.sessionRegistry.get(sessionId);
     if (record) {
       Object.assign(record, {

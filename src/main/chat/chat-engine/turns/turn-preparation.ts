@@ -17,7 +17,7 @@ import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
 import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
-import type { ExecutionScope, PromptMode } from './chat-engine-turns-dispatch.ts';
+import type { ExecutionScope, PromptMode } from '../../prompt-assembler/prompt-assembler.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { AnswerContract } from './answer-contract.ts';
@@ -40,6 +40,9 @@ import { isChat, turnAccess } from './turn-access.ts';
 import { inBackground } from './turn-signals.ts';
 import { maybeAutoCompactOnModelSwitch, publishCompactionFallback } from '../sessions/session-compaction.ts';
 import { claimWorkflowOwnershipForThread } from '../workflows/workflow-drive.ts';
+import { registerSession } from '../sessions/session-registry.ts';
+import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
+import { describePromptAttachments } from '../media/image-evidence.ts';
 
 export const STOPPED_EARLY = 'The turn was stopped before it started.';
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
@@ -200,15 +203,15 @@ async function composePrompt(
     ? contract.prepareTools(turn, budgetContext)
     : units.utilities?.prepareTurnUtilities(turn, budgetContext);
   const texts = Promise.all([
-    units['turns-dispatch'].getBehaviorPrompt(
+    getBehaviorPrompt(host, {
       projectId,
       threadId,
-      runtime.projectPath,
+      projectPath: runtime.projectPath,
       mode,
       settings,
       scope,
-      message.id,
-    ),
+      attributionKey: message.id,
+    }),
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
     units.memory?.responseInstruction(thread),
     publishCompactionFallback(host, threadId, sessionId, runtime),
@@ -354,14 +357,14 @@ function bindRecord(
   sessionId: string,
 ): void {
   const permissionLevel = settings.permissionLevel ?? 'auto_review';
-  host.units['lifecycle-boot'].registerSession(
+  registerSession(host, {
     sessionId,
     projectId,
     threadId,
-    runtime.projectPath,
+    projectPath: runtime.projectPath,
     permissionLevel,
-    runtime.driverId,
-  );
+    driverId: runtime.driverId,
+  });
   const record = host.sessionRegistry.get(sessionId);
   if (record) record.accountId = runtime.accountId;
 }
@@ -406,13 +409,7 @@ async function describeImages(
     !(await host.units['runtime-agents'].modelLacksVision(projectId, settings))
   )
     return {};
-  const evidence = await host.units['turns-dispatch'].describePromptAttachments(
-    attachments,
-    projectId,
-    threadId,
-    projectPath,
-    sessionId,
-  );
+  const evidence = await describePromptAttachments(host, attachments, { projectId, threadId, projectPath, sessionId });
   // Describing an image watches the session as if its turn had begun.
   host.state.sessionWatchdogs.delete(sessionId);
   return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };

@@ -10,6 +10,7 @@ import { STOPPED_EARLY, storeMessage, titleByFirstMessage } from './turn-prepara
 import type { DispatchRequest } from './turn-preparation.ts';
 import { ensureSession } from '../threads/thread-session.ts';
 import { setSessionStatus, publishWorkingNote } from '../sessions/shown-status.ts';
+import { registerSession } from '../sessions/session-registry.ts';
 
 /**
  * Prepares a turn whose agent is driven from here while it works on the thread's Vantle. Answers its checkout there; null for a
@@ -32,14 +33,14 @@ export async function bindVantlePiTurn(
   const sessionId = await ensureSession(host, projectId, threadId, harnessId);
   const startedAt = Date.now();
   // Known before the Vantle is prepared, so that the thread shows how far that is.
-  host.units['lifecycle-boot'].registerSession(
+  registerSession(host, {
     sessionId,
     projectId,
     threadId,
-    thread.settings?.vantlePath ?? '',
+    projectPath: thread.settings?.vantlePath ?? '',
     permissionLevel,
-    harnessId,
-  );
+    driverId: harnessId,
+  });
   const vantleLabel = await vantleChat.nameFor(vantleId);
   publishWorkingNote(host, sessionId, `Preparing ${vantleLabel}…`);
   const prepared = await vantleChat.prepareForTurn(thread, settings, { sessionId, startedAt, account, vantleLabel });
@@ -50,14 +51,14 @@ export async function bindVantlePiTurn(
   }
   const driver = await runtime.driver();
   await driver.adoptSessionPath(prepared.root, sessionId, thread.title);
-  host.units['lifecycle-boot'].registerSession(
+  registerSession(host, {
     sessionId,
     projectId,
     threadId,
-    prepared.root,
+    projectPath: prepared.root,
     permissionLevel,
-    harnessId,
-  );
+    driverId: harnessId,
+  });
   await runtime.bind({ sessionId, vantleId, prepared });
   await driver
     .tagSessionThread?.(prepared.root, sessionId, threadId)
