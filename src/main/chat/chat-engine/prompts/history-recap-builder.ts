@@ -43,13 +43,8 @@ export async function buildHistoryRecap(
   const staysOnHarness = (settings?.harnessId ?? driverId) === driverId;
   // A session the thread came back to holds its own part of the conversation and still misses what followed.
   const replay = sessionId === undefined ? undefined : host.state.parkedSessionReplay.get(sessionId);
-<<<<<<< checkout
   if (sessionId !== undefined && staysOnHarness && !replay && (await holdsHistory(host, thread, sessionId, driverId)))
     return '';
-=======
-  const mayHold = sessionId !== undefined && staysOnHarness && !replay;
-  if (mayHold && (await holdsHistory(host, thread, sessionId, driverId))) return '';
->>>>>>> lifetimes
 
   const transcript = await loadTranscript(host, thread, currentMessageId);
   if (transcript.length === 0) return '';
