@@ -90,6 +90,7 @@ export class PlayedAgent extends ScriptedDriver {
 
   /** A turn that is stopped waits for nothing any more. */
   override async abort(projectPath: string, sessionId: string): Promise<void> {
+    this.journal.noteStop('done', ({ stop }) => stop === 'asked');
     for (const id of this.#waiting.keys()) if (sessionOf(id) === sessionId) this.#waiting.delete(id);
     await super.abort(projectPath, sessionId);
   }
@@ -157,9 +158,9 @@ class Work {
     this.#agent = agent;
     this.#folder = folder;
     this.#word = wordsIn(turn.prompt.text).at(-1) ?? 'none';
-    const weights = Object.entries(HABITS).flatMap(([name, { weight }]) => Array<string>(weight).fill(name));
-    const habit = weights[Math.floor(chance(this.#word) * weights.length)];
-    this.#habit = (this.#word !== 'none' && habit) || 'answers';
+    const habits = Object.entries(HABITS).flatMap(([name, { weight }]) => Array<string>(weight).fill(name));
+    const [, number = 0] = /.* as (0\.\d+)/s.exec(turn.prompt.text) ?? [];
+    this.#habit = habits[Math.floor(Number(number) * habits.length)] ?? 'answers';
   }
 
   async play(): Promise<void> {
@@ -189,15 +190,16 @@ class Work {
     const before = readText(file);
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
+    let failure: unknown;
     try {
       writeFileSync(file, text);
     } catch (error) {
-      return end(String(error), 'error');
+      failure = error;
     }
     this.#agent.journal.change(({ written }) =>
-      written.push({ word: this.#word, path, folder: this.#folder, before, text }),
+      written.push({ word: this.#word, path, folder: this.#folder, before, text: readText(file) ?? '' }),
     );
-    end('ok');
+    end(String(failure ?? 'ok'), failure ? 'error' : 'completed');
   }
 
   /** Answers how the sub-agent ends. */

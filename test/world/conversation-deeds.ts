@@ -16,16 +16,19 @@ export const CONVERSATION_DEEDS = {
       const thread = anyThread(world, pick);
       if (!thread) return world.newThread();
       await open(world, thread);
-      void send(world, thread);
+      void send(world, thread, pick);
     },
   },
-  'sends another at once': { weight: 6, run: (world) => inOpenThread(world, (thread) => void send(world, thread)) },
+  'sends another at once': {
+    weight: 6,
+    run: (world, pick) => inOpenThread(world, (thread) => void send(world, thread, pick)),
+  },
   'leaves a message for the next turn': {
     weight: 3,
-    run: (world) =>
+    run: (world, pick) =>
       inOpenThread(world, (thread) => {
         if (!isThreadBusyStatus(thread.status)) return;
-        write(world, thread);
+        write(world, thread, pick);
         world.workspace.outbox.sendNext(thread);
       }),
   },
@@ -38,7 +41,7 @@ export const CONVERSATION_DEEDS = {
           pick,
         );
         const excerpt = answer && textOf(answer);
-        if (excerpt) void send(world, thread, { answers: { messageId: answer.id, speakerName: 'Pi', excerpt } });
+        if (excerpt) void send(world, thread, pick, { answers: { messageId: answer.id, speakerName: 'Pi', excerpt } });
       }),
   },
   'writes a message anew': {
@@ -50,7 +53,7 @@ export const CONVERSATION_DEEDS = {
         const before = drafts.of(thread).get();
         if (asked)
           void replace(world, asked, async () => {
-            await send(world, thread, { text: '', replaces: asked.id, ...(before.text && { before }) });
+            await send(world, thread, pick, { text: '', replaces: asked.id, ...(before.text && { before }) });
             return drafts.of(thread).get().replaces === undefined;
           });
       }),
@@ -74,7 +77,9 @@ export const CONVERSATION_DEEDS = {
     weight: 4,
     run(world, pick) {
       const thread = one(world.threads.filter(isAtWork), pick);
-      if (thread) void world.workspace.stopTurn(thread);
+      if (!thread) return;
+      world.journal.noteStop('asked', ({ threadId }) => threadId === thread.id);
+      void world.workspace.stopTurn(thread);
     },
   },
   'answers a card': { weight: 9, run: (world, pick) => settleCard(world, pick, true) },
@@ -114,17 +119,19 @@ function inOpenThread(world: World, run: (thread: Thread) => void): void {
   if (thread) run(thread);
 }
 
-/** Below whatever stands in the composer already. */
-function write(world: World, thread: Thread, more: Partial<Draft> = {}): void {
+/** Below whatever stands in the composer already. The number decides what the agent will do with it. */
+function write(world: World, thread: Thread, pick: number, more: Partial<Draft> = {}): void {
   const { drafts } = world.workspace;
   const draft = { ...drafts.of(thread).get(), ...more };
-  const text = [draft.text, `Do ${world.journal.nextWord()}`].filter(Boolean).join('\n');
+  const text = [draft.text, `Do ${world.journal.nextWord()} as ${((pick * 7) % 1).toFixed(2)}`]
+    .filter(Boolean)
+    .join('\n');
   world.journal.noteSent(wordsIn(text), thread, draft.answers?.excerpt);
   drafts.change(thread, { ...draft, text });
 }
 
-function send(world: World, thread: Thread, more?: Partial<Draft>): Promise<void> {
-  write(world, thread, more);
+function send(world: World, thread: Thread, pick: number, more?: Partial<Draft>): Promise<void> {
+  write(world, thread, pick, more);
   return world.workspace.outbox.send(thread);
 }
 
@@ -142,10 +149,11 @@ function oneAsked(world: World, thread: Thread, pick: number): AgentMessage | un
 
 /** The message goes with everything after it, once the new one is taken. */
 async function replace(world: World, asked: AgentMessage, send: () => Promise<boolean>): Promise<void> {
+  const { journal } = world;
+  const before = journal.read().sent;
   const shown = shownOf(world);
-  const words = wordsIn(JSON.stringify(shown.slice(shown.indexOf(asked))));
-  world.journal.noteGone(words);
-  if (!(await send())) world.journal.noteGone(words, false);
+  journal.noteGone(wordsIn(JSON.stringify(shown.slice(shown.indexOf(asked)))));
+  if (!(await send())) journal.takeBack(before);
 }
 
 function settleCard(world: World, pick: number, isWanted: boolean): void {

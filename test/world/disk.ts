@@ -15,6 +15,8 @@ if (isMainThread) setEnvironmentData(NAME, state.buffer as never);
 
 export const fillDisk = (isFull: boolean): void => void Atomics.store(state, FULL, Number(isFull));
 
+export const isDiskFull = (): boolean => Atomics.load(state, FULL) > 0;
+
 /** The app ends half through this one of the next writes. */
 export const endInWrite = (count: number): void => void Atomics.store(state, WRITES_LEFT, count);
 
@@ -24,7 +26,7 @@ function fateOf(path: unknown): (() => never) | undefined {
   if (String(path).endsWith('journal.json')) return undefined;
   if (Atomics.load(state, WRITES_LEFT) > 0 && Atomics.sub(state, WRITES_LEFT, 1) === 1)
     return () => process.kill(process.pid, 'SIGKILL') as never;
-  if (!Atomics.load(state, FULL)) return undefined;
+  if (!isDiskFull()) return undefined;
   return () => {
     throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', errno: -28 });
   };
@@ -60,7 +62,7 @@ files.promises.open = async (...args: unknown[]) => {
 const { StatementSync } = builtin('node:sqlite');
 const { run } = StatementSync.prototype;
 StatementSync.prototype.run = function (this: { sourceSQL: string }, ...values: unknown[]) {
-  if (Atomics.load(state, FULL) && /^\s*(insert|update|replace)/i.test(this.sourceSQL))
+  if (isDiskFull() && /^\s*(insert|update|replace)/i.test(this.sourceSQL))
     throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 });
   return run.apply(this, values);
 };

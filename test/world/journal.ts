@@ -14,6 +14,8 @@ export interface SentWord {
   steered: boolean;
   /** The person took it out of the conversation. */
   gone?: boolean;
+  /** Whether the person asked the agent to stop before it had read this, and the agent has stopped. */
+  stop?: 'asked' | 'done';
   /** The lines that it replies to. */
   answers?: string;
 }
@@ -33,6 +35,8 @@ export interface Facts {
   /** With the whole message that held it, as the agent read it. */
   heard: { word: string; message: string }[];
   written: WrittenFile[];
+  /** By an undo that has not ended, or was cut off. */
+  changing: { path: string; before?: string | undefined; after?: string | undefined }[];
   /** Made by the person, who has not deleted them. */
   threads: string[];
   files: { path: string; text: string }[];
@@ -51,6 +55,7 @@ const NOTHING: Facts = {
   sent: [],
   heard: [],
   written: [],
+  changing: [],
   threads: [],
   files: [],
   deleted: [],
@@ -93,8 +98,25 @@ export class Journal {
     });
   }
 
-  noteGone(words: readonly string[], gone = true): void {
-    this.change(({ sent }) => sent.filter(({ word }) => words.includes(word)).forEach((each) => (each.gone = gone)));
+  noteGone(words: readonly string[]): void {
+    this.change((facts) => {
+      facts.sent = facts.sent.map((each) => (words.includes(each.word) ? { ...each, gone: true } : each));
+    });
+  }
+
+  /** What the agent reads from now on it reads in spite of the stop. */
+  noteStop(stop: 'asked' | 'done', isMeant: (sent: SentWord) => boolean): void {
+    this.change((facts) => {
+      const isUnread = ({ word, from }: SentWord) => !facts.heard.slice(from).some((each) => each.word === word);
+      facts.sent = facts.sent.map((each) => (isMeant(each) && isUnread(each) ? { ...each, stop } : each));
+    });
+  }
+
+  /** All is as it was before a message that nobody took. */
+  takeBack(before: readonly SentWord[]): void {
+    this.change((facts) => {
+      facts.sent = [...before, ...facts.sent.filter(({ word }) => before.every((each) => each.word !== word))];
+    });
   }
 }
 

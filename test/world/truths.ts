@@ -4,12 +4,19 @@ import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { readText } from './agent.ts';
+import { play } from './played-time.ts';
 import type { World } from './world.ts';
 
 type Truth = (world: World) => string | undefined | Promise<string | undefined>;
 
 /** What must hold whenever the world has come to rest, and after every start. Each answers what is wrong. */
 export const TRUTHS: Record<string, Truth> = {
+  async 'every thread in the list can be opened'(world) {
+    for (const thread of world.threads)
+      if (!(await world.ask('thread:get', thread.projectId, thread.id))) return `${namesOf([thread])} can't`;
+    return undefined;
+  },
+
   'every open card is shown, and every shown card is open'(world) {
     const { state, pendingQuestions } = world.services.chatEngine;
     const open = [...state.pendingPermissions.keys(), ...pendingQuestions.keys()];
@@ -43,13 +50,13 @@ export const TRUTHS: Record<string, Truth> = {
     return hidden.length ? `work unseen: ${namesOf(hidden)}` : undefined;
   },
 
-  'each message was read once, or is back in the composer'(world) {
+  async 'each message was read once, or is back in the composer'(world) {
     const { sent, heard } = world.journal.read();
     for (const { word, threadId, from, gone } of sent) {
       const times = heard.slice(from).filter((each) => each.word === word).length;
       if (times > 1) return `${word} was read ${times} times`;
       const thread = world.workspace.threads.get(threadId);
-      if (times || gone || !thread || draftOf(world, thread).includes(word)) continue;
+      if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
       return `${word} was never read, and is not in the composer of ${namesOf([thread])}`;
     }
     return undefined;
@@ -66,6 +73,14 @@ export const TRUTHS: Record<string, Truth> = {
       if (late > 0) return `${read[late - 1]?.word} came after ${read[late]?.word}, which was sent later`;
     }
     return undefined;
+  },
+
+  'what was stopped does not go on by itself'(world) {
+    const { sent, heard } = world.journal.read();
+    const late = sent.find(
+      ({ word, stop, from }) => stop === 'done' && heard.slice(from).some((each) => each.word === word),
+    );
+    return late && `${late.word} was read after the stop`;
   },
 
   'a reply reaches the agent with the words that it answers'(world) {
@@ -107,8 +122,8 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   async '"Changed" lists every file that a turn changed, and no other'(world) {
-    const { written, sent } = world.journal.read();
-    for (const thread of world.threads) {
+    const { written, sent, threads } = world.journal.read();
+    for (const thread of world.threads.filter(({ id }) => threads.includes(id))) {
       const turns = await world.ask('checkpoint:list', thread.projectId, thread.id);
       if (turns.some(({ status }) => status === 'active')) continue;
       const listed = turns.flatMap(({ changes }) => changes.map(({ path }) => path));
@@ -124,7 +139,13 @@ export const TRUTHS: Record<string, Truth> = {
     return undefined;
   },
 
-  'undoing and redoing a turn changes its files and no others': (world) => world.undoFault,
+  'undoing and redoing a turn changes its files and no others'(world) {
+    const half = world.journal.read().changing.find(({ path, before, after }) => {
+      const text = readText(path);
+      return text !== before && text !== after;
+    });
+    return half ? `${half.path} was left as neither the old nor the new file` : world.undoFault;
+  },
 
   'no file that a person made is gone'(world) {
     const lost = world.journal.read().files.find(({ path, text }) => {
@@ -158,7 +179,12 @@ export const TRUTHS: Record<string, Truth> = {
   },
 };
 
-const draftOf = (world: World, thread: Thread): string => JSON.stringify(world.workspace.drafts.of(thread).get());
+/** A composer that is opened for the first time looks for what was on its way when the app ended. */
+async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
+  const draft = workspace.drafts.of(thread);
+  await play(500);
+  return JSON.stringify(draft.get());
+}
 
 const namesOf = (threads: readonly Thread[]): string =>
   threads.map(({ id, status }) => `thread ${id.slice(-4)} (${status})`).join(', ');

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, globSync, mkdirSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
@@ -19,6 +19,7 @@ import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { PlayedAgent, readText } from './agent.ts';
+import { isDiskFull } from './disk.ts';
 import { chance, Journal } from './journal.ts';
 import { play } from './played-time.ts';
 
@@ -165,7 +166,11 @@ export class World {
       mkdirSync(this.project);
       const git = (...args: string[]) => execFileSync('git', args, { cwd: this.project, stdio: 'pipe' });
       git('init', '-qb', 'main');
-      git('-c', 'user.name=T', '-c', 'user.email=t@example.invalid', 'commit', '-qm', 'Begin', '--allow-empty');
+      git('config', 'user.name', 'T');
+      git('config', 'user.email', 't@example.invalid');
+      writeFileSync(join(this.project, '.gitignore'), '.env.local\n');
+      git('add', '.');
+      git('commit', '-qm', 'Begin');
     }
     const known = this.workspace.projects.list.get()?.find(({ path }) => path === this.project);
     const project =
@@ -206,7 +211,8 @@ export class World {
         ...(scopeBucketId && { scopeBucketId }),
       }),
     );
-    if (thread) this.journal.change(({ threads }) => threads.push(thread.id));
+    // On a full disk nobody can keep it.
+    if (thread && !isDiskFull()) this.journal.change(({ threads }) => threads.push(thread.id));
   }
 
   /** Where a scope's threads work. */
@@ -219,19 +225,25 @@ export class World {
   /** Undoing or redoing a turn leaves these files as they were before it, or after it, and all others alone. */
   async compareFiles(name: 'Undo' | 'Redo', paths: readonly string[], work: () => Promise<void>): Promise<void> {
     const { written } = this.journal.read();
-    const expected = this.#texts();
+    const before = this.#texts();
+    const expected = new Map(before);
     for (const path of paths) {
       const change = written.findLast(
         (each) =>
-          each.path === path && expected.get(join(each.folder, path)) === (name === 'Undo' ? each.text : each.before),
+          each.path === path && before.get(join(each.folder, path)) === (name === 'Undo' ? each.text : each.before),
       );
       if (change) expected.set(join(change.folder, path), name === 'Undo' ? change.before : change.text);
     }
+    const changing = [...expected].map(([path, after]) => ({ path, before: before.get(path), after }));
+    this.journal.change((facts) => (facts.changing = changing));
     await this.during(work());
     const files = this.#texts();
-    for (const path of new Set([...files.keys(), ...expected.keys()]))
-      if (files.get(path) !== expected.get(path))
-        this.undoFault ??= `${name} left ${path} as ${JSON.stringify(files.get(path))} in place of ${JSON.stringify(expected.get(path))}`;
+    const wrong = [...new Set([...files.keys(), ...expected.keys()])].find((path) => {
+      const text = files.get(path);
+      return text !== expected.get(path) && !(isDiskFull() && text === before.get(path));
+    });
+    this.journal.change((facts) => (facts.changing = []));
+    if (wrong) this.undoFault ??= `${name} left ${wrong} as ${files.get(wrong)} in place of ${expected.get(wrong)}`;
   }
 
   /** All files that agents of these days write. */
