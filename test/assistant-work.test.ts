@@ -14,7 +14,7 @@ const SONNET = { harnessId: 'claude-code', providerId: 'anthropic', modelId: 'cl
 const HAIKU = { ...SONNET, modelId: 'claude-haiku-4-5' };
 /** The clock of the assistants looks every half minute. */
 const TICK_MS = 45_000;
-/** A busy machine takes seconds to save an assistant and add its task, and no time before that counts for it. */
+/** A busy machine takes seconds to save an assistant with its task, and no time before that counts for it. */
 const SETUP_MS = 10_000;
 
 const init = (utility_id: string): ModelStep => ({ tool: 'mcp__utilities__tdl_util_init', input: { utility_id } });
@@ -57,6 +57,7 @@ test(
     const plan = {
       name: 'Kim',
       scheduled: true,
+      scheduleName: 'Letters',
       schedule: { cadence: 'once', onceAt: runsAt },
       connections: [],
       delivery: { channel: 'in-app' },
@@ -110,19 +111,11 @@ test(
       use('tdl:assistant-report', 'save_report', { title: 'Letters of the day', markdown: '# Two letters\nOne each.' }),
       { text: 'Counting is over. <assistant_result>Two letters came.</assistant_result>' },
     );
-    await page.evaluate(
-      async ([id, changes, settings]) => {
-        await api.invoke('assistant:update', id, changes);
-        await api.invoke('thread:create', {
-          projectId: 'assistant',
-          providerId: settings.providerId,
-          title: 'Letters',
-          assistantId: id,
-          settings: { ...settings, permissionLevel: 'auto_review' },
-        });
-      },
-      [assistant.id, { ...patch, authoringThreadId: knowledgeThread.id }, SONNET] as const,
-    );
+    // Its clock comes with a task.
+    await page.evaluate(([id, changes]) => api.invoke('assistant:update', id, changes), [
+      assistant.id,
+      { ...patch, authoringThreadId: knowledgeThread.id },
+    ] as const);
     const [run] = await waitFor(async () => {
       const runs = await page.evaluate(() => api.invoke('assistant:listBackgroundRuns'));
       return runs[0]?.outcome ? runs : undefined;
