@@ -91,7 +91,7 @@ async function start(databasePath = ':memory:') {
       getThreadCapacity: () => Promise.reject(new Error('not asked here')),
       deleteAllThreadsInProject: async () => ({ swept: 0, unresolved: 0 }),
       scopeThreads: { scopeOwnedThreads: async () => [] },
-      moveThreadIntoScope: () => Promise.reject(new Error('not asked here')),
+      updateThread: () => Promise.reject(new Error('not asked here')),
     },
   };
   const progress: string[] = [];

@@ -16,7 +16,12 @@ import {
 /** The threads of a scope that goes. */
 export interface LeavingThreads {
   scopeThreads: { scopeOwnedThreads(projectId: string, scopeBucketId: string): Promise<readonly { id: string }[]> };
-  moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<unknown>;
+  updateThread(
+    projectId: string,
+    threadId: string,
+    patch: { scopeBucketId: string },
+    options: { duringTurn: boolean },
+  ): Promise<unknown>;
 }
 
 interface ScopeHandlerContext {
@@ -95,7 +100,7 @@ export async function moveThreadsToDefault(
 ): Promise<void> {
   for (const { id } of await threads.scopeThreads.scopeOwnedThreads(projectId, scopeBucketId)) {
     await threads
-      .moveThreadIntoScope(projectId, id, DEFAULT_SCOPE_BUCKET_ID)
+      .updateThread(projectId, id, { scopeBucketId: DEFAULT_SCOPE_BUCKET_ID }, { duringTurn: true })
       .catch((error: unknown) => Logger.info('A thread stayed behind in a deleted scope', error));
   }
 }

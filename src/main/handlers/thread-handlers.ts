@@ -285,7 +285,7 @@ function registerForkHandlers({
 
   ipc.handle('thread:forkOrigin', async (_event, projectId, threadId) => {
     const origin = await threadManager.readForkOrigin(...threadIds(projectId, threadId));
-    const parent = origin && (await threadManager.getThreadById(origin.parentThreadId));
+    const parent = origin && threadManager.findThread(origin.parentThreadId);
     return parent ? { parentProjectId: parent.projectId, parentThreadId: parent.id, parentTitle: parent.title } : null;
   });
 

@@ -70,7 +70,7 @@ export function registerThreadHydrationHandlers({
   ipc.handle('thread:listProjectPage', (_event, value) => {
     const { projectId, ...page } = listOptions(value, 'History page', 50, 200);
     if (projectId === undefined) throw new TypeError('Project ID is required');
-    return threadManager.listProjectThreads(projectId, { ...page, order: 'activity' });
+    return threadManager.listThreads(projectId, { ...page, order: 'activity' });
   });
 
   ipc.handle('thread:loadMessages', async (_event, projectId, threadId, before, limit) => {

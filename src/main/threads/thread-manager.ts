@@ -175,24 +175,15 @@ export class ThreadManager {
     return this.#repo.getVisibleViaWorker(projectId, threadId);
   }
 
-  async getThreadById(threadId: string): Promise<Thread | undefined> {
-    return this.findThread(threadId);
-  }
-
-  /** For callers that must not yield. */
   findThread(threadId: string): Thread | undefined {
     return this.#repo.get(threadId);
-  }
-
-  listThreads(projectId: string, options: Pick<ThreadListOptions, 'limit'> = {}): Promise<Thread[]> {
-    return this.#repo.listByProjectViaWorker(projectId, options);
   }
 
   listAllThreads(): Promise<Thread[]> {
     return this.#repo.listAllViaWorker();
   }
 
-  listProjectThreads(projectId: string, options: ThreadListOptions = {}): Promise<Thread[]> {
+  listThreads(projectId: string, options: ThreadListOptions = {}): Promise<Thread[]> {
     return this.#repo.listByProjectViaWorker(projectId, options);
   }
 
@@ -294,28 +285,22 @@ export class ThreadManager {
 
   // Changes
 
-  /** A new scope or binding also moves the thread's folder; a running thread may not lose the folder under its turn. */
-  updateThread(projectId: string, threadId: string, patch: ThreadPatch): Promise<Thread> {
-    return this.#update(projectId, threadId, patch, assertScopeMove);
-  }
-
-  /** For an agent that moves its own thread: its running turn keeps its folder, and the next one gets the scope's. */
-  moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<Thread> {
-    return this.#update(projectId, threadId, { scopeBucketId }, () => {});
-  }
-
-  async #update(
+  /**
+   * A new scope or binding also moves the thread's folder, which a running thread may not lose under its turn. Only an agent
+   * moves its own thread `duringTurn`: the running turn keeps its folder, and the next one gets the scope's.
+   */
+  async updateThread(
     projectId: string,
     threadId: string,
     patch: ThreadPatch,
-    assertMove: typeof assertScopeMove,
+    { duringTurn = false }: { duringTurn?: boolean } = {},
   ): Promise<Thread> {
     const targetScopeId = patch.scopeBucketId === null ? DEFAULT_SCOPE_BUCKET_ID : patch.scopeBucketId;
     const isMove = (thread: Thread) =>
       targetScopeId !== undefined && targetScopeId !== (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID);
     const current = this.#rows.requireOwnedThread(projectId, threadId);
     const buckets = isMove(current) ? await this.#binding.bucketsOf(projectId) : [];
-    if (targetScopeId !== undefined) assertMove(current, targetScopeId, buckets);
+    if (targetScopeId !== undefined && !duringTurn) assertScopeMove(current, targetScopeId, buckets);
     if (patch.boundScope) await this.#binding.assertBoundScopeTarget(patch.boundScope);
     const placed = isMove(current) || patch.boundScope !== undefined || patch.workingDirectory !== undefined;
     const workingDirectory = placed
@@ -323,7 +308,7 @@ export class ThreadManager {
       : undefined;
 
     return this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
-      if (targetScopeId !== undefined) assertMove(stored, targetScopeId, buckets);
+      if (targetScopeId !== undefined && !duringTurn) assertScopeMove(stored, targetScopeId, buckets);
       const now = Date.now();
       const patched = patchedThread(stored, patch);
       const leaves = workingDirectory !== undefined && workingDirectory !== stored.workingDirectory;
@@ -633,10 +618,6 @@ export class ThreadManager {
 
   deleteAppMessages(projectId: string, threadId: string, messageIds: readonly string[]): Promise<void> {
     return this.#messages.deleteAppMessages(projectId, threadId, messageIds);
-  }
-
-  recoverBrowserMessages(thread: Thread): Promise<void> {
-    return this.#messages.recoverBrowserMessages(thread);
   }
 }
 

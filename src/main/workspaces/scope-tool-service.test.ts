@@ -52,7 +52,8 @@ async function start() {
       countThreadsInScope: (...scope) => manager.scopeThreads.countThreadsInScope(...scope),
       deleteThreadsInScope: (...scope) => manager.scopeThreads.deleteThreadsInScope(...scope),
       moveThreadsOutOfScope: (...scope) => manager.scopeThreads.moveThreadsOutOfScope(...scope),
-      moveThreadIntoScope: (...move) => manager.moveThreadIntoScope(...move),
+      moveThreadIntoScope: (projectId, threadId, scopeBucketId) =>
+        manager.updateThread(projectId, threadId, { scopeBucketId }, { duringTurn: true }),
     },
     onBoardChanged: ({ summary }) => changes.push(summary),
     onProgress() {},

@@ -46,7 +46,7 @@ export async function requireNamedThread(
 ): Promise<Thread> {
   const threadId = requiredText(input, 'threadId');
   const projectId = givenText(input, 'projectId');
-  const thread = await chatEngine.threadManager.getThreadById(threadId);
+  const thread = chatEngine.threadManager.findThread(threadId);
   if (!thread)
     throw new Error(
       `No thread "${threadId}". Read tdl_orchestrate_status with no threadId to list the threads this conversation dispatched.`,

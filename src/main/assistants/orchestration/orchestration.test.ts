@@ -71,7 +71,7 @@ test('a thread that is set to work reports back, goes on when it is told to, and
   driver.play(answer('Forty-two.'), answer('I told them.'), answer('Forty-three.'));
   const dispatched = await call('dispatch', { projectId: TEST_PROJECT, prompt: 'Add up\nevery @tdl-utility total' });
   const threadId = String(dispatched['threadId']);
-  expect(await threadManager.getThreadById(threadId)).toMatchObject({
+  expect(threadManager.findThread(threadId)).toMatchObject({
     title: 'Add up',
     titleSource: 'manual',
     settings: { ...MODEL, accountId: 'pi.default', permissionLevel: 'auto_review' },
@@ -133,7 +133,7 @@ test.each<[string, UnknownRecord, PermissionLevel, string]>([
   await it.addThread('worker', 'auto_review', { coordinatorThreadId: 'other', userInputLocked: true });
   await expect(it.call(operation as 'status', input, level)).rejects.toThrow(refusal);
   expect(it.driver.prompts).toEqual([]);
-  expect((await it.threadManager.getThreadById('other'))?.settings).toEqual({
+  expect(it.threadManager.findThread('other')?.settings).toEqual({
     ...MODEL,
     permissionLevel: 'auto_review',
   });

@@ -119,7 +119,7 @@ test('an assistant is hired with a model or not at all, and never twice', async 
     agents: { primary: MODEL, fallbacks: [] },
     knowledge: expect.stringMatching(/^# Kim\n\n## Personality\n\n[^]*Count mine[^]*credential[^]*\.\n$/),
   });
-  expect(await threadManager.getThreadById(threadId)).toMatchObject({
+  expect(threadManager.findThread(threadId)).toMatchObject({
     assistantGettingStarted: true,
     dispatchOrigin: { initiatorThreadId: ORVO_THREAD_ID, assistantName: 'Kim' },
   });

@@ -74,7 +74,8 @@ export function createScopeServices({
       later.threadManager.scopeThreads.deleteThreadsInScope(...scope),
     moveThreadsOutOfScope: (...scope: [string, string]) =>
       later.threadManager.scopeThreads.moveThreadsOutOfScope(...scope),
-    moveThreadIntoScope: (...move: [string, string, string]) => later.threadManager.moveThreadIntoScope(...move),
+    moveThreadIntoScope: (projectId: string, threadId: string, scopeBucketId: string) =>
+      later.threadManager.updateThread(projectId, threadId, { scopeBucketId }, { duringTurn: true }),
   };
 
   const scopeWorktrees = new ScopeWorktreeService(scopeManager, projectManager, {

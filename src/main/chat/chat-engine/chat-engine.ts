@@ -16,7 +16,6 @@ import type { Log } from '../../base/logger.ts';
 import { maskingListener } from './events/masked-events.ts';
 import type { ChatEnginePermissions } from './cards/chat-engine-permissions.ts';
 import type { ChatEngineTurnsSteer } from './turns/chat-engine-turns-steer.ts';
-import type { ChatEngineTurns } from './turns/chat-engine-turns.ts';
 import type { EngineServices } from './engine-services.ts';
 import type { TurnCheckpoints } from '../../checkpoints/turn-checkpoints.ts';
 import { createEngineState } from './engine-state.ts';
@@ -28,6 +27,7 @@ import type { StopOptions } from './turns/turn-stop.ts';
 import { buildChatEngineUnits } from './units.ts';
 import type { ChatEngineUnits, OptionalUnits } from './units.ts';
 import { getSessionStatus } from './sessions/session-status.ts';
+import { isStreamEvent } from './messages/chat-engine-turns-stream.ts';
 
 export interface ChatEngineOptions {
   storage: StorageEngine;
@@ -127,7 +127,7 @@ export class ChatEngine {
     driver.setProcessObserver?.(this.state.agentProcesses);
     const threadOf = (sessionId: string) =>
       (this.sessionRegistry.get(sessionId) ?? this.state.childSessionOwners.get(sessionId))?.threadId;
-    driver.onEvent(maskingListener(threadOf, (event) => this.handleDriverEvent(driver.id, event, driver)));
+    driver.onEvent(maskingListener(threadOf, (event) => this.units.turns.handleDriverEvent(driver.id, event, driver)));
   }
 
   /** What a person asks for; refused while the machine has no room for a new turn. */
@@ -166,11 +166,14 @@ export class ChatEngine {
   /** A steer joins work that runs already, so nothing holds it back. */
   readonly steerPrompt: ChatEngineTurnsSteer['steerPrompt'] = (...args) =>
     this.units['turns-steer'].steerPrompt(...args);
-
-  /** Every driver's events arrive here, and signals the engine makes up for a session that gives none. */
-  readonly handleDriverEvent: ChatEngineTurns['handleDriverEvent'] = (...args) =>
-    this.units.turns.handleDriverEvent(...args);
-  readonly broadcast = (event: EngineEvent): void => this.units['runtime-workflows'].broadcast(event);
+  /** Never waits. A page sees what led to an event before the event itself. */
+  readonly broadcast = (event: EngineEvent): void => {
+    const { turns, 'turns-stream': stream } = this.units;
+    if (event.type === 'session.status') turns.announceTurnActivityChange();
+    if (isStreamEvent(event)) return stream.queueStreamBroadcast(event);
+    stream.flushStreamBroadcasts();
+    stream.deliver(event);
+  };
   readonly abort = (projectId: string, threadId: string, options?: StopOptions): Promise<void> =>
     stopTurn(this, projectId, threadId, options);
   readonly getSessionStatus = (projectId: string, threadId: string): Promise<SessionStatus | null> =>

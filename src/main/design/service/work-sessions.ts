@@ -48,10 +48,8 @@ export class WorkSessions {
   }
 
   async resolveKind(threadId: string): Promise<AuthoredWorkKind> {
-    const [thread, current] = await Promise.all([
-      this.#thread(threadId),
-      this.#studio.designs.forThreadViaWorker(threadId),
-    ]);
+    const current = await this.#studio.designs.forThreadViaWorker(threadId);
+    const thread = this.#thread(threadId);
     return thread?.authoredWorkKind ?? current?.kind ?? 'design';
   }
 
@@ -89,7 +87,8 @@ export class WorkSessions {
       const empty = { active: false, current: null, items: [], defaultDirectory: folder, root: folder };
       return { projectId, threadId, kind: 'design', ...empty };
     }
-    const [current, thread] = await Promise.all([designs.forThreadViaWorker(threadId), this.#thread(threadId)]);
+    const current = await designs.forThreadViaWorker(threadId);
+    const thread = this.#thread(threadId);
     const kind = thread?.authoredWorkKind ?? current?.kind ?? 'design';
     const [items = []] = await this.#list({ projectId, threadId }, root, [kind]);
     const saveFolder = workRoots.currentWorkRoot(kind, projectId);
@@ -192,7 +191,7 @@ export class WorkSessions {
     return lists;
   }
 
-  #thread(threadId: string): Promise<Thread | undefined> {
-    return this.#studio.core.threadManager.getThreadById(threadId);
+  #thread(threadId: string): Thread | undefined {
+    return this.#studio.core.threadManager.findThread(threadId);
   }
 }

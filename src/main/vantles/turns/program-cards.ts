@@ -88,7 +88,7 @@ export class ProgramCards {
     if (end.aborted) return 'reject';
     const harnessId = thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     this.#open.set(requestId, { thread, request, answer: resolve });
-    this.#engine.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
+    this.#engine.units.turns.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
     const reply = await promise;
     this.#open.delete(requestId);
     this.#engine.broadcast({ type: 'permission.replied', sessionId, requestId, reply });

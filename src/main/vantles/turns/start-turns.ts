@@ -42,7 +42,7 @@ export function startTurns(
     threads,
     projects,
     publish: (sessionId, status) =>
-      engine.handleDriverEvent(engine.sessionRegistry.get(sessionId)?.driverId ?? DEFAULT_AGENT_ID, {
+      engine.units.turns.handleDriverEvent(engine.sessionRegistry.get(sessionId)?.driverId ?? DEFAULT_AGENT_ID, {
         type: 'session.status',
         sessionId,
         status,

@@ -164,7 +164,7 @@ export class VantleChat {
       await engine.threadManager.setStatus(projectId, id, 'interrupted', { read: true });
       ending.abort(new Error(STOPPED_EARLY));
       const idle = { type: 'session.status', sessionId, status: { state: 'idle' } } as const;
-      return engine.handleDriverEvent(settings?.harnessId ?? DEFAULT_AGENT_ID, idle);
+      return engine.units.turns.handleDriverEvent(settings?.harnessId ?? DEFAULT_AGENT_ID, idle);
     }
     const binding = await this.#unfinished(thread);
     if (!binding) return;
@@ -291,8 +291,8 @@ export class VantleChat {
     const { engine, service } = this.#parts;
     const { projectId, threadId, root, session, createdAt, settings } = binding;
     const { harnessId = DEFAULT_AGENT_ID } = settings;
-    const publish = (event: Parameters<typeof engine.handleDriverEvent>[1]): void =>
-      engine.handleDriverEvent(harnessId, event);
+    const publish = (event: Parameters<typeof engine.units.turns.handleDriverEvent>[1]): void =>
+      engine.units.turns.handleDriverEvent(harnessId, event);
     const turn = new FollowedTurn(binding, {
       service,
       bindings: this.#bindings,
@@ -343,7 +343,7 @@ export class VantleChat {
     const { id: sessionId } = session;
     if (failure) {
       const { error, errorDetail: rawError, issue } = failure;
-      engine.handleDriverEvent(harnessId, {
+      engine.units.turns.handleDriverEvent(harnessId, {
         type: 'session.error',
         sessionId,
         error,
@@ -351,8 +351,8 @@ export class VantleChat {
         ...(issue && { issue }),
       });
     }
-    engine.handleDriverEvent(harnessId, { type: 'session.idle', sessionId });
-    engine.handleDriverEvent(harnessId, { type: 'session.status', sessionId, status: { state: 'idle' } });
+    engine.units.turns.handleDriverEvent(harnessId, { type: 'session.idle', sessionId });
+    engine.units.turns.handleDriverEvent(harnessId, { type: 'session.status', sessionId, status: { state: 'idle' } });
   }
 
   /** Takes in the rest of a turn whose run has ended. */

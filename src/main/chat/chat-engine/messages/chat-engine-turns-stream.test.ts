@@ -42,7 +42,7 @@ test('a word is in the log by the time a window gets it', async () => {
   const shown = (word: string) => events.some((event) => event.type === 'message.part.delta' && event.delta === word);
   // The first finds no folder for its log yet.
   for (const word of ['first', 'second']) {
-    engine.handleDriverEvent(driver.id, delta('a', word));
+    engine.units.turns.handleDriverEvent(driver.id, delta('a', word));
     for (vi.advanceTimersByTime(16); !shown(word); vi.advanceTimersByTime(16)) await engine.storage.drainRaw(path);
     expect(readFileSync(engine.storage.resolve(path), 'utf8')).toContain(word);
   }

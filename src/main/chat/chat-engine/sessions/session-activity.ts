@@ -84,7 +84,7 @@ export async function reconcileUnverifiedWork(host: ChatEngine): Promise<number>
   for (const { sessionId, projectId, threadId, driverId } of ghosts) {
     host.log.info('Settling a session no harness is running', { sessionId, projectId, threadId, driverId });
     host.state.incompleteTurnRecoveryAttempts.set(sessionId, 1);
-    host.handleDriverEvent(driverId, { type: 'session.idle', sessionId });
+    host.units.turns.handleDriverEvent(driverId, { type: 'session.idle', sessionId });
   }
   return ghosts.length;
 }

@@ -71,7 +71,7 @@ export async function fireSessionWatchdog(host: ChatEngine, sessionId: string): 
       await Promise.resolve(driver.reconcileSession?.(projectPath, sessionId)).catch((error: unknown) =>
         host.log.dev('Watchdog compaction reconciliation failed:', error),
       );
-      return host.handleDriverEvent(driverId, { type: 'session.idle', sessionId });
+      return host.units.turns.handleDriverEvent(driverId, { type: 'session.idle', sessionId });
     }
   }
   await failWatchedSession(host, record, sessionId, issue);

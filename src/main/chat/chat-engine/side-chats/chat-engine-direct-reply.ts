@@ -17,7 +17,7 @@ export class ChatEngineDirectReply extends EngineUnit {
   async send(input: unknown): Promise<AgentMessage> {
     const { fromProjectId, fromThreadId, target, text, attachments, userMessageId } = validateDirectReply(input);
     if (text === '' && attachments.length === 0) throw new Error('A reply needs something to say.');
-    const thread = await this.host.threadManager.getThreadById(target.threadId);
+    const thread = this.host.threadManager.findThread(target.threadId);
     if (thread?.projectId !== target.projectId) throw new Error('That conversation no longer exists.');
     const { settings } = thread;
     if (!settings) throw new Error('That conversation has no model yet, so it cannot take a message.');

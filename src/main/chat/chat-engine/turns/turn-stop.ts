@@ -84,5 +84,5 @@ async function settle(host: ChatEngine, sessionId: string): Promise<void> {
     return;
   }
   if (await awaitSessionIdleFinalizationWithin(host, sessionId, STOP_SETTLE_MS)) return;
-  if (record) host.handleDriverEvent(record.driverId, { type: 'session.idle', sessionId });
+  if (record) host.units.turns.handleDriverEvent(record.driverId, { type: 'session.idle', sessionId });
 }

@@ -62,7 +62,11 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
   // An agent there does not need this computer's network.
   Object.assign(engine.state, { connectivity: { isOffline: () => true, invalidate: () => {} } });
   const { sessionId = '' } = (await engine.threadManager.getThread(TEST_PROJECT, fork.id)) ?? {};
-  engine.handleDriverEvent('codex', { type: 'session.error', sessionId, error: 'Vantle harness exited with code 1.' });
+  engine.units.turns.handleDriverEvent('codex', {
+    type: 'session.error',
+    sessionId,
+    error: 'Vantle harness exited with code 1.',
+  });
   expect(engine.sessionStatuses.get(sessionId)).toMatchObject({
     state: 'error',
     issue: { message: 'Vantle harness exited with code 1.' },

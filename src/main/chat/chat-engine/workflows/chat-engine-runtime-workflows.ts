@@ -1,22 +1,11 @@
 import { access, constants } from 'node:fs/promises';
 import { succeeds } from '../../../../lib/async/succeeds.ts';
-import type { EngineEvent } from '../../../../lib/types/agent-event.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { attachmentLabel, attachmentTarget, isRemoteAttachment } from '../../../drivers/attachment-reference.ts';
-import { isStreamEvent } from '../messages/chat-engine-turns-stream.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
-/** What reaches the windows, what one turn hands to the next, and which process drives a workflow. */
+/** What one turn hands to the next. */
 export class ChatEngineRuntimeWorkflows extends EngineUnit {
-  /** Never waits. A page sees what led to an event before the event itself. */
-  broadcast(event: EngineEvent): void {
-    const { turns, 'turns-stream': stream } = this.host.units;
-    if (event.type === 'session.status') turns.announceTurnActivityChange();
-    if (isStreamEvent(event)) return stream.queueStreamBroadcast(event);
-    stream.flushStreamBroadcasts();
-    stream.deliver(event);
-  }
-
   /** The files of an earlier prompt that still exist: a missing one would fail the whole turn that goes on with it. */
   async relayAttachments(
     projectId: string,

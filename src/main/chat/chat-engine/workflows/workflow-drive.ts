@@ -60,7 +60,7 @@ export async function ownsWorkflow(
 
 /** An archived thread stays a member, and may stand between a worker and its coordinator. */
 export function workflowThreads(host: ChatEngine, projectId: string): Promise<Thread[]> {
-  return host.threadManager.listProjectThreads(projectId, { includeArchived: true });
+  return host.threadManager.listThreads(projectId, { includeArchived: true });
 }
 
 /** The coordinator first. */
