@@ -182,6 +182,20 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.06, 2_000],
     ['gives up a work tree', 0.1, 0],
   ],
+  'an undo that is killed half through a write': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 3_000],
+    ['comes to rest', 0, 0],
+    ['sends a message again', 0, 5_000],
+    ['loses the app in a write', 0, 0],
+    ['undoes a turn', 0, 0],
+  ],
+  'an answer while the disk is full': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0, 200],
+    ['fills the disk for a while', 0.9, 0],
+    ['comes to rest', 0, 0],
+  ],
 };
 
 test.concurrent.each(Object.entries(DAYS))('every truth holds on a day of %s', async (_name, day) => {
