@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { DEFAULT_AGENT_ID } from '../../lib/agents.ts';
+import { DEFAULT_AGENT_ID, PI_AGENT_ID } from '../../lib/agents.ts';
 import { applicationAgentTools } from '../../lib/planning/application-tools.ts';
 import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/tools/capability.ts';
 import type { Utility } from '../../lib/types/utility.ts';
@@ -52,7 +52,7 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
 
   async function listAllCapabilities(): Promise<CapabilityLists> {
     const projects = projectManager.listProjects().filter(({ source, path }) => source !== 'ssh' && path);
-    const accounts = await accountRegistry.list('pi').catch(() => []);
+    const accounts = await accountRegistry.list(PI_AGENT_ID).catch(() => []);
     const piFolders = accounts.map(
       (account) => accountRegistry.environment(account)['PI_CODING_AGENT_DIR']?.trim() ?? '',
     );

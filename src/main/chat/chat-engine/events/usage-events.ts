@@ -162,7 +162,7 @@ export interface EphemeralTurn {
 }
 
 /** One message of a session that answers no user turn. */
-export function recordEphemeralTurnUsage(
+function recordEphemeralTurnUsage(
   host: ChatEngine,
   { projectId, threadId, sessionId, callId, message }: EphemeralTurn,
 ): void {

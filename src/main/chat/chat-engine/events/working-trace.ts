@@ -165,7 +165,7 @@ function isTurnStreamEvent(value: unknown): value is TurnStreamEvent {
   );
 }
 
-export async function loadCompletedTurnStreamParts(
+async function loadCompletedTurnStreamParts(
   host: ChatEngine,
   projectId: string,
   threadId: string,

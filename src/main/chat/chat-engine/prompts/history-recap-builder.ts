@@ -140,7 +140,7 @@ function replayedHistory(
 }
 
 /** Carries a conversation that a new session could not take over into a thread of its own. Never rejects. */
-export async function rescueUnreplayableHistory(
+async function rescueUnreplayableHistory(
   host: ChatEngine,
   projectId: string,
   threadId: string,

@@ -22,7 +22,7 @@ export function clearIdleReaper({ state }: ChatEngine): void {
   state.idleReaperTimer = null;
 }
 
-export function shouldReap({ sessionRegistry, state }: ChatEngine): boolean {
+function shouldReap({ sessionRegistry, state }: ChatEngine): boolean {
   if (sessionRegistry.size > 0 || state.harnessIdle.pending() > 0 || state.deferredHarnessRestarts.size > 0)
     return true;
   try {

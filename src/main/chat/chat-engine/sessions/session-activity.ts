@@ -5,7 +5,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 
 /** Sessions that the engine itself keeps busy, outside a turn of their harness. */
-export function engineDrivenSessions(host: ChatEngine): Set<string> {
+function engineDrivenSessions(host: ChatEngine): Set<string> {
   const { childSessionOwners, completionWaiters, activeCompactions, planningSessions } = host.state;
   return new Set([
     ...openCards(host).map(({ askedBy }) => askedBy),

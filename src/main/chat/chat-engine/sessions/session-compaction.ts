@@ -111,7 +111,7 @@ export async function maybeAutoCompactOnModelSwitch(
 }
 
 /** The model of the session's last turn; after a restart the stored conversation tells it. */
-export async function lastSessionModel(
+async function lastSessionModel(
   host: ChatEngine,
   projectId: string,
   threadId: string,

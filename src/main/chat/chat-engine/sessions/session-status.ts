@@ -61,7 +61,7 @@ export async function getSessionStatus(
 }
 
 /** The paused card of a thread whose live state went with an earlier process. */
-export function restoredRetryWaitStatus(host: ChatEngine, thread: Thread, threadId: string): SessionStatus {
+function restoredRetryWaitStatus(host: ChatEngine, thread: Thread, threadId: string): SessionStatus {
   const row = host.database.get<{ error: string }>(
     "SELECT error FROM agent_messages WHERE thread_id = ? AND TRIM(COALESCE(error, '')) <> '' ORDER BY created_at DESC LIMIT 1",
     threadId,

@@ -31,7 +31,7 @@ export function resetSessionWatchdog(host: ChatEngine, sessionId: string): void 
 }
 
 /** Finds out whether a silent session works, waits, has ended unnoticed or has failed. */
-export async function fireSessionWatchdog(host: ChatEngine, sessionId: string): Promise<void> {
+async function fireSessionWatchdog(host: ChatEngine, sessionId: string): Promise<void> {
   host.state.sessionWatchdogs.delete(sessionId);
   const record = host.sessionRegistry.get(sessionId);
   if (!record) return;
@@ -94,7 +94,7 @@ function watchMovement(host: ChatEngine, sessionId: string): () => boolean {
 }
 
 /** Why a silent session may be silent: its last message says so, or its harness does not know of the turn any more. */
-export async function recoverWatchdogIssue(
+async function recoverWatchdogIssue(
   host: ChatEngine,
   sessionId: string,
   record: SessionRecord,
@@ -122,7 +122,7 @@ export async function recoverWatchdogIssue(
 }
 
 /** The failure becomes a card that can be retried, and the harness stops what it may still be doing. */
-export async function failWatchedSession(
+async function failWatchedSession(
   host: ChatEngine,
   record: SessionRecord,
   sessionId: string,
@@ -142,7 +142,7 @@ export async function failWatchedSession(
     .catch((error: unknown) => host.log.dev('Stopping a silent session failed:', { sessionId }, error));
 }
 
-export function failStalledSession(
+function failStalledSession(
   host: ChatEngine,
   record: SessionRecord,
   sessionId: string,

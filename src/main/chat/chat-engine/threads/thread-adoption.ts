@@ -48,7 +48,7 @@ export async function adoptTransferredThread(
   }
 }
 
-export async function adoptTransferredWorkflow(
+async function adoptTransferredWorkflow(
   host: ChatEngine,
   projectId: string,
   coordinatorThreadId: string,

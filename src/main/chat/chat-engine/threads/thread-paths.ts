@@ -82,7 +82,7 @@ export async function resolveThreadPlan(
 }
 
 /** A thread's own folder of notes, once it holds a plan. It keeps its name when the thread gets another title. */
-export async function threadWorkDirectory(
+async function threadWorkDirectory(
   host: ChatEngine,
   projectPath: string,
   threadId: string,

@@ -80,7 +80,7 @@ export async function releaseThreadForTransfer(
   };
 }
 
-export async function releaseWorkflowForTransfer(
+async function releaseWorkflowForTransfer(
   host: ChatEngine,
   projectId: string,
   coordinatorThreadId: string,
