@@ -5,6 +5,8 @@ import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '.
 import type { ScopeMergeMode } from '../../src/lib/types/scope-worktree.ts';
 import { isAtWork } from '../../src/pages/state/threads.ts';
 import { anyThread, one, type Deed } from './deed.ts';
+import { isDiskFull } from './disk.ts';
+import { play } from './played-time.ts';
 import type { World } from './world.ts';
 
 const MERGES: readonly ScopeMergeMode[] = ['merge-keep', 'merge-move-to-default', 'merge-delete'];
@@ -101,7 +103,8 @@ export const PROJECT_DEEDS = {
     weight: 2,
     run(world, pick) {
       const scope = one(scopesOf(world).filter(isWorktree), pick);
-      if (scope) makeFile(world, world.folderOf(scope), pick < 0.5 ? '.env.local' : '.tdl/designs/page/index.html');
+      if (scope)
+        return makeFile(world, world.folderOf(scope), pick < 0.5 ? '.env.local' : '.tdl/designs/page/index.html');
     },
   },
   'has a busy computer for a while': {
@@ -151,10 +154,11 @@ async function confirm(
   await world.during(world.workspace.scopes.load(world.projectId));
 }
 
-/** While no agent works: what changes beside a command is taken for its work. */
-function makeFile(world: World, folder: string, name: string): void {
+/** While no agent works, or is about to: what changes beside a command is taken for its work. */
+async function makeFile(world: World, folder: string, name: string): Promise<void> {
   const path = join(folder, name);
-  if (world.threads.some(isAtWork)) return;
+  await play(200);
+  if (world.threads.some(isAtWork) || isDiskFull()) return;
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, 'mine');
   world.journal.change(({ files }) => files.some((each) => each.path === path) || files.push({ path, text: 'mine' }));
