@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorText } from '../../src/lib/error-text.ts';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionReply } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
@@ -190,16 +191,16 @@ class Work {
     const before = readText(file);
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
-    let failure: unknown;
+    let failure = '';
     try {
       writeFileSync(file, text);
     } catch (error) {
-      failure = error;
+      failure = errorText(error);
     }
     this.#agent.journal.change(({ written }) =>
       written.push({ word: this.#word, path, folder: this.#folder, before, text: readText(file) ?? '' }),
     );
-    end(String(failure ?? 'ok'), failure ? 'error' : 'completed');
+    end(failure || 'ok', failure ? 'error' : 'completed');
   }
 
   /** Answers how the sub-agent ends. */

@@ -115,7 +115,9 @@ export async function settle(): Promise<void> {
     const isBusy = isWorking() || asked > answers.length || ending > 0;
     calm = isBusy ? 0 : calm + 1;
     if (rounds > MOST_ROUNDS)
-      throw new Error(`${asked} requests to threads, ${process.getActiveResourcesInfo()} never come to rest.`);
+      throw new Error(
+        `${asked} requests to threads, ${process.getActiveResourcesInfo().join(', ')} never come to rest.`,
+      );
     // Threads overtake each other. Once all have answered, the answers are taken in the same order each time.
     if (calm > 1 || (ending > 0 && asked === answers.length)) {
       const first = answers.toSorted((a, b) => a.thread - b.thread)[0];
