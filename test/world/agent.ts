@@ -197,9 +197,15 @@ class Work {
     } catch (error) {
       failure = errorText(error);
     }
-    this.#agent.journal.change(({ written }) =>
-      written.push({ word: this.#word, path, folder: this.#folder, before, text: readText(file) ?? '' }),
-    );
+    const after = readText(file) ?? '';
+    this.#agent.journal.change(({ written }) => {
+      // A turn that was interrupted and goes on is still the same one.
+      const begun =
+        this.turn.prompt.text.startsWith('Continue') &&
+        written.findLast((each) => each.path === path && each.text === before);
+      if (begun) begun.text = after;
+      else written.push({ word: this.#word, path, folder: this.#folder, before, text: after });
+    });
     end(failure || 'ok', failure ? 'error' : 'completed');
   }
 

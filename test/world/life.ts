@@ -8,6 +8,7 @@ import { World } from './world.ts';
 const { steps, from } = await new Promise<{ steps: Step[]; from: number }>((resolve) => {
   process.once('message', (part: { steps: Step[]; from: number }) => resolve(part));
 });
+process.once('disconnect', () => process.exit());
 const tell = (news: News): void => void process.send?.(news);
 const world = new World(process.argv[2] ?? '');
 let at = from - 1;
