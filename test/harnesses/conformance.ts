@@ -4,18 +4,24 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { QuestionRequestGoneError } from '../src/lib/driver-errors.ts';
-import { messageId } from '../src/lib/ids.ts';
-import type { AgentEvent } from '../src/lib/types/agent-event.ts';
-import type { AgentDriver } from '../src/lib/types/driver.ts';
-import type { Utility } from '../src/lib/types/utility.ts';
-import { processExists } from '../src/main/base/process-exists.ts';
-import { PROGRAMS, type ProgramHome } from './harness-conformance-programs.ts';
-import { waitFor } from './running-app.ts';
-import type { DriverUnderTest } from './support/driver-under-test.ts';
-import { ModelServer, type ModelStep } from './support/model-server.ts';
+import { QuestionRequestGoneError } from '../../src/lib/driver-errors.ts';
+import { messageId } from '../../src/lib/ids.ts';
+import type { AgentEvent } from '../../src/lib/types/agent-event.ts';
+import type { AgentDriver } from '../../src/lib/types/driver.ts';
+import type { Utility } from '../../src/lib/types/utility.ts';
+import { processExists } from '../../src/main/base/process-exists.ts';
+import { waitFor } from '../running-app.ts';
+import type { DriverUnderTest } from '../support/driver-under-test.ts';
+import { ModelServer, type ModelStep } from '../support/model-server.ts';
+import type { HarnessProgram, ProgramHome } from './program.ts';
 
-describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differs }) => {
+/** What the app expects of every agent's program, whichever it is. The programs are listed in the file of that name. */
+export async function conform(file: string): Promise<void> {
+  const { PROGRAMS }: { PROGRAMS: readonly HarnessProgram[] } = await import(`./${file}.ts`);
+  describe.each(PROGRAMS)('$name', (program) => testProgram(file, program));
+}
+
+function testProgram(file: string, { name, open, settings, modelOf, calls, differs }: HarnessProgram): void {
   let model: ModelServer;
   let home: ProgramHome;
   let agent: DriverUnderTest<AgentDriver>;
@@ -415,9 +421,13 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
 
   test('leaves nothing running when the app dies in the middle of a turn', async () => {
     model.script({ text: 'An answer that is never finished', hang: true });
-    const app = spawn(process.execPath, [join(import.meta.dirname, 'support/abandoned-turn.ts'), name, model.url], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-    });
+    const app = spawn(
+      process.execPath,
+      [join(import.meta.dirname, '../support/abandoned-turn.ts'), file, name, model.url],
+      {
+        stdio: ['ignore', 'pipe', 'inherit'],
+      },
+    );
     const lines = createInterface({ input: app.stdout })[Symbol.asyncIterator]();
     // The driver's log may come first.
     const { pids, folder } = await (async () => {
@@ -432,7 +442,7 @@ describe.each(PROGRAMS)('$name', ({ name, open, settings, modelOf, calls, differ
     await waitFor(() => !pids.some(isGroupAlive) || undefined);
     rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   });
-});
+}
 
 function isGroupAlive(pid: number): boolean {
   try {
@@ -479,7 +489,7 @@ async function nameToolServer(
     config: {
       transport: 'stdio',
       command: process.execPath,
-      args: [join(import.meta.dirname, 'support/tool-server.ts')],
+      args: [join(import.meta.dirname, '../support/tool-server.ts')],
       environment: { GREETING: 'Good morning' },
     },
   };

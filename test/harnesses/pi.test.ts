@@ -1,0 +1,3 @@
+import { conform } from './conformance.ts';
+
+await conform('pi');
