@@ -14,11 +14,9 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { builtinModules } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { build } from 'esbuild';
 import { stringify } from 'yaml';
 import { APP_NAME, APP_SLUG } from '../src/lib/brand.ts';
 import { INSTALL_MARKER } from '../src/main/base/config-layout.ts';
@@ -69,7 +67,7 @@ export async function writeInstallable(release: Release): Promise<string> {
         ...(mirror && { mirror }),
       }),
     );
-    write(own, 'files', [...builtFiles(), 'resources', ...(await packagesAtRunTime())].join('\n'));
+    write(own, 'files', [...builtFiles(), 'resources', ...packagesAtRunTime()].join('\n'));
     const part = join(folder, `${name}.part`);
     writeFileSync(part, head(version), { mode: 0o755 });
     await pack(own, part, compression);
@@ -163,23 +161,8 @@ function builtFiles(): string[] {
 }
 
 /** Every package that the built app loads, with all that these need in turn. */
-async function packagesAtRunTime(): Promise<string[]> {
-  const { metafile } = await build({
-    entryPoints: builtFiles().filter((file) => /^out\/main\/(?:entry|gateway-script|.*-worker)\.js$/.test(file)),
-    bundle: true,
-    packages: 'external',
-    format: 'esm',
-    platform: 'node',
-    write: false,
-    metafile: true,
-    outdir: 'out',
-    logLevel: 'error',
-  });
-  const imported = Object.values(metafile.inputs)
-    .flatMap(({ imports }) => imports)
-    .filter(({ external, path }) => external && !path.startsWith('node:') && !builtinModules.includes(path))
-    .map(({ path }) => /^(?:@[^/]+\/)?[^/]+/.exec(path)?.[0] ?? path)
-    .filter((name) => !UNUSED.has(name));
+function packagesAtRunTime(): string[] {
+  const imported: string[] = JSON.parse(readFileSync('out/packages.json', 'utf8'));
   const packages = new Set<string>();
   const locked: Record<string, Record<string, Record<string, string> | undefined>> = JSON.parse(
     readFileSync('package-lock.json', 'utf8'),
@@ -195,7 +178,7 @@ async function packagesAtRunTime(): Promise<string[]> {
     for (const needed of Object.keys({ ...dependencies, ...optionalDependencies, ...peerDependencies }))
       add(needed, folder);
   };
-  for (const name of [...REQUIRED, ...imported]) add(name, '');
+  for (const name of [...REQUIRED, ...imported]) if (!UNUSED.has(name)) add(name, '');
   // A package comes with those inside it.
   return [...packages].filter((folder) => folder.lastIndexOf('node_modules/') === 0);
 }
