@@ -43,141 +43,133 @@ async function install(page: Page, id: string, name: string): Promise<void> {
     .click();
 }
 
-test(
-  'extensions that people use come from the store, act on pages, and open their pop-ups and options',
-  { timeout: 120_000 },
-  async () => {
-    using home = new TestHome();
-    using site = await WebSite.serve({ '/shop': BANNER, '/about': '<title>About</title>' });
-    await using store = await ExtensionStore.start(home.makeFolder('store'));
-    const consent = await store.publish('consent', REAL_EXTENSIONS.consent);
-    const recorder = await store.publish('recorder', REAL_EXTENSIONS.recorder);
-    const remote = await store.publish('remote', REAL_EXTENSIONS.remote);
+test('extensions that people use come from the store, act on pages, and open their pop-ups and options', async () => {
+  using home = new TestHome();
+  using site = await WebSite.serve({ '/shop': BANNER, '/about': '<title>About</title>' });
+  await using store = await ExtensionStore.start(home.makeFolder('store'));
+  const consent = await store.publish('consent', REAL_EXTENSIONS.consent);
+  const recorder = await store.publish('recorder', REAL_EXTENSIONS.recorder);
+  const remote = await store.publish('remote', REAL_EXTENSIONS.remote);
+  const { app, page, browser } = await start(home, store);
+  await using _app = app;
+  await browser.go(`${site.origin}/shop`);
+  await browser.shows('Shop');
+
+  await openExtensions(page);
+  await install(page, remote, 'Playwriter');
+  await install(page, recorder, 'Video Capture');
+  await install(page, consent, 'Autoconsent');
+  await page.getByRole('checkbox', { name: 'In the browser’s toolbar' }).click();
+  await page.getByText('Read and change your data on every site').waitFor();
+  await app.screenshot('extensions');
+
+  await press(page, 'Browser');
+  await press(page, 'Reload');
+  await browser.shows('Refused');
+
+  // The first box of its pop-up stands for the site, unless the tab has asked about cookies.
+  await press(page, 'New tab');
+  await browser.go(`${site.origin}/about`);
+  await browser.shows('About');
+  await press(page, 'Autoconsent');
+  const popup = new Browsing(page, 1);
+  const isTicked = async () => (await popup.colourAt(27, 28)) === '#00f';
+  await expect.poll(isTicked).toBe(true);
+  // It grows with what it lists.
+  await expect.poll(async () => (await popup.picture.boundingBox())?.height).toBe(600);
+  await popup.picture.click({ position: { x: 31, y: 24 } });
+  await expect.poll(isTicked).toBe(false);
+  await app.screenshot('extension-popup');
+  await browser.go(`${site.origin}/shop`);
+  await browser.shows('Shop');
+
+  await press(page, 'Extensions');
+  await pick(page, 'Video Capture');
+  await expect.poll(() => browser.address.inputValue()).toBe(`chrome-extension://${recorder}/options.html`);
+});
+
+test('an extension hears of each thing once, only where it may run, and keeps what it knows', async () => {
+  using home = new TestHome();
+  using site = await WebSite.serve({
+    '/docs': ({ url }, response) =>
+      response
+        .writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada' })
+        .end(
+          `<title>Docs</title><body style="margin: 0"><a href=/file.bin style="display: block; height: 80px">${url}</a>`,
+        ),
+    '/file.bin': (_, response) => response.writeHead(200, { 'content-type': 'application/octet-stream' }).end('file'),
+  });
+  await using store = await ExtensionStore.start(home.makeFolder('store'));
+  const source = writeCountingExtension(home.makeFolder('counter'));
+  const id = await store.publish('counter', source);
+  installEcho(home.folder, id);
+  /** What it has counted, as the title of its options page. */
+  const openCounts = async (page: Page): Promise<void> => {
+    await press(page, 'Extensions');
+    await pick(page, 'Counter');
+  };
+  {
     const { app, page, browser } = await start(home, store);
     await using _app = app;
-    await browser.go(`${site.origin}/shop`);
-    await browser.shows('Shop');
-
     await openExtensions(page);
-    await install(page, remote, 'Playwriter');
-    await install(page, recorder, 'Video Capture');
-    await install(page, consent, 'Autoconsent');
-    await page.getByRole('checkbox', { name: 'In the browser’s toolbar' }).click();
-    await page.getByText('Read and change your data on every site').waitFor();
-    await app.screenshot('extensions');
-
+    await install(page, id, 'Counter');
     await press(page, 'Browser');
-    await press(page, 'Reload');
-    await browser.shows('Refused');
-
-    // The first box of its pop-up stands for the site, unless the tab has asked about cookies.
-    await press(page, 'New tab');
-    await browser.go(`${site.origin}/about`);
-    await browser.shows('About');
-    await press(page, 'Autoconsent');
-    const popup = new Browsing(page, 1);
-    const isTicked = async () => (await popup.colourAt(27, 28)) === '#00f';
-    await expect.poll(isTicked).toBe(true);
-    // It grows with what it lists.
-    await expect.poll(async () => (await popup.picture.boundingBox())?.height).toBe(600);
-    await popup.picture.click({ position: { x: 31, y: 24 } });
-    await expect.poll(isTicked).toBe(false);
-    await app.screenshot('extension-popup');
-    await browser.go(`${site.origin}/shop`);
-    await browser.shows('Shop');
-
-    await press(page, 'Extensions');
-    await pick(page, 'Video Capture');
-    await expect.poll(() => browser.address.inputValue()).toBe(`chrome-extension://${recorder}/options.html`);
-  },
-);
-
-test(
-  'an extension hears of each thing once, only where it may run, and keeps what it knows',
-  { timeout: 120_000 },
-  async () => {
-    using home = new TestHome();
-    using site = await WebSite.serve({
-      '/docs': ({ url }, response) =>
-        response
-          .writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada' })
-          .end(
-            `<title>Docs</title><body style="margin: 0"><a href=/file.bin style="display: block; height: 80px">${url}</a>`,
-          ),
-      '/file.bin': (_, response) => response.writeHead(200, { 'content-type': 'application/octet-stream' }).end('file'),
-    });
-    await using store = await ExtensionStore.start(home.makeFolder('store'));
-    const source = writeCountingExtension(home.makeFolder('counter'));
-    const id = await store.publish('counter', source);
-    installEcho(home.folder, id);
-    /** What it has counted, as the title of its options page. */
-    const openCounts = async (page: Page): Promise<void> => {
-      await press(page, 'Extensions');
-      await pick(page, 'Counter');
-    };
-    {
-      const { app, page, browser } = await start(home, store);
-      await using _app = app;
-      await openExtensions(page);
-      await install(page, id, 'Counter');
-      await press(page, 'Browser');
-      await browser.go(`${site.origin}/docs`);
-      await browser.shows('Docs +');
-      await browser.click(20, 20);
-      await browser.click(300, 300, { button: 'right' });
-      await pick(page, 'Use everything');
-      await extensionIn(page).getByRole('button', { name: 'Window', exact: true }).waitFor();
-      await extensionIn(page).getByRole('button', { name: 'Panel', exact: true }).waitFor();
-      await openCounts(page);
-      await browser.shows(
-        'cookie who 1, download 1, host hello 1, install 1, menu 1, navigation 1, panel 1, request 1, startup 1, tab 1',
-      );
-
-      await browser.tab('Docs +').click();
-      await press(page, 'No box');
-      await pick(page, 'New box…');
-      await page.getByRole('dialog').getByRole('textbox', { name: 'Name' }).fill('Work');
-      await press(page, 'Save');
-      await browser.shows('Docs');
-
-      await store.publish('counter', source, (manifest) => (manifest.version = '2'));
-      await openExtensions(page);
-      await press(page, 'Look for updates');
-      await press(page, 'Update to 2');
-      await page.getByRole('heading', { name: 'Counter 2' }).waitFor();
-      for (const [name, checked] of [
-        ['Enabled', false],
-        ['Box Work', true],
-        ['Enabled', true],
-      ] as const) {
-        await page.getByRole('checkbox', { name }).click();
-        await page.getByRole('checkbox', { name, checked }).waitFor();
-      }
-      await press(page, 'Browser');
-      await press(page, 'Reload');
-      await browser.shows('Docs +');
-      await app.stop();
-    }
-    const { app, page, browser } = await start(home, store, []);
-    await using _app = app;
-    await press(page, 'New tab');
     await browser.go(`${site.origin}/docs`);
     await browser.shows('Docs +');
+    await browser.click(20, 20);
+    await browser.click(300, 300, { button: 'right' });
+    await pick(page, 'Use everything');
+    await extensionIn(page).getByRole('button', { name: 'Window', exact: true }).waitFor();
+    await extensionIn(page).getByRole('button', { name: 'Panel', exact: true }).waitFor();
     await openCounts(page);
-    const counts = page.getByRole('navigation', { name: 'Pages' }).locator('[aria-current=page]');
-    await expect
-      .poll(() => counts.innerText(), { timeout: 20_000 })
-      .toMatch(
-        /^cookie who 1, download 1, host hello 1, install 1, menu 1, navigation 2, panel 1, request 2, startup \d, tab 2, update 1$/,
-      );
+    await browser.shows(
+      'cookie who 1, download 1, host hello 1, install 1, menu 1, navigation 1, panel 1, request 1, startup 1, tab 1',
+    );
 
-    // In the box Work, too, whose browser does not run now.
-    const stored = () => globSync(`Partitions/*/Default/Local Extension Settings/${id}`, { cwd: home.profile }).length;
-    expect(stored()).toBe(2);
+    await browser.tab('Docs +').click();
+    await press(page, 'No box');
+    await pick(page, 'New box…');
+    await page.getByRole('dialog').getByRole('textbox', { name: 'Name' }).fill('Work');
+    await press(page, 'Save');
+    await browser.shows('Docs');
+
+    await store.publish('counter', source, (manifest) => (manifest.version = '2'));
     await openExtensions(page);
-    await press(page, 'Remove…');
-    await press(page, 'Remove');
-    await page.getByText('Install extensions from the Chrome Web Store or a folder.').waitFor();
-    await expect.poll(stored, { timeout: 20_000 }).toBe(0);
-  },
-);
+    await press(page, 'Look for updates');
+    await press(page, 'Update to 2');
+    await page.getByRole('heading', { name: 'Counter 2' }).waitFor();
+    for (const [name, checked] of [
+      ['Enabled', false],
+      ['Box Work', true],
+      ['Enabled', true],
+    ] as const) {
+      await page.getByRole('checkbox', { name }).click();
+      await page.getByRole('checkbox', { name, checked }).waitFor();
+    }
+    await press(page, 'Browser');
+    await press(page, 'Reload');
+    await browser.shows('Docs +');
+    await app.stop();
+  }
+  const { app, page, browser } = await start(home, store, []);
+  await using _app = app;
+  await press(page, 'New tab');
+  await browser.go(`${site.origin}/docs`);
+  await browser.shows('Docs +');
+  await openCounts(page);
+  const counts = page.getByRole('navigation', { name: 'Pages' }).locator('[aria-current=page]');
+  await expect
+    .poll(() => counts.innerText(), { timeout: 20_000 })
+    .toMatch(
+      /^cookie who 1, download 1, host hello 1, install 1, menu 1, navigation 2, panel 1, request 2, startup \d, tab 2, update 1$/,
+    );
+
+  // In the box Work, too, whose browser does not run now.
+  const stored = () => globSync(`Partitions/*/Default/Local Extension Settings/${id}`, { cwd: home.profile }).length;
+  expect(stored()).toBe(2);
+  await openExtensions(page);
+  await press(page, 'Remove…');
+  await press(page, 'Remove');
+  await page.getByText('Install extensions from the Chrome Web Store or a folder.').waitFor();
+  await expect.poll(stored, { timeout: 20_000 }).toBe(0);
+});

@@ -27,6 +27,8 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
   const programs = mkdtempSync(join(tmpdir(), 'programs-'));
   chmodSync(programs, 0o755);
   writeFileSync(join(programs, 'npm'), NPM, { mode: 0o755 });
+  // Asked for updates, the real one thinks longer than all else here.
+  writeFileSync(join(programs, 'apt-get'), '#!/bin/sh\n', { mode: 0o755 });
   const machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')), { programs: [programs] });
   const far = (command: string) =>
     run(join(machine.clientFolder, 'ssh'), [
