@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { searchPath, withoutDialogPrograms } from './support/programs.ts';
+import { notePage, noteProcess, recordingFlags, recordPage } from './support/ran-code.ts';
 
 const projectRoot = join(import.meta.dirname, '..');
 const WORKSPACE = 'https://app.reroruv.invalid/index.html';
@@ -114,6 +115,7 @@ export class RunningApp {
 
   /** Ends the app as the system does at log-out, and answers its exit code. */
   async stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+    await Promise.all([notePage(this.page), noteProcess(this.process)]);
     this.process.kill(signal);
     if (this.process.exitCode === null && this.process.signalCode === null) await once(this.process, 'exit');
     await this.#browser.close().catch(() => undefined);
@@ -162,6 +164,7 @@ const portFile = (home: TestHome, slot?: number): string => join(home.profileOf(
 
 /** An installed build unpacks itself first. */
 const START_MS = 60_000;
+const NEXT_BROWSER_MS = 250;
 
 /** Joins the window of the app that runs in this home, as soon as there is one. */
 export async function openWindow(home: TestHome, check: () => void = () => {}, slot?: number): Promise<AppWindow> {
@@ -169,10 +172,11 @@ export async function openWindow(home: TestHome, check: () => void = () => {}, s
     check();
     if (!existsSync(portFile(home, slot))) return undefined;
     const [port, path] = readFileSync(portFile(home, slot), 'utf8').split('\n');
+    if (!port || !path) return undefined;
     // The file may still tell of a browser that has ended.
-    return port && path
-      ? await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true }).catch(() => undefined)
-      : undefined;
+    return chromium
+      .connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true })
+      .catch(() => pause(NEXT_BROWSER_MS, undefined));
   }, START_MS);
   const page = await waitFor(() =>
     browser
@@ -184,6 +188,7 @@ export async function openWindow(home: TestHome, check: () => void = () => {}, s
   page.setDefaultTimeout(START_MS);
   // Without a listener the test client would answer the page's close question beside the app.
   page.on('dialog', () => {});
+  await recordPage(page);
   return { browser, page };
 }
 
@@ -206,7 +211,7 @@ export function launch(
   const temporary = join(home.folder, 'tmp');
   mkdirSync(temporary, { recursive: true });
   const path = searchPath(join(home.folder, '.programs'), agents);
-  const child = spawn(process.execPath, [program, ...paths], {
+  const child = spawn(process.execPath, [...recordingFlags, program, ...paths], {
     cwd: home.folder,
     env: {
       ...inherited,
@@ -242,11 +247,13 @@ export async function waitFor<T>(
   look: () => T | undefined | Promise<T | undefined>,
   limitMs = START_LIMIT_MS,
 ): Promise<T> {
-  const end = Date.now() + limitMs;
+  const began = Date.now();
   for (;;) {
     const found = await look();
     if (found !== undefined) return found;
-    if (Date.now() > end) throw new Error(`Waited ${limitMs} ms for nothing`);
-    await pause(20);
+    const waited = Date.now() - began;
+    if (waited > limitMs) throw new Error(`Waited ${limitMs} ms for nothing`);
+    // What takes long is looked for less often, as each look takes work, too.
+    await pause(Math.min(20 + waited / 20, 200));
   }
 }

@@ -1,10 +1,13 @@
+import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
-import { delimiter, extname, join } from 'node:path';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { delimiter, extname, join, resolve } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { buildIfStale } from '../../scripts/build-if-stale.ts';
+import { notePage, noteSource, recordPage } from '../support/ran-code.ts';
 
-const ORIGIN = 'https://app.reroruv.invalid';
 const BUILT_PAGES = join(import.meta.dirname, '../../out/renderer');
 /** Each new window would otherwise load the pages of an address bar, which costs more than the app's own. */
 const NO_ADDRESS_BAR = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup';
@@ -27,12 +30,14 @@ export interface OpenOptions {
 
 /** The built pages in a headless browser, with a stand-in for the main process behind them. */
 export class PageHost implements AsyncDisposable {
+  readonly #server: Server;
   readonly #browser: Browser;
   readonly #page: Page;
   readonly #standIn: string;
   #lastScript: { dispose(): Promise<void> } | undefined;
 
-  private constructor(browser: Browser, page: Page, standIn: string) {
+  private constructor(server: Server, browser: Browser, page: Page, standIn: string) {
+    this.#server = server;
     this.#browser = browser;
     this.#page = page;
     this.#standIn = standIn;
@@ -40,51 +45,66 @@ export class PageHost implements AsyncDisposable {
 
   static async start(): Promise<PageHost> {
     buildIfStale();
-    const [standIn, browser] = await Promise.all([
+    const [server, standIn, browser] = await Promise.all([
+      serveBuiltPages(),
       bundle({
         entryPoints: [join(import.meta.dirname, 'stand-in.ts')],
         bundle: true,
         write: false,
         format: 'iife',
         target: 'esnext',
+        metafile: true,
       }),
       chromium.launch({ executablePath: browserPath(), args: [NO_ADDRESS_BAR] }),
     ]);
+    for (const source of Object.keys(standIn.metafile.inputs)) noteSource(resolve(source));
     const page = await browser.newPage();
-    await page.route(`${ORIGIN}/**`, (route) => {
-      const path = new URL(route.request().url()).pathname;
-      const file = join(BUILT_PAGES, path === '/' ? 'index.html' : path);
-      if (!existsSync(file)) return route.fulfill({ status: 404 });
-      return route.fulfill({
-        body: readFileSync(file),
-        contentType: TYPES[extname(file)] ?? 'application/octet-stream',
-        headers: { 'content-security-policy': POLICY },
-      });
-    });
-    return new PageHost(browser, page, standIn.outputFiles[0]?.text ?? '');
+    await recordPage(page);
+    return new PageHost(server, browser, page, standIn.outputFiles[0]?.text ?? '');
   }
 
   /** Opens the pages afresh. They stay in one tab, as another would load all code anew. */
   async open({ scenario, theme = 'dark', width = 1440, height = 900 }: OpenOptions): Promise<Page> {
     const page = this.#page;
+    const origin = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
     await page.goto('about:blank');
     await this.#lastScript?.dispose();
     this.#lastScript = await page.addInitScript({
       content: `globalThis.scenario = ${JSON.stringify(scenario)};\n${this.#standIn}`,
     });
     const session = await page.context().newCDPSession(page);
-    await session.send('Storage.clearDataForOrigin', { origin: ORIGIN, storageTypes: 'all' });
+    await session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'local_storage,indexeddb,cookies' });
     await session.detach();
     await page.setViewportSize({ width, height });
     await page.emulateMedia({ colorScheme: theme, reducedMotion: 'reduce' });
-    await page.goto(ORIGIN);
+    await page.goto(origin);
     await page.waitForFunction(() => standIn.calls.some((call) => call.channel === 'app:conversationReady'));
     return page;
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
+    await notePage(this.#page);
     await this.#browser.close();
+    this.#server.close();
   }
+}
+
+/** From a real server, whose files the browser keeps in the form that it runs: handed over one by one, each opening would compile them all again. */
+async function serveBuiltPages(): Promise<Server> {
+  const server = createServer(({ url = '/' }, response) => {
+    const { pathname } = new URL(url, 'http://localhost');
+    const file = join(BUILT_PAGES, pathname === '/' ? 'index.html' : pathname);
+    if (!existsSync(file)) return response.writeHead(404).end();
+    return response
+      .writeHead(200, {
+        'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
+        'content-security-policy': POLICY,
+        'cache-control': 'max-age=3600',
+      })
+      .end(readFileSync(file));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return server;
 }
 
 function browserPath(): string {

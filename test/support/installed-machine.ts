@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { openWindow, TestHome } from '../running-app.ts';
 import { programPath } from './programs.ts';
+import { recordingFlags } from './ran-code.ts';
 
 /** A machine on which the app was installed by putting its file somewhere. It has a browser, git and an agent, but no Node.js. */
 export class InstalledMachine extends TestHome {
@@ -41,6 +42,7 @@ export class InstalledMachine extends TestHome {
         PATH: this.#programs,
         RERORUV_BROWSER: this.#browser,
         RERORUV_DEV_LOG: '1',
+        NODE_OPTIONS: recordingFlags.join(' '),
         TDL_FORCE_ADMISSION: 'proceed',
         ...this.#environment,
         ...environment,
