@@ -1,7 +1,7 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { ChevronRight } from 'lucide-react';
-import { memo, type ReactElement, type ReactNode } from 'react';
+import { memo, useRef, type ReactElement, type ReactNode } from 'react';
 import { Mark } from './mark.tsx';
 
 export interface MenuEntry {
@@ -62,6 +62,19 @@ function Submenu({ label, entries }: { label: string; entries: readonly MenuEntr
   );
 }
 
+/**
+ * The focus returns to where the menu was called, unless it has gone on. What an entry puts in that place, as a field
+ * for a new name, has it already.
+ */
+function useReturn() {
+  const trigger = useRef<HTMLButtonElement & HTMLDivElement>(null);
+  const finalFocus = () => {
+    const { activeElement, body } = document;
+    return trigger.current !== null && (activeElement === body || activeElement?.closest('.menu') !== null);
+  };
+  return { trigger, finalFocus };
+}
+
 /** A button that opens a list of things to do. `trigger` is the button itself. */
 export const Menu = memo(function Menu({
   trigger,
@@ -72,12 +85,13 @@ export const Menu = memo(function Menu({
   entries: EntryList;
   align?: 'start' | 'end';
 }) {
+  const from = useReturn();
   return (
     <BaseMenu.Root modal={false}>
-      <BaseMenu.Trigger render={trigger} />
+      <BaseMenu.Trigger ref={from.trigger} render={trigger} />
       <BaseMenu.Portal>
         <BaseMenu.Positioner className="floating" sideOffset={4} align={align}>
-          <BaseMenu.Popup className="menu">
+          <BaseMenu.Popup className="menu" finalFocus={from.finalFocus}>
             <Entries entries={entries} />
           </BaseMenu.Popup>
         </BaseMenu.Positioner>
@@ -88,12 +102,13 @@ export const Menu = memo(function Menu({
 
 /** The same list at the pointer, or at the element when the keyboard asks for it. */
 export function ContextMenu({ children, entries }: { children: ReactElement; entries: EntryList }) {
+  const from = useReturn();
   return (
     <BaseContextMenu.Root>
-      <BaseContextMenu.Trigger render={children} />
+      <BaseContextMenu.Trigger ref={from.trigger} render={children} />
       <BaseContextMenu.Portal>
         <BaseContextMenu.Positioner className="floating">
-          <BaseContextMenu.Popup className="menu">
+          <BaseContextMenu.Popup className="menu" finalFocus={from.finalFocus}>
             <Entries entries={entries} />
           </BaseContextMenu.Popup>
         </BaseContextMenu.Positioner>
