@@ -20,19 +20,25 @@ async function takeFirstSteps(display?: string): Promise<void> {
     await page.getByRole('button', { name: /^Open a folder/ }).click();
     const project = page.getByRole('region', { name: 'ledger-api' });
     await project.getByRole('button', { name: /New Thread$/ }).click();
+    // A picker had the focus last, and does not get it back from the new name.
+    await page.getByRole('combobox', { name: 'Agent' }).click();
+    await page.keyboard.press('Escape');
     await page.getByRole('button', { name: 'More', exact: true }).click();
     await page.getByRole('menuitem', { name: /^Rename/ }).click();
-    await page.getByRole('textbox', { name: /title|name/i }).fill('Round invoice totals');
+    await page.getByRole('menu').waitFor({ state: 'detached' });
+    await page.keyboard.type('Round invoice totals');
     await page.keyboard.press('Enter');
     const heading = page.getByRole('heading', { level: 1 });
     await expect.poll(() => heading.textContent()).toContain('Round invoice totals');
     await page.getByRole('button', { name: 'More', exact: true }).click();
     await page.getByRole('menuitem', { name: 'Pin', exact: true }).click();
 
+    await page.keyboard.press('Control+Shift+A');
+    await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Side question');
     await project.getByRole('heading', { name: 'ledger-api' }).hover();
     await project.getByRole('button', { name: 'New thread in ledger-api' }).click();
     await expect.poll(() => heading.textContent()).toContain('New Thread');
-    await page.getByRole('textbox', { name: 'Message' }).fill('Totals are off by a cent when');
+    await page.keyboard.type('Totals are off by a cent when');
     await app.screenshot('half-a-message');
     expect(await app.stop()).toBe(0);
   }

@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { Card } from '../cards/card.tsx';
 import { MessageField } from '../composer/message-field.tsx';
 import { SettingsPickers } from '../composer/turn-pickers.tsx';
@@ -47,6 +47,13 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
   const turns = useMemo(() => read(messages), [read, messages]);
   const [text, setText] = useState('');
   const scroller = useFollowedEnd(turns);
+  const form = useRef<HTMLFormElement>(null);
+  const isCalled = useStore(navigation.dockFocus);
+  useEffect(() => {
+    if (!isCalled) return;
+    form.current?.querySelector('textarea')?.focus();
+    navigation.dockFocus.set(false);
+  }, [navigation, isCalled]);
 
   const send = () => {
     const question = text.trim();
@@ -83,7 +90,14 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
             <button type="button" className="quiet" onClick={() => void keep('own')}>
               Make it a thread
             </button>
-            <button type="button" className="quiet" onClick={() => sideChats.close(thread.id)}>
+            <button
+              type="button"
+              className="quiet"
+              onClick={() => {
+                navigation.dockFocus.set(true);
+                sideChats.close(thread.id);
+              }}
+            >
               Start over
             </button>
           </>
@@ -116,6 +130,7 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
         </div>
       </div>
       <form
+        ref={form}
         className="composer"
         onSubmit={(event) => {
           event.preventDefault();
@@ -126,7 +141,6 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
           <MessageField
             thread={thread}
             label="Side question"
-            autoFocus
             value={text}
             placeholder="Ask a quick question"
             onChange={setText}

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useReturningFocus } from '../ui/use-returning-focus.ts';
@@ -10,7 +11,14 @@ export function EarlyWordsField() {
 }
 
 function Field({ text }: { text: string }) {
-  const { earlyWords } = useWorkspace();
+  const { composer, earlyWords } = useWorkspace();
+  // The words go on in the composer, also when the new thread was open already.
+  useEffect(
+    () => () => {
+      if (document.activeElement === document.body) composer.current?.focus();
+    },
+    [composer],
+  );
   useReturningFocus();
   return (
     <textarea

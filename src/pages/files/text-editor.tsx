@@ -54,7 +54,8 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
     view.contentDOM.tabIndex = 0;
     view.contentDOM.addEventListener('save-file', () => onSave(view));
-    view.focus();
+    // Whoever opened another thread writes to it, not into the file that stands beside it.
+    if (workspace.navigation.place.get().dockCalled || !document.activeElement?.closest('.composer')) view.focus();
     void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
       ?.load()
       .then(

@@ -39,6 +39,8 @@ const FIFTH_KEY = 'dock-fifth';
 export class Navigation {
   /** Whoever was led to a thread because it waits can answer at once: its first card takes the focus. */
   readonly cardFocus = new Store(false);
+  /** Whoever turned to a tab of the dock last writes there; once a thread is opened, its composer has the keyboard. */
+  readonly dockFocus = new Store(false);
   readonly editing = new Store<Editing | null>(null);
   /** The words for which a conversation was opened, until it has shown them. */
   readonly sought = new Store('');
@@ -149,6 +151,7 @@ export class Navigation {
   openDock(dock: DockTabId): void {
     this.#seat(dock);
     localStorage.setItem(DOCK_KEY, dock);
+    this.dockFocus.set(true);
     this.#go({ dock, dockCalled: true, rail: false, sheet: null });
   }
 
@@ -182,6 +185,7 @@ export class Navigation {
 
   #go(change: Partial<Place>): void {
     if (change.sheet === null) this.#cameFrom = [];
+    if (change.threadId !== undefined) this.dockFocus.set(false);
     this.place.update((place) => ({ ...place, ...change }));
   }
 }
