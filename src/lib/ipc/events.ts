@@ -150,6 +150,8 @@ export const appEvents = {
   'tdlCleanup:stateChanged': channel<(state: TdlCleanupState) => void>(),
   'thread:updated': channel<(thread: Thread) => void>(),
   'thread:deleted': channel<(options: { projectId: string; id: string }) => void>(),
+  /** To make room: the titles of threads that went to the archive by themselves. */
+  'thread:putAway': channel<(titles: string[]) => void>(),
   'thread:operationError': channel<(options: { message: string; projectId: string; threadId: string }) => void>(),
   'thread:messagesChanged': channel<(projectId: string, threadId: string) => void>(),
   'thread:draftUpdated':

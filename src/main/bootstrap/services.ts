@@ -172,6 +172,10 @@ export function createServices({
     scopeRoots,
     onChange: (...change) => threadBroadcast.broadcastThreadUpdate(...change),
     onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
+    onPutAway: (threads) => {
+      threadBroadcast.broadcastThreadsPutAway(threads);
+      void hooks.archiveChanged.run();
+    },
     onDelete: (thread) => tearDownThread(chatEngine, thread),
     onDeleted: async (threads) => {
       threads.forEach((thread) => threadBroadcast.broadcastThreadDeleted(thread));

@@ -15,6 +15,7 @@ import type {
 import { HIDDEN_CONTAINER_PROJECT_IDS, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { assertEnum, validateEntityId } from '../../lib/validation.ts';
 import type { Windows } from '../../shell/index.ts';
+import { archiveStatements } from '../database/repositories/history-repo.ts';
 import type { ArchiveChanges } from '../system/archive-changes.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -113,17 +114,7 @@ export function registerArchiveHandlers({
       throw new Error('Restore the parent project or assistant first');
     }
 
-    const { ok } = await database.transactionViaWorker([
-      archived
-        ? {
-            sql: 'INSERT INTO archives (kind, entity_id, archived_at) VALUES (?, ?, ?) ON CONFLICT (kind, entity_id) DO NOTHING',
-            params: [kind, id, Date.now()],
-          }
-        : { sql: 'DELETE FROM archives WHERE kind = ? AND entity_id = ?', params: [kind, id] },
-      ...(kind === 'thread'
-        ? [{ sql: 'UPDATE threads SET archived = ? WHERE id = ?', params: [Number(archived), id] }]
-        : []),
-    ]);
+    const { ok } = await database.transactionViaWorker(archiveStatements(kind, id, archived));
     if (!ok) throw new Error('Could not update the archive');
     if (kind === 'project' && archived) projectFilesService.disposeProject(id);
     await archiveChanges.emit({ kind, id, archived });

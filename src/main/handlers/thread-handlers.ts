@@ -18,7 +18,7 @@ import {
 } from '../../lib/validation.ts';
 import { parseThreadContextUsage } from '../database/thread-row.ts';
 import type { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
-import type { ThreadEviction } from '../threads/thread-creation-service.ts';
+import type { ThreadEviction } from '../threads/thread-scope-threads-service.ts';
 import type { ThreadDeletionCoordinator } from '../threads/thread-deletion-coordinator.ts';
 import { ScopeSwapRefusal } from '../threads/thread-scope-binding-service.ts';
 import type { Log } from '../base/logger.ts';
@@ -148,7 +148,7 @@ async function createThread(context: ThreadHandlerContext, input: CreateThreadIn
 function logEviction(log: Log, threadId: string, { evictedId, failedIds, error }: ThreadEviction): void {
   if (failedIds.length === 0) return;
   log.error(
-    evictedId ? 'Thread capacity eviction skipped a thread it could not delete' : 'Thread capacity eviction failed',
+    evictedId ? 'Thread capacity eviction skipped a thread it could not put away' : 'Thread capacity eviction failed',
     {
       threadId,
       evictedId,

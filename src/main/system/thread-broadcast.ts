@@ -74,6 +74,18 @@ export class ThreadBroadcast {
     this.#deps.publishThreadChanged(projectId, id, 'deleted');
   }
 
+  /** The project had no room for them, so they are in the archive now. */
+  broadcastThreadsPutAway(threads: readonly Thread[]): void {
+    for (const thread of threads) {
+      this.broadcastThreadUpdate(thread, { notify: false });
+      this.#send('archive:changed', 'thread', thread.id, true);
+    }
+    this.#send(
+      'thread:putAway',
+      threads.map(({ title }) => title),
+    );
+  }
+
   broadcastThreadMessagesChanged(projectId: string, threadId: string): void {
     this.deliverThreadMessagesChanged(projectId, threadId);
     this.#deps.publishThreadChanged(projectId, threadId, 'messages');

@@ -1,5 +1,5 @@
 import { taskIsRegular } from '../../lib/assistants/assistant.ts';
-import { isThreadBusyStatus, isThreadStatus } from '../../lib/workspace/thread-status.ts';
+import { SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBoard, ThreadCapacity } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -12,7 +12,7 @@ export const REGULAR_BUCKET = '__regular_bucket__';
 
 type Protectable = Pick<
   ThreadCapacityCandidate,
-  'pinned' | 'status' | 'assistantId' | 'assistantTaskId' | 'scheduled'
+  'pinned' | 'status' | 'assistantId' | 'assistantTaskId' | 'scheduled' | 'drafting'
 > & {
   assignmentRole?: string;
   achievementRole?: string;
@@ -46,37 +46,21 @@ export function bucketForThread(thread: { scopeBucketId?: string }, scoped: Read
   return scoped.has(scopeId) ? scopeId : REGULAR_BUCKET;
 }
 
+/** Nothing runs in such a thread, waits for its user or is tried again. */
+const AT_REST: readonly string[] = ['created', ...SETTLED_THREAD_STATUSES];
+
 /**
- * A running thread is never taken away under its turn, nor what the user pinned or still has to review, nor what an
- * assistant does again and again: its runs are threads of their own, so it may look idle for weeks.
+ * What is not at rest stays, and so does what the user pinned or is writing, and what an assistant does again and again:
+ * its runs are threads of their own, so it may look idle for weeks.
  */
 export function isProtectedFromAutomaticCleanup(thread: Protectable): boolean {
   return (
     thread.pinned ||
-    thread.status === 'spec' ||
+    thread.drafting === true ||
+    !AT_REST.includes(thread.status) ||
     thread.assignmentRole === 'coordinator' ||
     thread.achievementRole === 'coordinator' ||
-    (Boolean(thread.assistantId) && !thread.assistantTaskId && taskIsRegular(thread)) ||
-    (isThreadStatus(thread.status) && isThreadBusyStatus(thread.status))
-  );
-}
-
-export function countThreadsInBucket(
-  candidates: readonly ThreadCapacityCandidate[],
-  scoped: ReadonlySet<string>,
-  bucketId: string,
-): number {
-  return candidates.filter((candidate) => bucketForThread(candidate, scoped) === bucketId).length;
-}
-
-/** In the order given. */
-export function evictableInBucket(
-  candidates: readonly ThreadCapacityCandidate[],
-  scoped: ReadonlySet<string>,
-  bucketId: string,
-): ThreadCapacityCandidate[] {
-  return candidates.filter(
-    (candidate) => bucketForThread(candidate, scoped) === bucketId && !isProtectedFromAutomaticCleanup(candidate),
+    (Boolean(thread.assistantId) && !thread.assistantTaskId && taskIsRegular(thread))
   );
 }
 

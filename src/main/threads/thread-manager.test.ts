@@ -188,8 +188,9 @@ test('an independent audit needs work to look at, and stays once it started', as
   await expect(manager.setIndependentAudit('p', 't', false)).rejects.toThrow('stays enabled');
 });
 
-test('a full project makes room with its oldest unprotected thread, and refuses when there is none', async () => {
-  const { manager, create } = await start();
+test('a full project archives its oldest thread at rest, and refuses a new one when there is none', async () => {
+  const onPutAway = vi.fn<(threads: readonly Thread[]) => void>();
+  const { manager, create } = await start({ onPutAway });
   for (const id of ['a', 'b', 'c']) await create(id);
   await manager.setStatus('p', 'a', 'executing', { touchActivity: false });
   const onEviction = vi.fn();
@@ -200,14 +201,16 @@ test('a full project makes room with its oldest unprotected thread, and refuses 
   expect(await manager.getThread('p', thread.id)).toBeUndefined();
   await finalize();
   expect(onEviction).toHaveBeenCalledWith({ evictedId: 'b', failedIds: [] });
+  expect(onPutAway.mock.calls).toMatchObject([[[{ id: 'b', archived: true }]]]);
+  await manager.setStatus('p', 'a', 'working-paused');
   await manager.setPinned('p', 'c', true);
-  await manager.setPinned('p', thread.id, true);
+  await manager.setDraftState('p', thread.id, true, '{"text":"half a th"}');
   await expect(create('e')).rejects.toThrow('every active thread is pinned or in spec status (3/3)');
   expect(await manager.getThread('p', 'e')).toBeUndefined();
   expect(await manager.getThreadCapacity('p')).toEqual({
     limit: 3,
     activeCount: 3,
-    pinnedCount: 2,
+    pinnedCount: 1,
     protectedCount: 3,
     deletableCount: 0,
     pinnedScopeCount: 0,
@@ -215,13 +218,17 @@ test('a full project makes room with its oldest unprotected thread, and refuses 
   await create('worker', { coordinatorThreadId: 'c' });
 });
 
-test('no new thread costs an assistant what it does each time', async () => {
-  const { manager, create } = await start();
+test('only the runs of an assistant that nobody answered are deleted to make room', async () => {
+  const { manager, create, database } = await start();
+  const messages = new AgentMessageRepo(database);
   await create('weekly', { assistantId: 'kim' });
-  await create('asked once', { assistantId: 'kim', scheduled: false });
-  await create('run', { assistantId: 'kim', assistantTaskId: 'weekly' });
+  for (const id of ['answered', 'run']) await create(id, { assistantId: 'kim', assistantTaskId: 'weekly' });
+  for (const id of ['m1', 'm2']) messages.upsert(message(id), 'answered');
+  messages.upsert(message('m3'), 'run');
   for (const id of ['next', 'after that']) await create(id);
-  expect((await manager.listThreads('p')).map(({ id }) => id).toSorted()).toEqual(['after that', 'next', 'weekly']);
+  expect(ids(await manager.listThreads('p')).toSorted()).toEqual(['after that', 'next', 'weekly']);
+  expect(ids(await manager.listThreads('p', { includeArchived: true }))).toContain('answered');
+  expect(await manager.getThread('p', 'run')).toBeUndefined();
 });
 
 test("a thread's folder follows its scope, which a running turn holds", async () => {

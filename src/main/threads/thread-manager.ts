@@ -28,6 +28,7 @@ import type { Database } from '../database/database.ts';
 import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePosition } from '../database/repositories/agent-message-statements.ts';
+import { archiveStatements } from '../database/repositories/history-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadListOptions } from '../database/repositories/thread-repo.ts';
@@ -77,6 +78,8 @@ export interface ThreadManagerOptions {
   /** Releases a thread's sessions and processes before its rows go. */
   onDelete: (thread: Thread) => Promise<void>;
   onDeleted: (threads: readonly RemovedThread[]) => Promise<void>;
+  /** Threads went to the archive by themselves: the project had no room for them. */
+  onPutAway: (threads: readonly Thread[]) => void;
   scopeRoots: ScopeRootProvider;
   lifecycles?: EngineeringLifecycles;
   /** Reads the app's own logs of browser conversations, to repair them. */
@@ -126,7 +129,6 @@ export class ThreadManager {
     this.#status = new ThreadStatusService(this.#repo, this.#rows);
     this.ordering = new ThreadOrderingService(this.#repo, this.#rows);
     this.#binding = new ThreadScopeBindingService(this.#projects, this.#scopes, scopeRoots);
-    this.#creation = new ThreadCreationService({ ...shared, binding: this.#binding, deleteThread });
     this.#sweep = new ThreadSweepService({
       ...shared,
       database,
@@ -139,8 +141,16 @@ export class ThreadManager {
     this.scopeThreads = new ThreadScopeThreadsService({
       ...shared,
       deleteThread,
+      archiveThreads: async (threadIds) => {
+        const archived = await database.transactionViaWorker(
+          threadIds.flatMap((id) => archiveStatements('thread', id, true)),
+        );
+        if (!archived.ok) throw new Error(archived.error || 'Could not update the archive');
+        options.onPutAway(await this.#repo.listByIdsViaWorker(threadIds, { includeArchived: true }));
+      },
       updateThread: (...args) => this.updateThread(...args),
     });
+    this.#creation = new ThreadCreationService({ repo: this.#repo, binding: this.#binding, room: this.scopeThreads });
     this.#fork = new ThreadForkService({
       database,
       configRoot,

@@ -4,19 +4,30 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import {
+  AllThreadsProtectedError,
   REGULAR_BUCKET,
   bucketForThread,
-  countThreadsInBucket,
   isProtectedFromAutomaticCleanup,
   scopedBucketIdsFromBoard,
 } from './thread-manager-capacity.ts';
 import type { ThreadProjects, ThreadScopes } from './thread-scope-binding-service.ts';
+
+/** What making room for a new thread did. */
+export interface ThreadEviction {
+  evictedId?: string;
+  /** Threads that could not be put away and were passed over. */
+  failedIds: string[];
+  /** The last failure. */
+  error?: unknown;
+}
 
 export interface ScopeThreadsDependencies {
   repo: ThreadRepo;
   projects: ThreadProjects;
   scopes: ThreadScopes;
   deleteThread: (projectId: string, threadId: string) => Promise<void>;
+  /** To make room, which the user is told. */
+  archiveThreads: (threadIds: readonly string[]) => Promise<void>;
   updateThread: (projectId: string, threadId: string, patch: { scopeBucketId: string }) => Promise<Thread>;
 }
 
@@ -63,28 +74,64 @@ export class ThreadScopeThreadsService {
     return { moved: moved.size, evicted: await this.enforceRegularBucketCapacity(projectId, moved) };
   }
 
-  /** Deletes the oldest unprotected threads beyond the project's limit; one that can't be deleted costs one attempt. */
+  /**
+   * Puts the oldest thread away that needs nobody now, when the project has no room for the new one. Only the shared regular
+   * bucket is capped, and a thread that another one drives takes no place in it.
+   */
+  async makeRoomFor(thread: Thread, keepIds: ReadonlySet<string>): Promise<ThreadEviction | undefined> {
+    if (isOrchestrationChildThread(thread)) return undefined;
+    const { projectId } = thread;
+    const { scoped, count, limit, evictable } = await this.#regularBucket(projectId, keepIds);
+    if (bucketForThread(thread, scoped) !== REGULAR_BUCKET || count < limit) return undefined;
+    if (evictable.length === 0) throw new AllThreadsProtectedError(projectId, limit, count);
+    const outcome: ThreadEviction = { failedIds: [] };
+    for (const id of evictable) {
+      try {
+        await this.#putAway(projectId, [id]);
+        outcome.evictedId = id;
+        break;
+      } catch (error) {
+        outcome.failedIds.push(id);
+        outcome.error = error;
+      }
+    }
+    return outcome;
+  }
+
+  /** Puts the oldest threads away that are beyond the project's limit and need nobody now. */
   async enforceRegularBucketCapacity(
     projectId: string,
     protectedIds: ReadonlySet<string> = new Set(),
   ): Promise<number> {
+    const { count, limit, evictable } = await this.#regularBucket(projectId, protectedIds);
+    const evicted = evictable.slice(0, Math.max(0, count - limit));
+    return (await succeeds(this.#putAway(projectId, evicted))) ? evicted.length : 0;
+  }
+
+  /** The threads without a bucket of their own. Those that may make room come oldest first. */
+  async #regularBucket(projectId: string, keepIds: ReadonlySet<string>) {
     const { repo, projects, scopes } = this.#deps;
     const project = await projects.getViaWorker(projectId);
     if (!project) throw new Error(`Project not found: ${projectId}`);
     const scoped = scopedBucketIdsFromBoard(await scopes.getBoardSnapshot(projectId));
-    const candidates = await repo.listCapacityCandidatesViaWorker(projectId);
-    const overage = countThreadsInBucket(candidates, scoped, REGULAR_BUCKET) - project.threadLimit;
-    const evictable = candidates.filter(
-      (candidate) =>
-        bucketForThread(candidate, scoped) === REGULAR_BUCKET &&
-        !protectedIds.has(candidate.id) &&
-        !isProtectedFromAutomaticCleanup(candidate),
+    const threads = (await repo.listCapacityCandidatesViaWorker(projectId)).filter(
+      (candidate) => bucketForThread(candidate, scoped) === REGULAR_BUCKET,
     );
-    let evicted = 0;
-    for (const { id } of evictable.slice(0, Math.max(0, overage))) {
-      if (await this.#tryDelete(projectId, id)) evicted += 1;
+    const evictable = threads
+      .filter(({ id }) => !keepIds.has(id))
+      .filter((each) => !isProtectedFromAutomaticCleanup(each));
+    return { scoped, count: threads.length, limit: project.threadLimit, evictable: evictable.map(({ id }) => id) };
+  }
+
+  /** What a person made goes to the archive. Only an assistant's old runs, which nobody answered, are deleted. */
+  async #putAway(projectId: string, threadIds: readonly string[]): Promise<void> {
+    const { repo, deleteThread, archiveThreads } = this.#deps;
+    const kept: string[] = [];
+    for (const id of threadIds) {
+      if (await repo.isUntouchedRunViaWorker(id)) await deleteThread(projectId, id);
+      else kept.push(id);
     }
-    return evicted;
+    if (kept.length > 0) await archiveThreads(kept);
   }
 
   async #tryDelete(projectId: string, threadId: string): Promise<boolean> {

@@ -133,6 +133,14 @@ export class Workspace {
         }),
       }),
     );
+    api.on('thread:putAway', (titles) =>
+      this.notices.add({
+        id: 'put-away',
+        kind: 'info',
+        message: `${titles.length === 1 ? `“${titles[0]}” is` : `${titles.length} threads are`} in the archive now, to make room in the project.`,
+        action: { label: 'Open the archive', run: () => this.navigation.openSettings('archive') },
+      }),
+    );
     api.on('app:toast:dismiss', (id) => this.notices.dismiss(id));
   }
 

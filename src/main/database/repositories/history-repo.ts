@@ -146,6 +146,22 @@ export function buildHistorySearchSql(query: string, projectId?: string, limit =
 
 export type ArchiveKind = 'project' | 'thread' | 'assistant';
 
+/** Puts something away or takes it out again. A thread that comes back counts as used: it is not the first to make room. */
+export function archiveStatements(kind: ArchiveKind, id: string, archived: boolean): Statement[] {
+  const now = Date.now();
+  const entry: Statement = archived
+    ? {
+        sql: 'INSERT INTO archives (kind, entity_id, archived_at) VALUES (?, ?, ?) ON CONFLICT (kind, entity_id) DO NOTHING',
+        params: [kind, id, now],
+      }
+    : { sql: 'DELETE FROM archives WHERE kind = ? AND entity_id = ?', params: [kind, id] };
+  if (kind !== 'thread') return [entry];
+  const thread: Statement = archived
+    ? { sql: 'UPDATE threads SET archived = 1 WHERE id = ?', params: [id] }
+    : { sql: 'UPDATE threads SET archived = 0, last_activity = ? WHERE id = ?', params: [now, id] };
+  return [entry, thread];
+}
+
 /** For a WHERE clause: the row has no archive entry of its own. */
 export function unarchivedEntitySql(kind: ArchiveKind, alias: string): string {
   return `NOT EXISTS (SELECT 1 FROM archives WHERE archives.kind = '${kind}' AND archives.entity_id = ${alias}.id)`;

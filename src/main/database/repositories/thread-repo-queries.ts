@@ -84,12 +84,16 @@ export function recentPerProjectQuery(quotas: Record<string, number>, defaultQuo
 export const DRAFTING_THREADS_SQL = `SELECT * FROM threads
   WHERE drafting = 1 AND ${unarchivedThreadSql()} AND ${USER_FACING} ORDER BY ${ACTIVITY_ORDER}`;
 
-/** Deleting a thread deletes the threads under it, so an archived one below protects it. */
 export const CAPACITY_CANDIDATES_SQL = `SELECT id, pinned, status, last_activity, scope_bucket_id, assignment_role, achievement_role,
-    assistant_id, assistant_task_id, scheduled
+    assistant_id, assistant_task_id, scheduled, drafting
   FROM threads
-  WHERE project_id = ? AND ${unarchivedThreadSql()} AND ${unarchivedSubtreeSql()} AND ${USER_FACING}
+  WHERE project_id = ? AND ${unarchivedThreadSql()} AND ${USER_FACING}
   ORDER BY last_activity, id`;
+
+/** A run of an assistant's task, in which nobody said more than the task itself. Deleting a thread deletes what is archived below it. */
+export const UNTOUCHED_RUN_SQL = `SELECT 1 FROM threads
+  WHERE id = ? AND assistant_task_id IS NOT NULL AND ${unarchivedSubtreeSql()}
+    AND (SELECT count(*) FROM agent_messages WHERE thread_id = threads.id AND role = 'user' AND visibility = 'conversation') < 2`;
 
 /** Takes the thread ids as one JSON list, which no bound on parameters can cut. */
 export const USED_HARNESSES_SQL = `SELECT thread_id, harness_id FROM harness_usage

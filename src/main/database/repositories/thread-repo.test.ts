@@ -166,8 +166,10 @@ test('lists bound, order and filter', async () => {
   expect(ids(await repo.listAllViaWorker())).not.toContain('tab');
   expect(await repo.listByProjectViaWorker('browser-global')).toEqual([]);
   expect(ids(await repo.listCapacityCandidatesViaWorker('p'))).toEqual(['asked', 'a', 'b', 'c', 'd', 'e']);
+  fixture.database.run("UPDATE threads SET assistant_task_id = 'a' WHERE id = 'e'");
+  expect(await repo.isUntouchedRunViaWorker('e')).toBe(true);
   fixture.database.run("UPDATE threads SET archived = 1 WHERE id = 'worker'");
-  expect(ids(await repo.listCapacityCandidatesViaWorker('p'))).not.toContain('e');
+  expect(await repo.isUntouchedRunViaWorker('e')).toBe(false);
   expect(await repo.listTitlesViaWorker(['', 'a', 'a', 'nobody'])).toEqual(new Map([['a', 'a']]));
 });
 

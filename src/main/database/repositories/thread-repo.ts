@@ -28,6 +28,7 @@ import {
   DRAFTING_THREADS_SQL,
   ONE_PROJECT,
   REAL_PROJECTS,
+  UNTOUCHED_RUN_SQL,
   USED_HARNESSES_SQL,
   alwaysVisibleQuery,
   recentPerProjectQuery,
@@ -61,6 +62,7 @@ export interface ThreadCapacityCandidate {
   assistantId?: string;
   assistantTaskId?: string;
   scheduled?: boolean;
+  drafting?: boolean;
 }
 
 export interface ThreadMarkResult {
@@ -259,8 +261,14 @@ export class ThreadRepo {
         assistantId: optionalText(row.assistant_id),
         assistantTaskId: optionalText(row.assistant_task_id),
         scheduled: row.scheduled === null ? undefined : row.scheduled !== 0,
+        drafting: row.drafting === 1,
       }),
     );
+  }
+
+  /** Whether the thread is an assistant's own work alone. */
+  async isUntouchedRunViaWorker(id: string): Promise<boolean> {
+    return (await this.#database.queryViaWorker(UNTOUCHED_RUN_SQL, [id], 1)).rows.length > 0;
   }
 
   /** Every thread of the project, whatever its state. Fails rather than answer a part: what is missing would be taken for gone. */
