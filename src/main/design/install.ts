@@ -68,6 +68,9 @@ export function installDesign(
     new ExpertSettingsRepo(database).deleteThread(threadId);
     new DesignRepo(database, workRoots).deleteThread(projectId, threadId);
   });
+  core.scopeWorktrees.scratchMoved.add(async (projectId, moves) => {
+    if (moves.length > 0) await (await studio.get()).work.moves.followFromCheckout(projectId, moves);
+  });
   hooks.projectDeleted.add(async (projectId) => (await studio.get()).work.forgetProject(projectId));
   core.onStart('upkeep', 'histories of designs', async () => {
     if (database.get('SELECT 1 FROM design_history_heads LIMIT 1')) await (await studio.get()).history.reconcile();

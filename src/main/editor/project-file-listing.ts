@@ -3,6 +3,7 @@ import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
 import { errorCode } from '../../lib/error-code.ts';
 import { isInside } from '../base/contained-path.ts';
+import { BUILT_FOLDERS } from '../git/ignored-work.ts';
 import { runGitProgram } from '../git/git-runner.ts';
 import { MAX_RELATIVE_PATH_LENGTH } from './project-files/project-files-paths.ts';
 import { indexedEntry } from './project-file-search.ts';
@@ -15,46 +16,15 @@ const MAX_GIT_INDEX_BYTES = 128 * 1024 * 1024;
 /** Far beyond what any listing takes: a hanging git must not stay for good. */
 const GIT_TIMEOUT_MS = 600_000;
 
-/** What programs build or fetch is never searched for. */
-const INDEX_EXCLUDED_DIRECTORY_NAMES: ReadonlySet<string> = new Set([
-  '.git',
-  '.cache',
-  '.gradle',
-  '.next',
-  '.nuxt',
-  '.parcel-cache',
-  '.svelte-kit',
-  '.svelte-check',
-  '.turbo',
-  '.venv',
-  '.vite',
-  '__pycache__',
-  'bower_components',
-  'build',
-  'coverage',
-  'DerivedData',
-  'dist',
-  'node_modules',
-  'out',
-  'Pods',
-  'target',
-  'venv',
-  'vendor',
-]);
 const SCRATCH = '.tdl/tmp';
 const GIT_EXCLUDED_DIRECTORY_PATHS = [
   `:(exclude,glob)${SCRATCH}/**`,
-  ...[...INDEX_EXCLUDED_DIRECTORY_NAMES].flatMap((name) => [
-    `:(exclude,glob)${name}/**`,
-    `:(exclude,glob)**/${name}/**`,
-  ]),
+  ...[...BUILT_FOLDERS].flatMap((name) => [`:(exclude,glob)${name}/**`, `:(exclude,glob)**/${name}/**`]),
 ];
 
 export function isExcludedPath(path: string): boolean {
   return (
-    path === SCRATCH ||
-    path.startsWith(`${SCRATCH}/`) ||
-    path.split('/').some((segment) => INDEX_EXCLUDED_DIRECTORY_NAMES.has(segment))
+    path === SCRATCH || path.startsWith(`${SCRATCH}/`) || path.split('/').some((segment) => BUILT_FOLDERS.has(segment))
   );
 }
 
@@ -133,7 +103,7 @@ async function walkProjectEntries(root: string): Promise<ProjectEntries> {
       const kind = await kindOf(join(root, path), child);
       if (kind === undefined || !isIndexable(path) || path === SCRATCH) continue;
       if (kind === 'directory') {
-        if (INDEX_EXCLUDED_DIRECTORY_NAMES.has(child.name)) continue;
+        if (BUILT_FOLDERS.has(child.name)) continue;
         const canonical = await realpath(join(root, path)).catch(() => undefined);
         if (canonical === undefined || visited.has(canonical) || !isInside(canonicalRoot, canonical)) continue;
         visited.add(canonical);

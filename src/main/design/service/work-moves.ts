@@ -5,7 +5,7 @@ import { folderName, isOrLiesBelow, normalizeWorkRoot, parentFolder } from '../.
 import { whenMissing } from '../../../lib/error-code.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { WorkDetailsInput, WorkDetailsResult, WorkMove } from '../../../lib/types/design.ts';
-import { ASSISTANT_SPACE_ID, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID, AUTHORED_WORK_KINDS, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import type { ScreenBoardService } from '../board/screen-board-service.ts';
 import { listAuthoredWork } from '../roots/work-listing.ts';
@@ -104,8 +104,32 @@ export class WorkMoves {
       throw error;
     }
     const named = moves.map(({ from, to }) => ({ from: nameOf(from), to: nameOf(to) }));
-    await this.#follow(owner, kind, root, named);
+    await this.#follow(owner.projectId, [kind], named, root.appOwned ? await this.#threadsOf(owner, root) : undefined);
     return named;
+  }
+
+  /** A scope's checkout goes, and its files are in the project's folder by now: their history and all else that names them follows. */
+  async followFromCheckout(projectId: string, files: readonly WorkMove[]): Promise<void> {
+    const { core, history, places } = this.#studio;
+    const read = await core.database.queryViaWorker<{ project_id: string; directory: string }>(
+      ['thread_designs', 'design_origins', 'authored_work_folders', 'design_history_heads']
+        .map((table) => `SELECT project_id, directory FROM ${table}`)
+        .join(' UNION '),
+    );
+    if (!read.ok) throw new Error(read.error || 'Could not read work tracking');
+    const { path } = await places.authoredWorkRoot({ projectId });
+    for (const { project_id: owner, directory: from } of read.rows) {
+      const file = files.find((each) => isOrLiesBelow(each.from, from));
+      if (!file) continue;
+      const inProject = file.to + from.slice(file.from.length);
+      const place = join(path, inProject);
+      // Whoever works for the project from outside names its folders in full.
+      const to = owner === projectId ? inProject : toPosixPath(place);
+      const isMoved = async (): Promise<void> => {};
+      await history.relocateFolder({ projectId: owner, folder: from }, to, isMoved, isMoved);
+      await core.directoryPreviews.relocate(resolve(from), place);
+      await this.#follow(owner, AUTHORED_WORK_KINDS, [{ from, to }]);
+    }
   }
 
   /** The folder with its history and its server, or nothing. */
@@ -129,19 +153,17 @@ export class WorkMoves {
   }
 
   async #follow(
-    owner: WorkOwner,
-    kind: AuthoredWorkKind,
-    root: AuthoredWorkScope,
+    projectId: string,
+    kinds: readonly AuthoredWorkKind[],
     moves: readonly WorkMove[],
+    threadIds?: ReadonlySet<string>,
   ): Promise<void> {
     if (moves.length === 0) return;
     const { designs, workGroups, core, browser } = this.#studio;
-    const { projectId } = owner;
-    const threadIds = root.appOwned ? await this.#threadsOf(owner, root) : undefined;
     const marks = (await browser())?.marks;
     for (const { from, to } of moves) {
       await designs.rebaseRoot({ projectId, from, to, ...(threadIds && { threadIds }) });
-      workGroups.relocate({ projectId, kind, from, to });
+      for (const kind of kinds) workGroups.relocate({ projectId, kind, from, to });
       await this.#boards.relocate(projectId, from, to);
       marks?.relocateWorkFolder(projectId, from, to, (threadId) => threadIds?.has(threadId) ?? true);
       this.#targets.forgetFolder(projectId, from);

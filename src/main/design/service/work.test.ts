@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -117,6 +117,32 @@ test('designs of one name in two chats have a history each', async () => {
   expect(revisions).toHaveLength(2);
   await histories.historyRestore(INBOX_PROJECT_ID, 'one', directory, revisions[0]?.id ?? '');
   expect([it.read(page('one')), it.read(page('two'))]).toEqual(['first of one', 'second of two']);
+});
+
+test('a design that its checkout leaves to the project keeps its history and its thread', async () => {
+  await using it = await start();
+  const { studio, sessions, histories, moves } = it;
+  const from = join(it.home, 'tree/.tdl/designs/home');
+  it.write('shop/readme.md', '');
+  it.write('tree/.tdl/designs/home/index.html', 'first');
+  const shown = {
+    projectId: 'shop',
+    threadId: 'thread',
+    directory: from,
+    entry: 'index.html',
+    kind: 'design',
+  } as const;
+  await sessions.recordPreview(shown);
+  await histories.history('shop', 'thread', from);
+  cpSync(join(it.home, 'tree'), join(it.home, 'shop'), { recursive: true });
+  rmSync(join(it.home, 'tree'), { recursive: true });
+
+  await moves.followFromCheckout('shop', [{ from, to: '.tdl/designs/home' }]);
+  expect(await studio.designs.forThreadViaWorker('thread')).toMatchObject({ directory: '.tdl/designs/home' });
+  expect((await histories.history('shop', 'thread', '.tdl/designs/home')).revisions).toHaveLength(1);
+  expect(await studio.registry.list('shop', join(it.home, 'shop'), 'design')).toMatchObject([
+    { directory: '.tdl/designs/home', hasEntry: true },
+  ]);
 });
 
 test('a renamed design keeps its history, its arrangement, its group and its thread, whose agent is told once', async () => {

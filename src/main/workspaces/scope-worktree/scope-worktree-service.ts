@@ -20,6 +20,7 @@ import type {
   WorktreeProgress,
   WorktreeSourceInfo,
 } from '../../../lib/types/scope-worktree.ts';
+import { Hook } from '../../base/hook.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
 import { mendInterruptedWork, withNote } from './interrupted-work.ts';
 import { adoptWorktree, detectAdoptable } from './worktree-adoption.ts';
@@ -49,6 +50,8 @@ export interface ScopeWorktreeOptions {
  * a project's worktrees runs one after the other.
  */
 export class ScopeWorktreeService {
+  /** For those that keep records of what lies in a checkout. */
+  readonly scratchMoved: WorktreeHost['scratchMoved'] = new Hook('files moved from a checkout to its project');
   readonly #host: WorktreeHost;
   readonly #queue = new KeyedQueue();
   readonly #inspector: ScopeWorktreeHealthInspector;
@@ -68,6 +71,7 @@ export class ScopeWorktreeService {
       projects,
       watchProcess,
       endProcessesIn,
+      scratchMoved: this.scratchMoved,
       scopes: {
         getBoard: (projectId) => scopes.getBoard(projectId),
         getBoardSnapshot: (projectId) => scopes.getBoardSnapshot(projectId),

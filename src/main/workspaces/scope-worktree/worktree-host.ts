@@ -1,7 +1,9 @@
+import type { WorkMove } from '../../../lib/types/design.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
+import type { Hook } from '../../base/hook.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
 import { isGitRepository } from './worktree-git.ts';
 
@@ -22,6 +24,8 @@ export interface WorktreeHost {
   watchProcess: (pid: number, command: string, cwd: string) => void;
   /** What agents left running in a checkout ends with it. */
   endProcessesIn: (folder: string) => Promise<void>;
+  /** Designs, films and the like left a checkout for the project: `from` is the former path, `to` the one in the project. */
+  scratchMoved: Hook<[projectId: string, moves: readonly WorkMove[]]>;
 }
 
 export interface ManagedWorktree {

@@ -59,6 +59,43 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
   expect(git(repo, 'show', 'tdl/work:c.txt')).toBe('three');
 });
 
+test('what git ignores is asked about or moves to the project, which loses nothing by it', async () => {
+  await using fixture = await worktreeFixture();
+  const { repo, service, create } = fixture;
+  const write = (folder: string, files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(join(folder, name, '..'), { recursive: true });
+      writeFileSync(join(folder, name), text);
+    }
+  };
+  write(repo, {
+    '.git/info/exclude': '.tdl\n.env*\n*.db\nnode_modules\n',
+    '.env': 'KEY=shared',
+    '.tdl/designs/landing/index.html': "the project's",
+    '.tdl/tmp/log': 'old',
+  });
+  const { target, path } = await create('Work');
+  expect((await service.preflight('detach', target)).dirtyFiles).toEqual([]);
+  write(path, {
+    '.env.local': 'KEY=only here',
+    'data/shop.db': 'orders',
+    'node_modules/x/index.js': '',
+    '.tdl/designs/landing/index.html': "the scope's",
+    '.tdl/designs/shop/index.html': 'new',
+    '.tdl/tmp/log': 'new',
+  });
+  const moved: unknown[] = [];
+  service.scratchMoved.add((projectId, moves) => void moved.push(projectId, ...moves.map(({ to }) => to).toSorted()));
+  const { dirtyFiles, confirmationId } = await service.preflight('detach', target);
+  expect(dirtyFiles).toEqual(['ignored by git: .env.local', 'ignored by git: data/']);
+  await expect(service.confirmDetach(target, confirmationId)).rejects.toThrow('confirm the forced detach first');
+  await service.confirmDetach(target, (await service.preflight('detach', target)).confirmationId, true);
+  expect(moved).toEqual(['p', '.tdl/designs/landing-2', '.tdl/designs/shop', '.tdl/tmp/log-2']);
+  expect(
+    ['landing', 'landing-2', 'shop'].map((name) => readFileSync(join(repo, `.tdl/designs/${name}/index.html`), 'utf8')),
+  ).toEqual(["the project's", "the scope's", 'new']);
+});
+
 test("what git can't tell is never nothing to lose", async () => {
   await using fixture = await worktreeFixture();
   const { git, commit, service, create, rootOf } = fixture;

@@ -12,7 +12,7 @@ import { Logger } from '../../base/logger.ts';
 import { listWorktrees, refOf, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees, requireManaged } from './worktree-host.ts';
 import type { ManagedWorktree, WorktreeHost } from './worktree-host.ts';
-import { holdsMore, measureWork } from './worktree-measure.ts';
+import { filesAtStake, holdsMore, measureWork } from './worktree-measure.ts';
 import type { WorkMeasurement } from './worktree-measure.ts';
 import { removeWorktreeCheckout } from './worktree-removal.ts';
 
@@ -89,7 +89,7 @@ export class WorktreeLifecycle {
     }
     const repoPath = await this.#requireRepository(target.projectId);
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(this.#host, repoPath, worktree.path, force);
+    await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, force);
     this.#host.scopes.detachManagedRoot(target.projectId, target.scopeBucketId);
   }
 
@@ -104,7 +104,7 @@ export class WorktreeLifecycle {
       );
     if (repoPath === undefined) throw new Error(REPOSITORY_REQUIRED);
     assertConfirmed(now, confirmed.get(target.scopeBucketId));
-    await removeWorktreeCheckout(this.#host, repoPath, worktree.path, force);
+    await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, force);
     this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
   }
 
@@ -119,7 +119,7 @@ export class WorktreeLifecycle {
     const worktree = requireManaged(this.#host, target);
     const repoPath = await this.#requireRepository(target.projectId);
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(this.#host, repoPath, worktree.path, true);
+    await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, true);
     await settleThreads?.();
     if (deleteBranch) {
       await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((error: unknown) =>
@@ -135,12 +135,14 @@ export class WorktreeLifecycle {
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     if (repoPath === undefined) throw new Error('Project not found');
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(this.#host, repoPath, worktree.path, false).catch((cause: unknown) => {
-      throw new Error(
-        `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${errorText(cause)})`,
-        { cause },
-      );
-    });
+    await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, false).catch(
+      (cause: unknown) => {
+        throw new Error(
+          `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${errorText(cause)})`,
+          { cause },
+        );
+      },
+    );
     await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((cause: unknown) => {
       throw new Error(
         'Branch could not be deleted because it is still checked out in a worktree with uncommitted changes. ' +
@@ -163,7 +165,7 @@ export class WorktreeLifecycle {
     const repoPath = await localProjectPath(this.#host.projects, projectId);
     if (repoPath === undefined) throw new Error(`${REPOSITORY_REQUIRED}s`);
     for (const worktree of worktrees) await this.#assertNothingNew(projectId, worktree, repoPath, confirmed);
-    for (const { path } of worktrees) await removeWorktreeCheckout(this.#host, repoPath, path, true);
+    for (const { path } of worktrees) await removeWorktreeCheckout(this.#host, projectId, repoPath, path, true);
   }
 
   hasActiveProcesses({ projectId, scopeBucketId }: ScopeTarget): boolean | Promise<boolean> {
@@ -189,7 +191,7 @@ export class WorktreeLifecycle {
       const measured = await this.#measureScope(projectId, worktree, repoPath);
       work.set(bucket.id, measured);
       snapshot.dirtyFiles.push(
-        ...measured.dirtyFiles.map((file) => (worktrees.length > 1 ? `${bucket.name}: ${file}` : file)),
+        ...filesAtStake(measured).map((file) => (worktrees.length > 1 ? `${bucket.name}: ${file}` : file)),
       );
       snapshot.unpushedCommits += measured.unpushedCommits;
       snapshot.branchOwnedByWorktree &&= isRegistered(registrations, worktree);
@@ -245,7 +247,7 @@ function isExpired({ createdAt }: { createdAt: number }): boolean {
 }
 
 function hasWork(work: WorkMeasurement | undefined): boolean {
-  return !work || work.dirtyFiles.length > 0 || work.unpushedCommits > 0;
+  return !work || filesAtStake(work).length > 0 || work.unpushedCommits > 0;
 }
 
 function assertConfirmed(now: ScopeMeasurement, confirmed: ScopeMeasurement | undefined): void {

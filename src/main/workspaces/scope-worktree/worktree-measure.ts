@@ -2,12 +2,11 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
+import { CHECKOUT_OF_ITS_OWN, readIgnoredWork } from '../../git/ignored-work.ts';
+import { SCRATCH_FOLDER } from './kept-scratch.ts';
 import { readCommit, refOf, runGit } from './worktree-git.ts';
 
 const MAX_DIRTY_FILES = 200;
-
-/** Keeps git from taking a repository around a broken checkout for its own. */
-export const CHECKOUT_OF_ITS_OWN = ['--git-dir=.git', '--work-tree=.'] as const;
 
 interface StatusEntry {
   code: string;
@@ -18,6 +17,8 @@ interface StatusEntry {
 export interface WorkMeasurement {
   /** At most 200. What could not be checked is named here too: it must never look like nothing. */
   dirtyFiles: string[];
+  /** The same of what git ignores. */
+  ignoredFiles: string[];
   unpushedCommits: number;
   /** The state of every changed file, to tell whether more has changed since. */
   stamps: ReadonlyMap<string, string>;
@@ -37,13 +38,20 @@ export async function measureWork(
   repoPath: string | undefined,
 ): Promise<WorkMeasurement> {
   const isThere = repoPath !== undefined && (await pathIsAccessible(worktreePath));
-  const [{ dirtyFiles, stamps }, unpushed] = await Promise.all([
-    isThere ? measureCheckout(worktreePath) : { dirtyFiles: [], stamps: new Map<string, string>() },
+  const [{ dirtyFiles, ignoredFiles, stamps }, unpushed] = await Promise.all([
+    isThere
+      ? measureCheckout(worktreePath, repoPath)
+      : { dirtyFiles: [], ignoredFiles: [], stamps: new Map<string, string>() },
     countUnpushedCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => errorText(error)),
   ]);
-  if (typeof unpushed === 'number') return { dirtyFiles, unpushedCommits: unpushed, stamps };
+  if (typeof unpushed === 'number') return { dirtyFiles, ignoredFiles, unpushedCommits: unpushed, stamps };
   const problem = isThere ? [`commits that are not pushed could not be counted (${unpushed})`] : [];
-  return { dirtyFiles: [...dirtyFiles, ...problem], unpushedCommits: 0, stamps };
+  return { dirtyFiles: [...dirtyFiles, ...problem], ignoredFiles, unpushedCommits: 0, stamps };
+}
+
+/** Everything that goes with a checkout. */
+export function filesAtStake({ dirtyFiles, ignoredFiles }: WorkMeasurement): string[] {
+  return [...dirtyFiles, ...ignoredFiles].slice(0, MAX_DIRTY_FILES);
 }
 
 /** Whether something is there now that the earlier measurement did not show. */
@@ -55,12 +63,16 @@ export function holdsMoreChanges(now: WorkMeasurement, earlier: WorkMeasurement)
   return [...now.stamps].some(([path, stamp]) => earlier.stamps.get(path) !== stamp);
 }
 
-async function measureCheckout(worktreePath: string): Promise<Pick<WorkMeasurement, 'dirtyFiles' | 'stamps'>> {
+async function measureCheckout(
+  worktreePath: string,
+  repoPath: string,
+): Promise<Omit<WorkMeasurement, 'unpushedCommits'>> {
   try {
     // The short form names a new folder once, whatever is added to it.
-    const [shown, every, loose] = await Promise.all([
+    const [shown, every, ignored, loose] = await Promise.all([
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none'),
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none', '--untracked-files=all'),
+      readIgnoredWork(worktreePath, repoPath, SCRATCH_FOLDER),
       runGit([...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], {
         cwd: worktreePath,
       }),
@@ -68,7 +80,7 @@ async function measureCheckout(worktreePath: string): Promise<Pick<WorkMeasureme
     const dirtyFiles = dirtyFilesOf(shown);
     const stamps = new Map<string, string>(
       await Promise.all(
-        every.map(async ({ code, path }) => {
+        [...every, ...ignored.map((path) => ({ code: '!!', path }))].map(async ({ code, path }) => {
           const file = await lstat(join(worktreePath, path)).catch(() => undefined);
           return [path, `${code} ${file?.size} ${file?.mtimeMs}`] as const;
         }),
@@ -78,9 +90,9 @@ async function measureCheckout(worktreePath: string): Promise<Pick<WorkMeasureme
       dirtyFiles.push(`commits on no branch: ${loose.trim()}`);
       stamps.set('HEAD', loose.trim());
     }
-    return { dirtyFiles, stamps };
+    return { dirtyFiles, ignoredFiles: ignored.map((path) => `ignored by git: ${path}`), stamps };
   } catch (error) {
-    return { dirtyFiles: [unreadable(error)], stamps: new Map([['', 'unreadable']]) };
+    return { dirtyFiles: [unreadable(error)], ignoredFiles: [], stamps: new Map([['', 'unreadable']]) };
   }
 }
 

@@ -14,7 +14,7 @@ import { LONG_GIT_TIMEOUT_MS, refOf, runGit, runGitChecked } from './worktree-gi
 import { localProjectPath, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { Confirmations, deleteBranchOf, isSameScope } from './worktree-lifecycle.ts';
-import { holdsMoreChanges, measureWork } from './worktree-measure.ts';
+import { filesAtStake, holdsMoreChanges, measureWork } from './worktree-measure.ts';
 import type { WorkMeasurement } from './worktree-measure.ts';
 import { removeWorktreeCheckout } from './worktree-removal.ts';
 
@@ -68,7 +68,7 @@ export class WorktreeMerge {
       targetBranch,
       mode,
       newCommits: await countNewCommits(targetPath, descriptor.branch),
-      dirtyFiles: work.dirtyFiles,
+      dirtyFiles: mode === 'merge-keep' ? work.dirtyFiles : filesAtStake(work),
       unpushedCommits: work.unpushedCommits,
       hasActiveProcesses,
       threadCount: await this.#options.scopeThreads.countThreadsInScope(target.projectId, target.scopeBucketId),
@@ -125,7 +125,7 @@ export class WorktreeMerge {
     // A thread at work refuses to move, and must then still have its folder.
     if (mode === 'merge-move-to-default')
       await this.#options.scopeThreads.moveThreadsOutOfScope(projectId, scopeBucketId);
-    await removeWorktreeCheckout(this.#host, repoPath, sourcePath, true);
+    await removeWorktreeCheckout(this.#host, projectId, repoPath, sourcePath, true);
     if (mode === 'merge-delete') await this.#options.scopeThreads.deleteThreadsInScope(projectId, scopeBucketId);
     await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
       throw new Error(`${branch} could not be deleted after the merge: ${errorText(cause)}`, { cause });

@@ -3,17 +3,20 @@ import { join, resolve } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import { Logger } from '../../base/logger.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
+import { CHECKOUT_OF_ITS_OWN, readIgnoredWork } from '../../git/ignored-work.ts';
+import { keepScratch, SCRATCH_FOLDER } from './kept-scratch.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
 import { listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
 import type { WorktreeHost } from './worktree-host.ts';
-import { CHECKOUT_OF_ITS_OWN } from './worktree-measure.ts';
 
 /**
- * Removes a checkout with its registration; unforced, only one that holds nothing git would miss. The folder is set aside
- * first, so that it is never found half erased: it is there, or it is gone.
+ * Removes a checkout with its registration; unforced, only one that holds nothing anybody would miss. What agents made there
+ * for the user moves to the project. The folder is set aside first, so that it is never found half erased: it is there, or it
+ * is gone.
  */
 export async function removeWorktreeCheckout(
-  { endProcessesIn }: Pick<WorktreeHost, 'endProcessesIn'>,
+  { endProcessesIn, scratchMoved }: Pick<WorktreeHost, 'endProcessesIn' | 'scratchMoved'>,
+  projectId: string,
   repoPath: string,
   worktreePath: string,
   force: boolean,
@@ -27,12 +30,13 @@ export async function removeWorktreeCheckout(
       );
     }
     await endProcessesIn(worktreePath);
+    await scratchMoved.run(projectId, await keepScratch(worktreePath, repoPath));
     await erase(worktreePath);
   }
   await dropRegistration(repoPath, worktreePath);
 }
 
-/** As git itself judges it. What can't be read is never disposable. */
+/** What can't be read is never disposable. */
 async function isDisposable(repoPath: string, worktreePath: string): Promise<boolean> {
   try {
     const status = await runGit([...CHECKOUT_OF_ITS_OWN, 'status', '--porcelain', '-z', '--ignore-submodules=none'], {
@@ -41,7 +45,12 @@ async function isDisposable(repoPath: string, worktreePath: string): Promise<boo
     const gitFolder = (await runGit(['rev-parse', '--absolute-git-dir'], { cwd: worktreePath })).trim();
     const registration = (await listWorktrees(repoPath)).find(({ path }) => path === worktreePath);
     // Submodules keep their commits in the folder that goes with the registration.
-    return status === '' && registration?.locked !== true && !(await pathIsAccessible(join(gitFolder, 'modules')));
+    return (
+      status === '' &&
+      (await readIgnoredWork(worktreePath, repoPath, SCRATCH_FOLDER)).length === 0 &&
+      registration?.locked !== true &&
+      !(await pathIsAccessible(join(gitFolder, 'modules')))
+    );
   } catch (error) {
     Logger.info('A checkout could not be read before its removal:', error);
     return false;

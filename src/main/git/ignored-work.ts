@@ -1,0 +1,69 @@
+import { lstat, readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { gitText } from './git-runner.ts';
+
+/** What programs build or fetch. */
+export const BUILT_FOLDERS: ReadonlySet<string> = new Set([
+  '.git',
+  '.cache',
+  '.gradle',
+  '.next',
+  '.nuxt',
+  '.parcel-cache',
+  '.svelte-kit',
+  '.svelte-check',
+  '.turbo',
+  '.venv',
+  '.vite',
+  '__pycache__',
+  'bower_components',
+  'build',
+  'coverage',
+  'DerivedData',
+  'dist',
+  'node_modules',
+  'out',
+  'Pods',
+  'target',
+  'venv',
+  'vendor',
+]);
+
+/** Left by programs and systems, and made again by them. */
+const BUILT_FILE = /^(?:\.DS_Store|Thumbs\.db|\.eslintcache|.*\.(?:pyc|o|class|tsbuildinfo|swp))$/;
+/** Larger files of one size are taken for different. */
+const MAX_COMPARED_BYTES = 16 * 1024 * 1024;
+
+/** Keeps git from taking a repository around a broken checkout for its own. */
+export const CHECKOUT_OF_ITS_OWN = ['--git-dir=.git', '--work-tree=.'] as const;
+
+/**
+ * What git ignores in a checkout, nothing can make again, and its project does not have as well: an `.env`, a database. One
+ * folder needs no mention. Fails when git does.
+ */
+export async function readIgnoredWork(checkout: string, projectPath: string, leftOut: string): Promise<string[]> {
+  const holdsWork = async (path: string): Promise<boolean> => {
+    const segments = path.split('/').filter(Boolean);
+    if (segments.some((name) => BUILT_FOLDERS.has(name)) || BUILT_FILE.test(segments.at(-1) ?? '')) return false;
+    if (segments.join('/') === leftOut) return false;
+    const file = await lstat(join(checkout, path)).catch(() => undefined);
+    // What a link names stays.
+    if (!file?.isDirectory())
+      return file?.isFile() === true && !(await isSameFile(join(checkout, path), join(projectPath, path)));
+    for (const name of await readdir(join(checkout, path)))
+      if (await holdsWork(`${segments.join('/')}/${name}`)) return true;
+    return false;
+  };
+  const entries = await gitText(checkout, [...CHECKOUT_OF_ITS_OWN, 'status', '--porcelain', '-z', '--ignored']);
+  const found: string[] = [];
+  for (const entry of entries.split('\0'))
+    if (entry.startsWith('!! ') && (await holdsWork(entry.slice(3)))) found.push(entry.slice(3));
+  return found;
+}
+
+export async function isSameFile(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([one, other].map((path) => lstat(path).catch(() => undefined)));
+  if (!first || !second?.isFile() || first.size !== second.size || first.size > MAX_COMPARED_BYTES) return false;
+  const [text, copy] = await Promise.all([readFile(one), readFile(other)]);
+  return text.equals(copy);
+}
