@@ -74,8 +74,8 @@ export function DeleteBranchDialog({
     <FormDialog title={`Delete the branch ${name}?`} confirm="Delete" harmful onSubmit={submit} onClose={onClose}>
       {worktreePath && (
         <p className="why">
-          Its checkout in {worktreePath} is removed first, with its ignored files, unless it holds uncommitted work. A
-          scope that works there loses its folder.
+          Its checkout in {worktreePath} goes too. If that holds work that is nowhere else, both stay. A scope that
+          works there loses its folder.
         </p>
       )}
       <Tick checked={force} onChange={setForce} note="Commits that no other branch holds are lost.">

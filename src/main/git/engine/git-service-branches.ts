@@ -1,11 +1,15 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/source-control/git.ts';
+import { readIgnoredWork } from '../ignored-work.ts';
 import type { GitClient } from './git-client.ts';
+import { GitRefusal } from './git-failures.ts';
 import { BRANCH_FORMAT, parseBranchRefs, parseRemoteUpdates, REMOTE_UPDATE_FORMAT } from './git-parsers.ts';
-import { assertRemote, assertTreeIsh, refExists } from './git-reads.ts';
+import { assertRemote, assertTreeIsh, isAncestor, refExists } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { parseWorktreePorcelain } from './worktree-porcelain.ts';
+
+const SCRATCH = '.tdl/tmp';
 
 export class GitServiceBranches {
   readonly #core: GitServiceCore;
@@ -49,12 +53,12 @@ export class GitServiceBranches {
     );
   }
 
-  /** Clean worktrees that hold the branch go with it. */
+  /** Worktrees that hold the branch go with it, unless they hold work, or the branch itself can't go. */
   deleteBranch(projectPath: string, name: string, force = false): Promise<GitStatus> {
     return this.#core.mutate(projectPath, async (git) => {
       // Git shortens a branch that shares its name with a tag to `heads/<name>`.
       const branch = (await refExists(git, `refs/heads/${name}`)) ? name : name.replace(/^heads\//, '');
-      await removeWorktreesForBranch(git, branch);
+      await removeWorktreesForBranch(git, branch, force);
       await git.run('branch', force ? '-D' : '-d', '--', branch);
     });
   }
@@ -92,13 +96,29 @@ async function worktreeBranchPaths(git: GitClient): Promise<[branch: string, pat
   return entries.flatMap(({ head, path }) => (head ? [[head.slice('refs/heads/'.length), path]] : []));
 }
 
-/** One that still holds work stays, and git then explains why the branch can't go. */
-async function removeWorktreesForBranch(git: GitClient, name: string): Promise<void> {
-  for (const [branch, path] of await worktreeBranchPaths(git)) {
-    if (branch !== name || resolve(path) === (await realpath(git.directory))) continue;
+/** One that git finds work in stays, and git then explains why the branch can't go. */
+async function removeWorktreesForBranch(git: GitClient, name: string, force: boolean): Promise<void> {
+  const { entries } = parseWorktreePorcelain(await git.ask('worktree', 'list', '--porcelain', '-z'));
+  const directory = await realpath(git.directory);
+  // The first is the main checkout, which always stays.
+  for (const { head, path } of entries.slice(1)) {
+    if (head !== `refs/heads/${name}` || resolve(path) === directory) continue;
+    if (!force && !(await isMerged(git, head)))
+      throw new GitRefusal(`${name} is not fully merged, so nothing was deleted. Its checkout in ${path} stays too`);
+    const ignored = await readIgnoredWork(path, directory, SCRATCH).catch(() => []);
+    if (ignored.length > 0)
+      throw new GitRefusal(
+        `The checkout of ${name} in ${path} holds files that git ignores and that are nowhere else, so nothing was deleted: ${ignored.join(', ')}`,
+      );
     await git
       .run('worktree', 'remove', path)
       .catch(() => git.run('worktree', 'prune'))
       .catch(() => undefined);
   }
+}
+
+/** As git judges it when it is asked to delete a branch. */
+async function isMerged(git: GitClient, ref: string): Promise<boolean> {
+  const upstream = await git.ask('for-each-ref', '--format=%(upstream)', ref);
+  return isAncestor(git, ref, upstream !== '' && (await refExists(git, upstream)) ? upstream : 'HEAD');
 }

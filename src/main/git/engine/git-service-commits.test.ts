@@ -148,7 +148,16 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   ]);
   tree.write({ unsaved: '' });
   await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(tree.path);
-  tree.write({ unsaved: null });
+  tree.write({ unsaved: null, '.env': 'KEY=only here' });
+  repo.write({ '.git/info/exclude': '.env\n.tdl\n' });
+  await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow(/nowhere else.*\.env$/);
+  tree.write({ '.env': null, 'later.txt': 'x' });
+  tree.git('add', '.');
+  tree.git('commit', '-qm', 'Later');
+  await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow('not fully merged');
+  expect(existsSync(tree.path)).toBe(true);
+  tree.git('reset', '-q', '--hard', 'HEAD~');
+  tree.write({ '.tdl/tmp/log': 'x' });
   await git.deleteBranch(repo.path, 'heads/feature');
   expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
 });
