@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
 import type { ScopeConfirmationRequest, ScopeLifecycleSnapshot } from '../../lib/types/scope-worktree.ts';
+import { settleThreads } from './scope-worktree/scope-threads.ts';
 import type { DestructiveScopeAction, ScopeToolCall } from './scope-tool-input.ts';
 import { requireManagedTarget, resolveCustomScope, resolveScope } from './scope-tool-references.ts';
 import { conflictNextStep } from './scope-tool-host.ts';
@@ -11,6 +12,9 @@ import type { ScopeToolContext, ScopeToolHost } from './scope-tool-host.ts';
 const CONFIRMATION_TIMEOUT_MS = 300_000;
 
 type WorkFacts = Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' | 'hasActiveProcesses'>;
+
+const OWN_FOLDER_GONE =
+  'The folder that this turn works in is gone. End the turn now; the thread goes on in the project’s folder.';
 
 const NO_WORK: WorkFacts = { dirtyFiles: [], unpushedCommits: 0, hasActiveProcesses: false };
 
@@ -95,8 +99,11 @@ export async function runDestructive(
         'The user did not approve this, so nothing was removed. Do not try again unless they ask for it.',
       );
   }
-  await requireIdleForDestructive(host, bucket, context.projectId);
-  return { confirmed: true, summary, ...(await removal.carryOut()) };
+  await requireIdleForDestructive(host, bucket, context);
+  const outcome = await removal.carryOut();
+  const isOwnFolderGone =
+    losesCheckout && bucket.id === context.scopeBucketId && isManagedScopeRoot(bucket.root) && outcome.merged !== false;
+  return { confirmed: true, summary, ...outcome, ...(isOwnFolderGone && { next: OWN_FOLDER_GONE }) };
 }
 
 /** Anything but a clear yes in time is a no. */
@@ -130,7 +137,7 @@ function inspect(
 async function inspectDetachment(
   host: ScopeToolHost,
   call: ScopeToolCall,
-  { projectId, scopeBucketId: callerScopeId }: ScopeToolContext,
+  { projectId, scopeBucketId: callerScopeId, threadId }: ScopeToolContext,
 ): Promise<Removal> {
   const { target, bucket, root } = requireManagedTarget(
     projectId,
@@ -138,7 +145,7 @@ async function inspectDetachment(
     call.scope,
     callerScopeId,
   );
-  const { confirmationId, ...facts } = await measure(host, call, 'detach', target);
+  const { confirmationId, ...facts } = await measure(host, call, 'detach', target, threadId);
   return {
     bucket,
     facts,
@@ -154,25 +161,26 @@ async function inspectDetachment(
 async function inspectDeletion(
   host: ScopeToolHost,
   call: ScopeToolCall,
-  { projectId, scopeBucketId: callerScopeId }: ScopeToolContext,
+  { projectId, scopeBucketId: callerScopeId, threadId }: ScopeToolContext,
 ): Promise<Removal> {
   const bucket = resolveCustomScope(host.scopes.getBoard(projectId), call.scope, callerScopeId, 'deleted');
   const target: ScopeTarget = { projectId, scopeBucketId: bucket.id };
   const isManaged = isManagedScopeRoot(bucket.root);
   const threadCount = await countThreads(host, target);
   const { confirmationId, ...facts } = isManaged
-    ? await measure(host, call, 'delete-scope', target)
+    ? await measure(host, call, 'delete-scope', target, threadId)
     : { ...NO_WORK, confirmationId: '' };
-  const settleThreads = (): Promise<void> => disposeScopeThreads(host, call, target, threadCount);
+  const fate = call.threads === 'delete' ? 'delete' : 'move';
+  const settle = (): Promise<void> => settleThreads(host.options.scopeThreads, target, fate, threadId);
   return {
     bucket,
     facts,
     threadCount,
     async carryOut() {
       if (isManaged) {
-        await host.worktrees.confirmDeleteScope(target, confirmationId, call.deleteBranch === true, settleThreads);
+        await host.worktrees.confirmDeleteScope(target, confirmationId, call.deleteBranch === true, settle);
       } else {
-        await settleThreads();
+        await settle();
         host.scopes.deleteBucket(projectId, bucket.id);
       }
       host.options.onBoardChanged({ ...target, summary: `deleted the scope ${bucket.name}` });
@@ -184,7 +192,7 @@ async function inspectDeletion(
 async function inspectMerge(
   host: ScopeToolHost,
   call: ScopeToolCall,
-  { projectId, scopeBucketId: callerScopeId }: ScopeToolContext,
+  { projectId, scopeBucketId: callerScopeId, threadId }: ScopeToolContext,
 ): Promise<Removal> {
   const board = host.scopes.getBoard(projectId);
   const { target, bucket } = requireManagedTarget(projectId, board, call.scope, callerScopeId);
@@ -192,7 +200,7 @@ async function inspectMerge(
   const into: ScopeTarget = { projectId, scopeBucketId: mergeTarget.id };
   const mode = call.mode ?? 'merge-keep';
   const { confirmationId, dirtyFiles, hasActiveProcesses, threadCount, targetBranch } =
-    await host.worktrees.mergePreflight(target, into, mode);
+    await host.worktrees.mergePreflight(target, into, mode, threadId);
   return {
     // The commits are in the target by the time anything is removed.
     bucket,
@@ -226,11 +234,12 @@ async function measure(
   { confirm }: ScopeToolCall,
   action: 'detach' | 'delete-scope',
   target: ScopeTarget,
+  askedBy: string,
 ): Promise<WorkFacts & { confirmationId: string }> {
   const measured =
     confirm === true
-      ? await worktrees.preflight(action, target)
-      : { ...(await worktrees.lifecycleSnapshot(target)), confirmationId: '' };
+      ? await worktrees.preflight(action, target, askedBy)
+      : { ...(await worktrees.lifecycleSnapshot(target, askedBy)), confirmationId: '' };
   const { dirtyFiles, unpushedCommits, hasActiveProcesses, confirmationId } = measured;
   return { dirtyFiles, unpushedCommits, hasActiveProcesses, confirmationId };
 }
@@ -239,11 +248,11 @@ async function measure(
 async function requireIdleForDestructive(
   { worktrees }: ScopeToolHost,
   { id, name, root }: ScopeBucket,
-  projectId: string,
+  { projectId, threadId }: ScopeToolContext,
 ): Promise<void> {
   if (
     !isManagedScopeRoot(root) ||
-    !(await worktrees.lifecycleSnapshot({ projectId, scopeBucketId: id })).hasActiveProcesses
+    !(await worktrees.lifecycleSnapshot({ projectId, scopeBucketId: id }, threadId)).hasActiveProcesses
   )
     return;
   throw new Error(
@@ -253,17 +262,6 @@ async function requireIdleForDestructive(
 
 async function countThreads({ options }: ScopeToolHost, { projectId, scopeBucketId }: ScopeTarget): Promise<number> {
   return options.scopeThreads.countThreadsInScope(projectId, scopeBucketId);
-}
-
-async function disposeScopeThreads(
-  { options }: ScopeToolHost,
-  { threads }: ScopeToolCall,
-  { projectId, scopeBucketId }: ScopeTarget,
-  threadCount: number,
-): Promise<void> {
-  if (threadCount === 0) return;
-  if (threads === 'delete') await options.scopeThreads.deleteThreadsInScope(projectId, scopeBucketId);
-  else await options.scopeThreads.moveThreadsOutOfScope(projectId, scopeBucketId);
 }
 
 function actionConsequences(

@@ -3,7 +3,7 @@ import type { Project } from '../../lib/types/project.ts';
 import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../../lib/types/scope-worktree.ts';
 import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
-import type { ScopeThreads } from './scope-worktree/worktree-merge.ts';
+import type { ScopeThreads } from './scope-worktree/scope-threads.ts';
 import type { SyncStrategy } from './scope-tool-input.ts';
 
 /** The turn on whose behalf an agent manages scopes. */
@@ -72,10 +72,7 @@ export interface ScopeToolFeatures {
 export interface ScopeToolOptions extends ScopeToolFeatures {
   /** Whether an agent's own shell would run the command without a question. */
   runsUnasked: (command: string, projectRoot: string, mode: PermissionLevel) => boolean;
-  scopeThreads: ScopeThreads & {
-    /** From its next turn on, also when one is running. */
-    moveThreadIntoScope(projectId: string, threadId: string, scopeBucketId: string): Promise<unknown>;
-  };
+  scopeThreads: ScopeThreads;
   /** `summary` says in the past tense what the agent did. */
   onBoardChanged: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
   onProgress: (progress: ScopeWorktreeProgress) => void;

@@ -7,6 +7,7 @@ import { ThreadManager } from '../threads/thread-manager.ts';
 import { GIT_TEST_TIMEOUT, PROJECT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
 import { ScopeRootResolver, scopeRootProvider } from './scope-root-resolver.ts';
 import { moveThreadFolders } from './scope-thread-folders.ts';
+import type { ScopeThreads } from './scope-worktree/scope-threads.ts';
 import { parseScopeToolInput } from './scope-tool-input.ts';
 import type { ScopeToolContext } from './scope-tool-host.ts';
 import { ScopeToolService } from './scope-tool-service.ts';
@@ -17,14 +18,18 @@ vi.setConfig(GIT_TEST_TIMEOUT);
 /** The tool over real threads, scopes and git; what the user answers is up to each test. */
 async function start() {
   const state = { hasProcesses: false, decide: async (_request: ScopeConfirmationRequest): Promise<boolean> => false };
+  const scopeThreads: ScopeThreads = {
+    scopeOwnedThreads: (...scope) => manager.scopeThreads.scopeOwnedThreads(...scope),
+    countThreadsInScope: (...scope) => manager.scopeThreads.countThreadsInScope(...scope),
+    deleteThreadsInScope: (...scope) => manager.scopeThreads.deleteThreadsInScope(...scope),
+    moveThreadsOutOfScope: (...scope) => manager.scopeThreads.moveThreadsOutOfScope(...scope),
+    moveThreadIntoScope: (projectId, threadId, scopeBucketId) =>
+      manager.updateThread(projectId, threadId, { scopeBucketId }, { duringTurn: true }),
+  };
   const fixture = await worktreeFixture({
     activeProcesses: { hasActiveProcessesFor: () => state.hasProcesses },
     onBoardChanged: (target) => followed.push(moveThreadFolders({ scopes, scopeRoots, threads: folders }, target)),
-    scopeThreads: {
-      countThreadsInScope: (...scope) => manager.scopeThreads.countThreadsInScope(...scope),
-      deleteThreadsInScope: (...scope) => manager.scopeThreads.deleteThreadsInScope(...scope),
-      moveThreadsOutOfScope: (...scope) => manager.scopeThreads.moveThreadsOutOfScope(...scope),
-    },
+    scopeThreads,
   });
   const { database, repo, scopes, service, projects, folder } = fixture;
   database.run(
@@ -48,13 +53,7 @@ async function start() {
   const tool = new ScopeToolService(service, scopes, projects, {
     runsUnasked: (command, projectRoot, mode) =>
       new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,
-    scopeThreads: {
-      countThreadsInScope: (...scope) => manager.scopeThreads.countThreadsInScope(...scope),
-      deleteThreadsInScope: (...scope) => manager.scopeThreads.deleteThreadsInScope(...scope),
-      moveThreadsOutOfScope: (...scope) => manager.scopeThreads.moveThreadsOutOfScope(...scope),
-      moveThreadIntoScope: (projectId, threadId, scopeBucketId) =>
-        manager.updateThread(projectId, threadId, { scopeBucketId }, { duringTurn: true }),
-    },
+    scopeThreads,
     onBoardChanged: ({ summary }) => changes.push(summary),
     onProgress() {},
     requestConfirmation: (request) => state.decide(request),
@@ -236,17 +235,27 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
   expect(await manager.getThread('p', 'a')).toMatchObject({ scopeBucketId: 'default', workingDirectory: repo });
 });
 
-test('a scope that is merged can go at once', async () => {
+test('an agent merges the scope it works in, whose threads go with it, and keeps its own', async () => {
   await using fixture = await start();
-  const { repo, commit, run, create, scopes } = fixture;
+  const { repo, commit, run, create, scopes, manager, settle } = fixture;
   const next = await create('Next');
   commit(next.path, 'c.txt', 'three');
+  const { scopeBucketId } = next.target;
+  for (const id of ['asks', 'other'])
+    await manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, scopeBucketId });
+  await manager.setStatus('p', 'asks', 'executing');
   const merge = { action: 'merge_into_project', scope: 'Next', mode: 'merge-delete', confirm: true };
-  expect(await run(merge, { permissionLevel: 'full_access' })).toMatchObject({
+  expect(await run(merge, { permissionLevel: 'full_access', threadId: 'asks', scopeBucketId })).toMatchObject({
     merged: true,
     targetBranch: 'main',
     conflicted: [],
+    next: expect.stringContaining('goes on in the project’s folder'),
   });
+  await settle();
+  expect([await manager.getThread('p', 'asks'), await manager.getThread('p', 'other')]).toMatchObject([
+    { scopeBucketId: 'default', workingDirectory: repo, status: 'executing' },
+    undefined,
+  ]);
   expect([existsSync(join(repo, 'c.txt')), scopes.getBoard('p').buckets.map(({ name }) => name)]).toEqual([
     true,
     ['Default'],

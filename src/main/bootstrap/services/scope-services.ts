@@ -9,6 +9,7 @@ import type { ProjectFilesService } from '../../editor/project-files-service.ts'
 import type { ProjectManager } from '../../projects/project-manager.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
+import type { ScopeThreads } from '../../workspaces/scope-worktree/scope-threads.ts';
 import { ScopeWorktreeService } from '../../workspaces/scope-worktree/scope-worktree-service.ts';
 import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import { Logger } from '../../base/logger.ts';
@@ -68,13 +69,12 @@ export function createScopeServices({
     };
     await moveThreadFolders({ scopes: scopeManager, scopeRoots, threads }, target);
   };
-  const scopeThreads = {
-    countThreadsInScope: (...scope: [string, string]) => later.threadManager.scopeThreads.countThreadsInScope(...scope),
-    deleteThreadsInScope: (...scope: [string, string]) =>
-      later.threadManager.scopeThreads.deleteThreadsInScope(...scope),
-    moveThreadsOutOfScope: (...scope: [string, string]) =>
-      later.threadManager.scopeThreads.moveThreadsOutOfScope(...scope),
-    moveThreadIntoScope: (projectId: string, threadId: string, scopeBucketId: string) =>
+  const scopeThreads: ScopeThreads = {
+    scopeOwnedThreads: (...scope) => later.threadManager.scopeThreads.scopeOwnedThreads(...scope),
+    countThreadsInScope: (...scope) => later.threadManager.scopeThreads.countThreadsInScope(...scope),
+    deleteThreadsInScope: (...scope) => later.threadManager.scopeThreads.deleteThreadsInScope(...scope),
+    moveThreadsOutOfScope: (...scope) => later.threadManager.scopeThreads.moveThreadsOutOfScope(...scope),
+    moveThreadIntoScope: (projectId, threadId, scopeBucketId) =>
       later.threadManager.updateThread(projectId, threadId, { scopeBucketId }, { duringTurn: true }),
   };
 

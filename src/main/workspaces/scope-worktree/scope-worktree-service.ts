@@ -33,7 +33,7 @@ import { WorktreeLifecycle } from './worktree-lifecycle.ts';
 import type { ActiveProcesses } from './worktree-lifecycle.ts';
 import { readDirtyFiles } from './worktree-measure.ts';
 import { WorktreeMerge } from './worktree-merge.ts';
-import type { ScopeThreads } from './worktree-merge.ts';
+import type { ScopeThreads } from './scope-threads.ts';
 import { propagateEnvironment, remainingSetup, runEnvironmentAndSetup } from './worktree-setup.ts';
 
 export interface ScopeWorktreeOptions {
@@ -86,7 +86,7 @@ export class ScopeWorktreeService {
     this.#lifecycle = new WorktreeLifecycle(this.#host, activeProcesses);
     this.#merge = new WorktreeMerge(this.#host, {
       health: (target) => this.health(target),
-      hasActiveProcesses: (target) => this.#lifecycle.hasActiveProcesses(target),
+      hasActiveProcesses: (...asked) => this.#lifecycle.hasActiveProcesses(...asked),
       scopeThreads,
     });
   }
@@ -197,14 +197,14 @@ export class ScopeWorktreeService {
     return this.enqueue(target.projectId, () => this.#inspector.repair(target));
   }
 
-  /** What removing the scope's checkout would discard. */
-  lifecycleSnapshot(target: ScopeTarget): Promise<ScopeLifecycleSnapshot> {
-    return this.enqueue(target.projectId, () => this.#lifecycle.snapshot(target));
+  /** What removing the scope's checkout would discard. `askedBy` is the thread whose agent asks, if one does. */
+  lifecycleSnapshot(target: ScopeTarget, askedBy?: string): Promise<ScopeLifecycleSnapshot> {
+    return this.enqueue(target.projectId, () => this.#lifecycle.snapshot(target, askedBy));
   }
 
   /** The same, with the token that confirms the action once. For all worktrees of a project, name its Default scope. */
-  preflight(action: ScopeLifecycleAction, target: ScopeTarget): Promise<ScopeLifecyclePreflight> {
-    return this.enqueue(target.projectId, () => this.#lifecycle.preflight(action, target));
+  preflight(action: ScopeLifecycleAction, target: ScopeTarget, askedBy?: string): Promise<ScopeLifecyclePreflight> {
+    return this.enqueue(target.projectId, () => this.#lifecycle.preflight(action, target, askedBy));
   }
 
   confirmDetach(target: ScopeTarget, token: string, force = false): Promise<void> {
@@ -242,8 +242,13 @@ export class ScopeWorktreeService {
       this.#host.scopes.detachManagedRoot(projectId, bucket.id);
   }
 
-  mergePreflight(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): Promise<ScopeMergePreflight> {
-    return this.enqueue(target.projectId, () => this.#merge.preflight(target, mergeTarget, mode));
+  mergePreflight(
+    target: ScopeTarget,
+    mergeTarget: ScopeTarget,
+    mode: ScopeMergeMode,
+    askedBy?: string,
+  ): Promise<ScopeMergePreflight> {
+    return this.enqueue(target.projectId, () => this.#merge.preflight(target, mergeTarget, mode, askedBy));
   }
 
   confirmMerge(

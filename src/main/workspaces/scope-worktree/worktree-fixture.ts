@@ -65,6 +65,8 @@ function makeTemplate(): { folder: string; pullRequestHead: string } {
 const NOBODY_ELSE: ScopeWorktreeOptions = {
   activeProcesses: { hasActiveProcessesFor: () => false },
   scopeThreads: {
+    scopeOwnedThreads: async () => [],
+    moveThreadIntoScope: async () => {},
     countThreadsInScope: async () => 0,
     deleteThreadsInScope: async () => {},
     moveThreadsOutOfScope: async () => {},

@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import type { ScopeThreads } from './scope-threads.ts';
 import { GIT_TEST_TIMEOUT, worktreeFixture } from './worktree-fixture.ts';
 
 vi.setConfig(GIT_TEST_TIMEOUT);
@@ -171,15 +173,14 @@ test('a scope goes with its checkout and, if wanted, its branch; its threads are
 
 test('a scope is merged into the project or another scope, and conflicts remove nothing', async () => {
   const threads: string[] = [];
-  const scopeThreads = {
+  let status: ThreadStatus = 'executing';
+  const scopeThreads: ScopeThreads = {
+    scopeOwnedThreads: async () => [{ id: 't', title: 'Busy', status }],
     countThreadsInScope: async () => 2,
     deleteThreadsInScope: async () => void threads.push('deleted'),
-    moveThreadsOutOfScope: async () => {
-      if (isAtWork) throw new Error('Stop this thread first');
-      threads.push('moved');
-    },
+    moveThreadsOutOfScope: async () => void threads.push('moved'),
+    moveThreadIntoScope: async () => {},
   };
-  let isAtWork = true;
   await using fixture = await worktreeFixture({ scopeThreads, activeProcesses: { hasActiveProcessesFor: () => true } });
   const { repo, git, commit, service, create, rootOf } = fixture;
   const project = { projectId: 'p', scopeBucketId: 'default' };
@@ -217,14 +218,12 @@ test('a scope is merged into the project or another scope, and conflicts remove 
   const early = await service.mergePreflight(done.target, project, 'merge-move-to-default');
   await expect(
     service.confirmMerge(done.target, project, 'merge-move-to-default', early.confirmationId),
-  ).rejects.toThrow('Stop this thread first');
-  expect((await service.health(done.target)).category).toBe('healthy');
-  isAtWork = false;
+  ).rejects.toThrow('“Busy” is at work in this scope');
+  expect([existsSync(join(repo, 'b.txt')), (await service.health(done.target)).category]).toEqual([false, 'healthy']);
+  status = 'completed';
   const { confirmationId } = await service.mergePreflight(done.target, project, 'merge-move-to-default');
   expect(await service.confirmMerge(done.target, project, 'merge-move-to-default', confirmationId)).toEqual({
     merged: true,
-    // The attempt before failed only after its merge.
-    upToDate: true,
     conflicted: [],
   });
   expect(readFileSync(join(repo, 'b.txt'), 'utf8')).toBe('two');

@@ -17,7 +17,8 @@ import type { WorkMeasurement } from './worktree-measure.ts';
 import { removeWorktreeCheckout } from './worktree-removal.ts';
 
 export interface ActiveProcesses {
-  hasActiveProcessesFor(projectId: string, scopeBucketId: string): boolean | Promise<boolean>;
+  /** Whether somebody is at work there; the thread whose agent asks doesn't count. */
+  hasActiveProcessesFor(projectId: string, scopeBucketId: string, askedBy?: string): boolean | Promise<boolean>;
 }
 
 const TOKEN_LIFETIME_MS = 600_000;
@@ -50,6 +51,8 @@ interface ScopeMeasurement extends WorkMeasurement {
 interface LifecycleRecord {
   action: ScopeLifecycleAction;
   target: ScopeTarget;
+  /** The thread whose agent wants it. */
+  askedBy: string | undefined;
   /** By scope. */
   work: ReadonlyMap<string, ScopeMeasurement>;
 }
@@ -65,26 +68,30 @@ export class WorktreeLifecycle {
     this.#activeProcesses = activeProcesses;
   }
 
-  async snapshot(target: ScopeTarget): Promise<ScopeLifecycleSnapshot> {
-    return (await this.#measure(target, [requireManaged(this.#host, target)])).snapshot;
+  async snapshot(target: ScopeTarget, askedBy?: string): Promise<ScopeLifecycleSnapshot> {
+    return (await this.#measure(target, [requireManaged(this.#host, target)], askedBy)).snapshot;
   }
 
-  async preflight(action: ScopeLifecycleAction, target: ScopeTarget): Promise<ScopeLifecyclePreflight> {
+  async preflight(
+    action: ScopeLifecycleAction,
+    target: ScopeTarget,
+    askedBy?: string,
+  ): Promise<ScopeLifecyclePreflight> {
     const isForProject = action === 'delete-project-worktrees';
     if (isForProject && target.scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID)
       throw new Error('All worktrees of a project are removed from its Default scope');
     const worktrees = isForProject
       ? managedWorktrees(this.#host, target.projectId)
       : [requireManaged(this.#host, target)];
-    const { snapshot, work } = await this.#measure(target, worktrees);
-    return { action, ...target, ...snapshot, ...this.#preflights.mint({ action, target, work }) };
+    const { snapshot, work } = await this.#measure(target, worktrees, askedBy);
+    return { action, ...target, ...snapshot, ...this.#preflights.mint({ action, target, askedBy, work }) };
   }
 
   /** The scope works in the project's folder again and keeps its threads; the branch stays. */
   async detach(target: ScopeTarget, token: string, force = false): Promise<void> {
     const confirmed = this.#take(token, target, 'detach');
     const worktree = requireManaged(this.#host, target);
-    if (!force && hasWork(confirmed.get(target.scopeBucketId))) {
+    if (!force && hasWork(confirmed.work.get(target.scopeBucketId))) {
       throw new Error('Cannot detach a worktree with uncommitted or unpushed work; confirm the forced detach first');
     }
     const repoPath = await this.#requireRepository(target.projectId);
@@ -97,13 +104,13 @@ export class WorktreeLifecycle {
     const confirmed = this.#take(token, target, 'remove-worktree');
     const worktree = requireManaged(this.#host, target);
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
-    const now = await this.#measureScope(target.projectId, worktree, repoPath);
+    const now = await this.#measureScope(target.projectId, worktree, repoPath, confirmed.askedBy);
     if (!force && hasWork(now))
       throw new Error(
         'Refusing to remove a worktree with dirty or unpushed work; force removal requires a separate confirmation',
       );
     if (repoPath === undefined) throw new Error(REPOSITORY_REQUIRED);
-    assertConfirmed(now, confirmed.get(target.scopeBucketId));
+    assertConfirmed(now, confirmed.work.get(target.scopeBucketId));
     await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, force);
     this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
   }
@@ -168,14 +175,15 @@ export class WorktreeLifecycle {
     for (const { path } of worktrees) await removeWorktreeCheckout(this.#host, projectId, repoPath, path, true);
   }
 
-  hasActiveProcesses({ projectId, scopeBucketId }: ScopeTarget): boolean | Promise<boolean> {
-    return this.#activeProcesses.hasActiveProcessesFor(projectId, scopeBucketId);
+  hasActiveProcesses({ projectId, scopeBucketId }: ScopeTarget, askedBy?: string): boolean | Promise<boolean> {
+    return this.#activeProcesses.hasActiveProcessesFor(projectId, scopeBucketId, askedBy);
   }
 
   /** Of one worktree, or of all that a project has. */
   async #measure(
     { projectId }: ScopeTarget,
     worktrees: readonly ManagedWorktree[],
+    askedBy: string | undefined,
   ): Promise<{ snapshot: ScopeLifecycleSnapshot; work: Map<string, ScopeMeasurement> }> {
     const repoPath = await localProjectPath(this.#host.projects, projectId);
     const registrations = repoPath === undefined ? [] : await listWorktrees(repoPath).catch(() => []);
@@ -188,7 +196,7 @@ export class WorktreeLifecycle {
     };
     for (const worktree of worktrees) {
       const { bucket } = worktree;
-      const measured = await this.#measureScope(projectId, worktree, repoPath);
+      const measured = await this.#measureScope(projectId, worktree, repoPath, askedBy);
       work.set(bucket.id, measured);
       snapshot.dirtyFiles.push(
         ...filesAtStake(measured).map((file) => (worktrees.length > 1 ? `${bucket.name}: ${file}` : file)),
@@ -204,17 +212,18 @@ export class WorktreeLifecycle {
     projectId: string,
     { bucket, descriptor, path }: ManagedWorktree,
     repoPath: string | undefined,
+    askedBy: string | undefined,
   ): Promise<ScopeMeasurement> {
     const work = await measureWork(path, descriptor.branch, repoPath);
-    return { ...work, isBusy: await this.hasActiveProcesses({ projectId, scopeBucketId: bucket.id }) };
+    return { ...work, isBusy: await this.hasActiveProcesses({ projectId, scopeBucketId: bucket.id }, askedBy) };
   }
 
-  #take(token: string, target: ScopeTarget, action: ScopeLifecycleAction): LifecycleRecord['work'] {
+  #take(token: string, target: ScopeTarget, action: ScopeLifecycleAction): LifecycleRecord {
     const record = this.#preflights.take(token);
     if (!record) throw new Error(STALE_CONFIRMATION);
     if (record.action !== action) throw new Error(`Confirmation token was for ${record.action}, not ${action}`);
     if (!isSameScope(record.target, target)) throw new Error('Confirmation token does not match the target scope');
-    return record.work;
+    return record;
   }
 
   async #requireRepository(projectId: string): Promise<string> {
@@ -228,9 +237,9 @@ export class WorktreeLifecycle {
     projectId: string,
     worktree: ManagedWorktree,
     repoPath: string,
-    confirmed: LifecycleRecord['work'],
+    { work, askedBy }: LifecycleRecord,
   ): Promise<void> {
-    assertConfirmed(await this.#measureScope(projectId, worktree, repoPath), confirmed.get(worktree.bucket.id));
+    assertConfirmed(await this.#measureScope(projectId, worktree, repoPath, askedBy), work.get(worktree.bucket.id));
   }
 }
 

@@ -16,18 +16,13 @@ import type { WorktreeHost } from './worktree-host.ts';
 import { Confirmations, deleteBranchOf, isSameScope } from './worktree-lifecycle.ts';
 import { filesAtStake, holdsMoreChanges, measureWork } from './worktree-measure.ts';
 import type { WorkMeasurement } from './worktree-measure.ts';
+import { requireThreadsAtRest, settleThreads } from './scope-threads.ts';
+import type { ScopeThreads } from './scope-threads.ts';
 import { removeWorktreeCheckout } from './worktree-removal.ts';
-
-/** What becomes of a scope's threads. */
-export interface ScopeThreads {
-  countThreadsInScope(projectId: string, scopeBucketId: string): Promise<number>;
-  deleteThreadsInScope(projectId: string, scopeBucketId: string): Promise<unknown>;
-  moveThreadsOutOfScope(projectId: string, scopeBucketId: string): Promise<unknown>;
-}
 
 export interface WorktreeMergeOptions {
   health(target: ScopeTarget): Promise<ScopeWorktreeHealth>;
-  hasActiveProcesses(target: ScopeTarget): boolean | Promise<boolean>;
+  hasActiveProcesses(target: ScopeTarget, askedBy?: string): boolean | Promise<boolean>;
   scopeThreads: ScopeThreads;
 }
 
@@ -35,6 +30,8 @@ interface MergeRecord {
   target: ScopeTarget;
   mergeTarget: ScopeTarget;
   mode: ScopeMergeMode;
+  /** The thread whose agent wants it. */
+  askedBy: string | undefined;
   descriptor: WorktreeScopeRoot;
   sourcePath: string;
   work: WorkMeasurement;
@@ -52,14 +49,19 @@ export class WorktreeMerge {
     this.#options = options;
   }
 
-  async preflight(target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): Promise<ScopeMergePreflight> {
+  async preflight(
+    target: ScopeTarget,
+    mergeTarget: ScopeTarget,
+    mode: ScopeMergeMode,
+    askedBy?: string,
+  ): Promise<ScopeMergePreflight> {
     const { descriptor, path: sourcePath } = requireManaged(this.#host, target);
     assertDistinctMergeTarget(target, mergeTarget);
     await this.#requireHealthy(target);
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     const { branch: targetBranch, path: targetPath } = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
     const work = await measureWork(sourcePath, descriptor.branch, repoPath);
-    const hasActiveProcesses = await this.#options.hasActiveProcesses(target);
+    const hasActiveProcesses = await this.#options.hasActiveProcesses(target, askedBy);
     return {
       sourceProjectId: target.projectId,
       sourceScopeBucketId: target.scopeBucketId,
@@ -72,7 +74,16 @@ export class WorktreeMerge {
       unpushedCommits: work.unpushedCommits,
       hasActiveProcesses,
       threadCount: await this.#options.scopeThreads.countThreadsInScope(target.projectId, target.scopeBucketId),
-      ...this.#preflights.mint({ target, mergeTarget, mode, descriptor, sourcePath, work, hasActiveProcesses }),
+      ...this.#preflights.mint({
+        target,
+        mergeTarget,
+        mode,
+        askedBy,
+        descriptor,
+        sourcePath,
+        work,
+        hasActiveProcesses,
+      }),
     };
   }
 
@@ -86,6 +97,7 @@ export class WorktreeMerge {
     const {
       descriptor: { branch },
       sourcePath,
+      askedBy,
     } = confirmed;
     const repoPath = (await localProjectPath(this.#host.projects, target.projectId)) ?? sourcePath;
     const into = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
@@ -97,10 +109,11 @@ export class WorktreeMerge {
     }
     // Uncommitted work is not merged, and is lost with the checkout.
     if (mode !== 'merge-keep') {
-      const isNewlyBusy = !confirmed.hasActiveProcesses && (await this.#options.hasActiveProcesses(target));
+      const isNewlyBusy = !confirmed.hasActiveProcesses && (await this.#options.hasActiveProcesses(target, askedBy));
       if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work))
         throw new Error(STALE_CONFIRMATION);
     }
+    if (mode === 'merge-move-to-default') await requireThreadsAtRest(this.#options.scopeThreads, target, askedBy);
 
     const isUpToDate = (await countNewCommits(into.path, branch)) === 0;
     const conflicted = await mergeBranch(into.path, branch);
@@ -110,7 +123,7 @@ export class WorktreeMerge {
   }
 
   async #removeSource(
-    { target, mode, descriptor: { branch }, sourcePath, work }: MergeRecord,
+    { target, mode, askedBy, descriptor: { branch }, sourcePath, work }: MergeRecord,
     repoPath: string,
     mergedInto: string,
   ): Promise<void> {
@@ -122,11 +135,14 @@ export class WorktreeMerge {
     if (!isMerged || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), work)) {
       throw new Error(`The merge is done, but there is newer work on ${branch}, so its scope was kept`);
     }
-    // A thread at work refuses to move, and must then still have its folder.
+    const settle = (fate: 'move' | 'delete') => settleThreads(this.#options.scopeThreads, target, fate, askedBy);
+    // A thread that has begun to work meanwhile refuses to move, and must then still have its folder.
     if (mode === 'merge-move-to-default')
-      await this.#options.scopeThreads.moveThreadsOutOfScope(projectId, scopeBucketId);
+      await settle('move').catch((cause: unknown) => {
+        throw new Error(`The merge is done, but its scope was kept: ${errorText(cause)}`, { cause });
+      });
     await removeWorktreeCheckout(this.#host, projectId, repoPath, sourcePath, true);
-    if (mode === 'merge-delete') await this.#options.scopeThreads.deleteThreadsInScope(projectId, scopeBucketId);
+    if (mode === 'merge-delete') await settle('delete');
     await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
       throw new Error(`${branch} could not be deleted after the merge: ${errorText(cause)}`, { cause });
     });
