@@ -273,9 +273,14 @@ export function sensitiveFileTargets(
         if (token === '-e' || token === '--regexp' || VALUE_OPTIONS.has(token)) skipValue = true;
         if (/^(?:-e.*|--regexp(?:=.*)?|--files?|-f)$/s.test(token)) skipPattern = false;
         const [, name = '', value = ''] = /^([^=]+)=(.*)$/s.exec(token) ?? [];
-        if (/file|path|directory|config|key|cert/i.test(name)) add(value);
+        if (/file|path|directory|config|key|cert|^--include$/i.test(name)) add(value);
+        if (token.includes('@')) add(token.slice(token.indexOf('@') + 1));
       } else if (skipPattern) skipPattern = false;
-      else add(token);
+      else {
+        add(token);
+        // As in `field=@file`, `if=file`, `host:file` and `revision:file`.
+        if (/[=@:]/.test(token) && !token.includes('://')) token.split(/[=@:;,]+/).forEach(add);
+      }
     }
   };
 

@@ -45,8 +45,10 @@ export interface PermissionPolicyOptions {
   files?: PolicyFiles;
 }
 
-/** What the policy must know of files to prove where a command works. */
+/** What the policy must know of files to tell what a command reaches. */
 export interface PolicyFiles {
+  /** The path behind links and a leading "~"; nothing when there is no such file. */
+  realPath(path: string): string | undefined;
   /** A link's target could lie anywhere. */
   isLink(path: string): boolean;
   /** Whether git, run in the folder, may work in another one. */

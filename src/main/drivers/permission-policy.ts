@@ -20,7 +20,8 @@ import {
   normalizePermissionName,
   SENSITIVE_FILES_PERMISSION,
 } from './permission-terms.ts';
-import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './protected-paths.ts';
+import { policyFiles } from './policy-files.ts';
+import { DEFAULT_PROTECTED_PATTERNS, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
@@ -48,6 +49,7 @@ interface Denial {
 export class PermissionPolicy {
   private readonly options: PermissionPolicyOptions;
   private readonly owned: OwnedPaths;
+  private readonly protectedPatterns: readonly string[];
   private readonly isProtected: (resolved: string) => boolean;
   private readonly restrictToAllowed: boolean;
   private readonly sensitiveFileProtectionEnabled: boolean;
@@ -56,10 +58,10 @@ export class PermissionPolicy {
     const vantleMode = isVantleMode(options.mode);
     this.options = options;
     this.owned = new OwnedPaths(options);
-    this.isProtected = protectedPathMatcher(
-      this.owned.projectRoot,
-      vantleMode ? [] : [...DEFAULT_PROTECTED_PATTERNS, ...(options.protectedPathPatterns ?? [])],
-    );
+    this.protectedPatterns = vantleMode
+      ? []
+      : [...DEFAULT_PROTECTED_PATTERNS, ...(options.protectedPathPatterns ?? [])];
+    this.isProtected = protectedPathMatcher(this.owned.projectRoot, this.protectedPatterns);
     this.restrictToAllowed = options.restrictToAllowed === true && !vantleMode;
     this.sensitiveFileProtectionEnabled = options.sensitiveFileProtectionEnabled !== false && !vantleMode;
   }
@@ -170,7 +172,10 @@ export class PermissionPolicy {
         ? approve('Auto-approved: a read of a file the user attached to this chat.')
         : ask(restrictedDenial(risk));
     }
-    const denial = this.getAutoReviewPathDenial(paths, risk) ?? unclassifiedDenial(unclassifiedTool);
+    const denial =
+      this.getAutoReviewPathDenial(paths, risk) ??
+      this.protectedFileDenial(commands) ??
+      unclassifiedDenial(unclassifiedTool);
     return denial === undefined
       ? approve('Auto Review   every permission that is not explicitly denied is auto-approved.')
       : ask(denial);
@@ -194,7 +199,10 @@ export class PermissionPolicy {
     const others = paths.filter((path) => !this.owned.isConfinedDeletionTarget(this.owned.resolve(path)));
     if (this.restrictToAllowed && (others.length > 0 || remainders.some((remainder) => remainder !== 'nothing')))
       return ask(restrictedDenial(risk));
-    const denial = this.getAutoReviewPathDenial(others, risk) ?? unclassifiedDenial(unclassifiedTool);
+    const denial =
+      this.getAutoReviewPathDenial(others, risk) ??
+      this.protectedFileDenial(commands) ??
+      unclassifiedDenial(unclassifiedTool);
     return denial === undefined
       ? approve("Auto-approved: the command removes only files inside this session's own workspace.")
       : ask(denial);
@@ -258,6 +266,21 @@ export class PermissionPolicy {
       return { reason: `The ${kind} is not permitted: ${path}`, risk };
     }
     return undefined;
+  }
+
+  /** The files that a command names count as those of a reading or writing tool do. */
+  private protectedFileDenial(commands: readonly string[]): Denial | undefined {
+    const { projectRoot } = this.owned;
+    const named = commands
+      .flatMap((command) =>
+        protectedFilesOf(command, projectRoot, this.protectedPatterns, this.options.files ?? policyFiles),
+      )
+      .filter((path) => !this.owned.isAllowedPath(path) && !this.owned.isWorkspacePath(path));
+    if (named.length === 0) return undefined;
+    const shown = named.map((path) =>
+      isWithinDirectory(projectRoot, path) ? path.slice(projectRoot.length + 1) : path,
+    );
+    return { reason: `This command uses a file that may hold secrets: ${shown.join(', ')}`, risk: 'critical' };
   }
 
   private isAllowedExternalPath(resolved: string): boolean {

@@ -1,4 +1,5 @@
-import { lstatSync, readFileSync, statSync } from 'node:fs';
+import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { isMissing } from '../../lib/error-code.ts';
 import type { PolicyFiles } from '../../lib/types/permission.ts';
@@ -8,6 +9,15 @@ const REDIRECTING_SETTING = /(?:^|\])\s*(?:worktree|fsmonitor|path)\s*=(?!\s*(?:
 
 /** What no command line tells of the files it names. Whatever can't be looked at counts as unsafe. */
 export const policyFiles: PolicyFiles = {
+  realPath(path) {
+    const expanded = path.replace(/^~(?=$|[\\/])/, homedir());
+    try {
+      return realpathSync.native(expanded);
+    } catch (error) {
+      return isMissing(error) ? undefined : expanded;
+    }
+  },
+
   isLink(path) {
     try {
       return lstatSync(path).isSymbolicLink();

@@ -1,9 +1,50 @@
 import { relative } from 'node:path';
-import { toPosixPath } from '../../lib/path-text.ts';
+import { resolvePath, toPosixPath } from '../../lib/path-text.ts';
+import { sensitiveFileTargets } from '../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../lib/types/app-config.ts';
+import type { PolicyFiles } from '../../lib/types/permission.ts';
+import { withOwnValues } from './own-values.ts';
 
-/** Files that stay protected inside a project. */
-export const DEFAULT_PROTECTED_PATTERNS = DEFAULT_BUNDLED_PI_FILE_PATTERNS;
+/** Files that stay protected inside a project. What values the app took out of them is kept below its own folder. */
+export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [...DEFAULT_BUNDLED_PI_FILE_PATTERNS, '.tdl/secrets/**'];
+
+/** They tell that a file is there, and nothing of what it holds. */
+const LOOKS = /(?<=^|[;&|(\n]\s{0,9})(?:ls|stat|test|\[\[?|touch|git\s+check-ignore)\s[^;&|\n$`<>()"']*/g;
+const ENTERED = /(?:\bcd|\bpushd|\s-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|()"']+))/g;
+const MAX_FOLDERS = 8;
+
+/** The protected files that a command names: to read them, to write over them or to send them away. */
+export function protectedFilesOf(
+  written: string,
+  projectRoot: string,
+  patterns: readonly string[],
+  files: PolicyFiles,
+): string[] {
+  const command = withOwnValues(written).replace(LOOKS, '');
+  const entered = [...command.matchAll(ENTERED)]
+    .slice(0, MAX_FOLDERS)
+    .map((found) => found.slice(1).find(Boolean) ?? '');
+  const folders = [projectRoot];
+  for (const folder of entered) folders.push(files.realPath(folder) ?? resolvePath(folders.at(-1) ?? '', folder));
+  // An earlier state holds files that are gone, and on another machine none can be looked at.
+  const isUnseen =
+    /\bgit\s+(?:\S{1,200}\s+){0,4}(?:show|cat-file)\s/.test(command) ||
+    entered.some((folder) => /[$`]/.test(folder)) ||
+    files.realPath(projectRoot) === undefined;
+  const found = folders.flatMap((folder) => {
+    const real = (path: string): string =>
+      files.realPath(path.startsWith('~') ? path : resolvePath(folder, path)) ?? path;
+    return sensitiveFileTargets(
+      'bash',
+      { command },
+      folder,
+      patterns,
+      real,
+      (path) => isUnseen || files.realPath(path) !== undefined,
+    );
+  });
+  return [...new Set(found.map(({ path }) => path))];
+}
 
 /** "*" stays within a name, "**" crosses folders, and a pattern ending in "/**" means the folder itself too. */
 export function globMatcher(pattern: string): (path: string) => boolean {
@@ -23,11 +64,12 @@ const GLOB_PARTS: Readonly<Record<string, string>> = {
   '?': '[^/]',
 };
 
-/** Matches the way from the project, or the name of the file or of any folder on that way. */
+/** Matches any part of the way from the project: a name, or names in a row up to the file's. */
 export function protectedPathMatcher(projectRoot: string, patterns: readonly string[]): (resolved: string) => boolean {
   const matchers = patterns.map((pattern) => globMatcher(pattern.toLowerCase()));
   return (resolved) => {
-    const way = toPosixPath(relative(projectRoot, resolved)).toLowerCase();
-    return [way, ...way.split('/')].some((part) => matchers.some((matches) => matches(part)));
+    const names = toPosixPath(relative(projectRoot, resolved)).toLowerCase().split('/');
+    const parts = [...names, ...names.map((_, at) => names.slice(at).join('/'))];
+    return parts.some((part) => matchers.some((matches) => matches(part)));
   };
 }
