@@ -40,6 +40,10 @@ export function conversationAnswers(standIn: StandIn): Handlers {
           ? all
           : [...all.slice(0, mode === 'up' ? 0 : at), ...(mode === 'down' || next < 0 ? [] : all.slice(next))]);
     },
+    'agent:sendInstead': async (replaces, ...prompt) => {
+      await standIn.invoke('agent:deleteMessages', prompt[0], prompt[1], replaces, 'down');
+      return (await standIn.invoke('agent:sendPrompt', ...prompt)) as AgentMessage;
+    },
     'agent:listCommands': () => [
       {
         id: 'c1',

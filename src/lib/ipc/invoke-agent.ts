@@ -27,24 +27,25 @@ import type { Thread, ThreadModelSelection, ThreadSettings } from '../types/thre
 import type { McpProbeResult, McpProbeTarget } from '../types/utility.ts';
 import { channel } from './channel.ts';
 
+type SentPrompt = [
+  projectId: string,
+  threadId: string,
+  settings: ThreadSettings,
+  text: string,
+  attachments: PromptAttachment[],
+  specAction?: 'implement',
+  userMessageId?: string,
+  promptContext?: string,
+  promptReferences?: PromptReference[],
+  projectReferences?: ProjectPromptReference[],
+  presentation?: UserPresentation,
+  taskReferences?: AssignmentTaskReference[],
+];
+
 export const invokeAgentContract = {
-  'agent:sendPrompt':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        settings: ThreadSettings,
-        text: string,
-        attachments: PromptAttachment[],
-        specAction?: 'implement',
-        userMessageId?: string,
-        promptContext?: string,
-        promptReferences?: PromptReference[],
-        projectReferences?: ProjectPromptReference[],
-        presentation?: UserPresentation,
-        taskReferences?: AssignmentTaskReference[],
-      ) => AgentMessage
-    >(),
+  'agent:sendPrompt': channel<(...prompt: SentPrompt) => AgentMessage>(),
+  /** The named message goes, with everything after it, unless the prompt is refused. */
+  'agent:sendInstead': channel<(replaces: string, ...prompt: SentPrompt) => AgentMessage>(),
   'agent:steerPrompt':
     channel<
       (

@@ -1,4 +1,5 @@
 import type { PromptAttachment } from './driver.ts';
+import type { AssignmentTaskReference, ProjectPromptReference, PromptReference } from './prompt-reference.ts';
 
 /** The message that is answered. */
 export interface ReplyTarget {
@@ -19,4 +20,10 @@ export interface DirectReply {
   attachments: PromptAttachment[];
   /** What the page calls the reply already; only in the thread that is answered. */
   userMessageId?: string;
+  /** What the words point at. */
+  selections?: PromptReference[];
+  paths?: ProjectPromptReference[];
+  tasks?: AssignmentTaskReference[];
+  /** An earlier message where the user reads, which goes with everything after it unless the reply is refused. */
+  replaces?: string;
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { DraftReference } from '../state/drafts.ts';
 import { placeOfThread, restOf } from '../state/file-place.ts';
+import { wordOfTitle } from '../state/prompt-references.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 
@@ -80,10 +81,7 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
         )
       : [];
     const conversations = named.slice(0, 3).map(({ id, projectId, title }): Suggestion => {
-      const word = title
-        .trim()
-        .replace(/[^\p{L}\p{N}]+/gu, '-')
-        .slice(0, 60);
+      const word = wordOfTitle(title);
       return {
         id,
         word,

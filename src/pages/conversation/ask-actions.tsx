@@ -1,6 +1,5 @@
 import { Ellipsis } from 'lucide-react';
 import { useCallback, useLayoutEffect, useRef } from 'react';
-import type { FilePart } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';
 import { useSelected } from '../state/store.ts';
@@ -8,6 +7,7 @@ import { isAtWork } from '../state/threads.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { draftOf } from './draft-of.ts';
 import type { Ask, Turn } from './turns.ts';
 
 /** As much of an answer as stands above a reply to it. */
@@ -38,7 +38,7 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
   const conversation = workspace.open.get()?.conversation;
   if (!thread || !conversation) return [];
   const { message, text } = turn.ask;
-  const again: Draft = { ...draftOf(turn.ask), replaces: message.id };
+  const again: Draft = { ...draftOf(turn.ask, thread), replaces: message.id };
   const said = turn.items.flatMap((item) => (item.kind === 'text' ? [item.text] : []));
   const answer = said.join('\n\n');
   const copy = (words: string) => void navigator.clipboard.writeText(words);
@@ -54,12 +54,10 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
     write({ ...again, ...(before && !isEmpty(before) && { before }) });
   };
   const reply = () => {
-    const { text: words, files: added, references } = drafts.of(thread).get();
     const speakerName = harnesses.rows.get()?.find(({ id }) => id === thread.settings?.harnessId)?.name ?? 'the agent';
     write({
-      text: words,
-      files: added,
-      ...(references && { references }),
+      ...drafts.of(thread).get(),
+      replaces: undefined,
       answers: { messageId: turn.lastId, speakerName, excerpt: said.at(-1)?.slice(0, QUOTE_LENGTH) ?? '' },
     });
   };
@@ -107,14 +105,4 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
       removeTurns('up'),
     ),
   ];
-}
-
-/** The message as it was before it was sent. */
-export const draftOf = ({ text, files }: Ask): Draft => ({ text, files: files.flatMap(draftFileOf) });
-
-/** Only a file of this machine can be attached again. */
-function draftFileOf({ url, mime, filename }: FilePart): Draft['files'][number][] {
-  if (!url.startsWith('file://')) return [];
-  const path = decodeURIComponent(new URL(url).pathname).replace(/^\/(?=[A-Za-z]:)/, '');
-  return [{ path, mime, name: filename ?? path.split('/').at(-1) ?? path }];
 }

@@ -1,6 +1,6 @@
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { draftOf } from './ask-actions.tsx';
+import { draftOf } from './draft-of.ts';
 import type { Ask } from './turns.ts';
 import { useCurrentThread } from './use-current-thread.ts';
 
@@ -21,7 +21,7 @@ export function HeldSteer({ ask }: { ask: Ask }) {
       <button
         type="button"
         className="quiet"
-        onClick={() => void heldSteers.takeBack(thread, ask.message.id, draftOf(ask))}
+        onClick={() => void heldSteers.takeBack(thread, ask.message.id, draftOf(ask, thread))}
       >
         Take it back
       </button>

@@ -75,6 +75,8 @@ export class Conversation {
   /** What sessions that nobody knows yet have said: one of them may turn out to be ours. */
   #unclaimed: SessionEvent[] = [];
   readonly #sending = new Set<string>();
+  /** The message that one on its way takes the place of. It stays until the other is taken, with all that followed it. */
+  #replaced: string | undefined;
   readonly #clock = new GenerationClock();
   /** What the agent wrote to last. */
   #writing = '';
@@ -173,6 +175,10 @@ export class Conversation {
   /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
   async send(draft: Draft, addressee: () => Promise<Thread>, id = messageId()): Promise<void> {
     const message = outgoingMessage(draft, id);
+    if (draft.replaces) {
+      this.#replaced = draft.replaces;
+      this.#live = this.#unsent();
+    }
     this.#live = new Map(this.#live).set(id, asShown(message, this.#thread()));
     this.#sending.add(id);
     this.isSending.set(true);
@@ -181,8 +187,8 @@ export class Conversation {
     void this.goToEnd();
     try {
       const thread = await addressee();
-      if (draft.replaces) await this.deleteFrom(draft.replaces);
       const deliveredId = await deliver(this.#api, thread, message);
+      if (draft.replaces) await this.#readNewest();
       // In another conversation it is another message, and here only a sign of it.
       if (deliveredId !== id) {
         await this.#readNewest();
@@ -190,6 +196,7 @@ export class Conversation {
       }
     } catch (error) {
       await this.#readNewest();
+      if (draft.replaces) this.#replaced = undefined;
       this.#forget(id);
       if (!this.#stored.some((stored) => stored.id === id)) throw error;
       this.failure.set(sentenceOf(error));
@@ -360,7 +367,9 @@ export class Conversation {
   #show(grewAtStart = false): void {
     cancelAnimationFrame(this.#frame);
     this.#frame = 0;
-    this.shown.set({ messages: this.#hasNewer ? this.#stored : mergeMessages(this.#stored, this.#live), grewAtStart });
+    const replaced = this.#stored.findIndex(({ id }) => id === this.#replaced);
+    const stored = replaced === -1 ? this.#stored : this.#stored.slice(0, replaced);
+    this.shown.set({ messages: this.#hasNewer ? this.#stored : mergeMessages(stored, this.#live), grewAtStart });
   }
 
   #hasOlder(): boolean {

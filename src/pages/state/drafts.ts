@@ -257,11 +257,13 @@ function jsonOf({ draft, sent }: Entry): string | null {
   return isEmpty(draft.get()) ? null : JSON.stringify(draft.get());
 }
 
-export function joined(first: Draft, last: Draft): Pick<Draft, 'text' | 'files' | 'comments'> {
+export function joined(first: Draft, last: Draft): Pick<Draft, 'text' | 'files' | 'references' | 'comments'> {
+  const references = [...(first.references ?? []), ...(last.references ?? [])];
   const comments = [...(first.comments ?? []), ...(last.comments ?? [])];
   return {
     text: [first.text, last.text].filter(Boolean).join('\n\n'),
     files: [...first.files, ...last.files],
+    ...(references.length > 0 && { references }),
     ...(comments.length > 0 && { comments }),
   };
 }

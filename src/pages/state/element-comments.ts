@@ -40,6 +40,25 @@ export function toReference({ id, words, target, file }: ElementComment): Prompt
   };
 }
 
+/** The comment that an agent was told of; nothing for what else a message can point at. */
+export function commentOf({ id, kind, label, text, comment }: PromptReference): ElementComment[] {
+  const [, tag, said = ''] = /^the page, (\S+)(?: “([^]*?)”?)?$/.exec(label) ?? [];
+  const fact = (name: string) => new RegExp(`^${name}: (.*)$`, 'm').exec(text)?.[1];
+  const [, html = ''] = /^Markup: ([^]*)$/m.exec(text) ?? [];
+  const [frame, file] = [fact('In the frame'), fact('File')];
+  if (kind !== 'element' || !tag || comment === undefined) return [];
+  const target = {
+    selector: fact('Element') ?? '',
+    url: fact('Page') ?? '',
+    tag,
+    text: said,
+    html,
+    ancestors: fact('Inside')?.split(', ') ?? [],
+    ...(frame && { frame }),
+  };
+  return [{ id, words: comment, target, ...(file && { file }) }];
+}
+
 /** A message may consist of comments alone; these are its words then. */
 export const wordsOfComments = (comments: readonly ElementComment[] = []): string =>
   comments.map(({ words }) => words).join('\n\n');

@@ -3,7 +3,7 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { EngineEvent } from '../../lib/types/agent-event.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from './cards.ts';
-import type { Draft, Drafts } from './drafts.ts';
+import { joined, type Draft, type Drafts } from './drafts.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 
@@ -34,14 +34,10 @@ export class HeldSteers {
   }
 
   /** The words go back to where they were written, in front of what stands there now. */
-  async takeBack(thread: Thread, messageId: string, { text, files }: Draft): Promise<void> {
+  async takeBack(thread: Thread, messageId: string, taken: Draft): Promise<void> {
     this.#taken.set(messageId, () => {
       const draft = this.#drafts.of(thread).get();
-      this.#drafts.change(thread, {
-        ...draft,
-        text: [text, draft.text].filter(Boolean).join('\n\n'),
-        files: [...files, ...draft.files],
-      });
+      this.#drafts.change(thread, { ...taken, ...draft, ...joined(taken, draft) });
     });
     await this.#notices.attempt(() => this.#api.invoke('agent:discardSteer', thread.projectId, thread.id, messageId));
     // Still there, it was too late.

@@ -13,6 +13,7 @@ interface OutgoingMessage extends ReturnType<typeof referencesOf> {
   text: string;
   files: readonly FilePart[];
   answers: Answered | undefined;
+  replaces: string | undefined;
 }
 
 export function outgoingMessage(draft: Draft, id: string): OutgoingMessage {
@@ -25,7 +26,8 @@ export function outgoingMessage(draft: Draft, id: string): OutgoingMessage {
     filename: name,
   }));
   const text = draft.text || wordsOfComments(draft.comments);
-  return { id, text, files, answers: draft.answers, ...referencesOf(draft) };
+  const { answers, replaces } = draft;
+  return { id, text, files, answers, replaces, ...referencesOf(draft) };
 }
 
 /** As it stands in the thread until that has it. */
@@ -46,7 +48,7 @@ export function asShown({ id, text, files, answers, selections }: OutgoingMessag
 
 /** Answers the id under which the message is kept: a reply may go to another conversation. */
 export async function deliver(api: PageApi, thread: Thread, message: OutgoingMessage): Promise<string> {
-  const { id, text, answers, selections, paths, tasks } = message;
+  const { id, text, answers, replaces, selections, paths, tasks } = message;
   const attachments = message.files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
   if (answers) {
     const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
@@ -57,10 +59,29 @@ export async function deliver(api: PageApi, thread: Thread, message: OutgoingMes
       text,
       attachments,
       userMessageId: id,
+      selections,
+      paths,
+      tasks,
+      ...(replaces && { replaces }),
     });
     return delivered.id;
   }
-  if (isThreadBusyStatus(thread.status)) {
+  const prompt = [
+    thread.projectId,
+    thread.id,
+    thread.settings ?? {},
+    text,
+    attachments,
+    undefined,
+    id,
+    undefined,
+    selections,
+    paths,
+    undefined,
+    tasks,
+  ] as const;
+  if (replaces) await api.invoke('agent:sendInstead', replaces, ...prompt);
+  else if (isThreadBusyStatus(thread.status)) {
     await api.invoke(
       'agent:steerPrompt',
       thread.projectId,
@@ -74,23 +95,7 @@ export async function deliver(api: PageApi, thread: Thread, message: OutgoingMes
       undefined,
       tasks,
     );
-  } else if (!(await runCommand(api, thread, text))) {
-    await api.invoke(
-      'agent:sendPrompt',
-      thread.projectId,
-      thread.id,
-      thread.settings ?? {},
-      text,
-      attachments,
-      undefined,
-      id,
-      undefined,
-      selections,
-      paths,
-      undefined,
-      tasks,
-    );
-  }
+  } else if (!(await runCommand(api, thread, text))) await api.invoke('agent:sendPrompt', ...prompt);
   return id;
 }
 

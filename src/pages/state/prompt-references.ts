@@ -1,10 +1,12 @@
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type {
   AssignmentTaskReference,
   ProjectPromptReference,
   PromptReference,
 } from '../../lib/types/prompt-reference.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import type { Draft, DraftReference } from './drafts.ts';
-import { toReference } from './element-comments.ts';
+import { commentOf, toReference } from './element-comments.ts';
 
 const MOST_PATHS = 20;
 const LONGEST_LABEL = 100;
@@ -27,6 +29,38 @@ export function referencesOf({ text, references = [], comments = [] }: Draft): {
     ),
   };
 }
+
+/** What a message named when it was sent, to be named again. */
+export function referencesIn(
+  { references = [], projectReferences = [] }: AgentMessage,
+  text: string,
+  { assignmentId = '' }: Thread,
+): Pick<Draft, 'references' | 'comments'> {
+  const selections: readonly PromptReference[] = references.map((reference, index) => ({
+    id: `reference-${index}`,
+    ...reference,
+  }));
+  const threads = selections.flatMap(({ threadId, projectId, text: title }): DraftReference[] =>
+    threadId && projectId ? [{ kind: 'thread', word: wordOfTitle(title), threadId, projectId, title }] : [],
+  );
+  const paths = projectReferences.map(({ kind = 'file', path }): DraftReference => ({ kind, word: path, path }));
+  const tasks = [...text.matchAll(/@(task:([\w-]+))/g)].map(([, word = '', taskId = '']): DraftReference => ({
+    kind: 'task',
+    word,
+    assignmentId,
+    taskId,
+  }));
+  const named = [...threads, ...paths, ...(assignmentId ? tasks : [])];
+  const comments = selections.flatMap(commentOf);
+  return { ...(named.length > 0 && { references: named }), ...(comments.length > 0 && { comments }) };
+}
+
+/** How a text names a conversation behind an @. */
+export const wordOfTitle = (title: string): string =>
+  title
+    .trim()
+    .replace(/[^\p{L}\p{N}]+/gu, '-')
+    .slice(0, 60);
 
 function toThread(reference: DraftReference, index: number): PromptReference[] {
   if (reference.kind !== 'thread') return [];

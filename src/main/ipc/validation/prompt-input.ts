@@ -1,12 +1,13 @@
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { HarnessCommand, ScopedHarnessCommand } from '../../../lib/types/driver.ts';
-import type { PromptReference } from '../../../lib/types/prompt-reference.ts';
-import { isRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
+import type { AssignmentTaskReference, PromptReference } from '../../../lib/types/prompt-reference.ts';
+import { assertRecord, isRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 
 /** What a page attaches to a prompt. */
 
 const MAX_REFERENCE_CHARACTERS = 100_000;
+const MAX_TASK_REFERENCES = 20;
 const MAX_COMMAND_NAME = 256;
 const MAX_COMMAND_DESCRIPTION = 2_048;
 
@@ -52,6 +53,19 @@ export function validatePromptReferences(value: unknown): PromptReference[] {
 /** Pages name what was selected in; only `thread` means more than a name. */
 function validatePromptReferenceKind(value: unknown, label: string): string {
   return validateBoundedString(value, `${label} kind`, 1, 64);
+}
+
+export function validateTaskReferences(value: unknown): AssignmentTaskReference[] {
+  if (value === undefined || value === null) return [];
+  if (!Array.isArray(value) || value.length > MAX_TASK_REFERENCES)
+    throw new TypeError(`Assignment task references must be an array of at most ${MAX_TASK_REFERENCES} tasks`);
+  return value.map((reference: unknown) => {
+    const { assignmentId, taskId } = assertRecord(reference, 'Assignment task reference');
+    return {
+      assignmentId: validateEntityId(assignmentId, 'Assignment ID'),
+      taskId: validateEntityId(taskId, 'Assignment task ID'),
+    };
+  });
 }
 
 /** Those that can be typed behind a slash, each once. */

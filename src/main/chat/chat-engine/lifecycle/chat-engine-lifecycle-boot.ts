@@ -1,6 +1,6 @@
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { ModelContext } from '../../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
-import type { AssignmentTaskReference } from '../../../../lib/types/prompt-reference.ts';
 import {
   assertRecord,
   given,
@@ -14,11 +14,15 @@ import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { TrustedIpcMain } from '../../../ipc/trusted-ipc-main.ts';
 import { optional, threadIds } from '../../../ipc/validation/fields.ts';
 import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
-import { validatePromptReferences, validateUserMessagePresentation } from '../../../ipc/validation/prompt-input.ts';
+import {
+  validatePromptReferences,
+  validateTaskReferences,
+  validateUserMessagePresentation,
+} from '../../../ipc/validation/prompt-input.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import { listDelegatedAttention } from '../../delegated-attention-service.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
-import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
+import { validateMessageId, type DeleteMode } from '../threads/chat-engine-threads-delete.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { EngineUnit } from '../engine-unit.ts';
@@ -35,7 +39,6 @@ import { refreshAccountUsage } from '../providers/account-usage-query.ts';
 type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
 
 const MAX_PROMPT_LENGTH = 200_000;
-const MAX_TASK_REFERENCES = 20;
 const DELETE_MODES = ['down', 'single', 'up'] as const;
 
 /** The engine's request channels and the registration of sessions. */
@@ -55,29 +58,11 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
   #registerTurnChannels(ipc: Ipc): void {
     const { host } = this;
 
-    ipc.handle(
-      'agent:sendPrompt',
-      async (
-        _event,
-        projectId,
-        threadId,
-        settings,
-        text,
-        attachments,
-        specAction,
-        userMessageId,
-        context,
-        ...references
-      ) => {
-        if (specAction !== undefined && specAction !== null && specAction !== 'implement')
-          throw new TypeError('Planning action is invalid');
-        const ids = threadIds(projectId, threadId);
-        // A page speaks for the user and never for the app.
-        return host.sendPrompt(...ids, validateThreadSettings(settings), validatePrompt(text), {
-          ...(await this.#promptOptions(ids, [attachments, userMessageId, context, ...references])),
-          specAction: specAction ?? undefined,
-        });
-      },
+    ipc.handle('agent:sendPrompt', (_event, ...prompt) => this.#sendPrompt(prompt));
+    ipc.handle('agent:sendInstead', (_event, replaces, ...prompt) =>
+      host.units['threads-delete'].replaceFrom(...threadIds(prompt[0], prompt[1]), validateMessageId(replaces), () =>
+        this.#sendPrompt(prompt),
+      ),
     );
 
     ipc.handle('agent:steerPrompt', async (_event, projectId, threadId, text, ...options) => {
@@ -95,6 +80,27 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     );
     ipc.handle('agent:abort', (_event, ...ids) => host.abort(...threadIds(...ids)));
     ipc.handle('agent:retry', (_event, ...ids) => this.#retry(...threadIds(...ids)));
+  }
+
+  async #sendPrompt([
+    projectId,
+    threadId,
+    settings,
+    text,
+    attachments,
+    specAction,
+    userMessageId,
+    context,
+    ...references
+  ]: readonly unknown[]): Promise<AgentMessage> {
+    if (specAction !== undefined && specAction !== null && specAction !== 'implement')
+      throw new TypeError('Planning action is invalid');
+    const ids = threadIds(projectId, threadId);
+    // A page speaks for the user and never for the app.
+    return this.host.sendPrompt(...ids, validateThreadSettings(settings), validatePrompt(text), {
+      ...(await this.#promptOptions(ids, [attachments, userMessageId, context, ...references])),
+      specAction: specAction ?? undefined,
+    });
   }
 
   /** What a prompt refers to, in the order both channels send it. */
@@ -423,31 +429,11 @@ function validateUserMessageId(value: unknown): string | undefined {
   return given(value, (id) => validateEntityId(id, 'Message ID'));
 }
 
-/** Some harnesses name their messages with a colon. */
-function validateMessageId(value: unknown): string {
-  const id = validateBoundedString(value, 'Message ID', 1, 256);
-  validateEntityId(id.replaceAll(':', '-'), 'Message ID');
-  return id;
-}
-
 function validateMessageLimit(value: unknown): number {
   if (typeof value !== 'number' || !Number.isSafeInteger(value) || value < 1 || value > 100) {
     throw new TypeError('Message limit must be an integer between 1 and 100');
   }
   return value;
-}
-
-function validateTaskReferences(value: unknown): AssignmentTaskReference[] {
-  if (value === undefined || value === null) return [];
-  if (!Array.isArray(value) || value.length > MAX_TASK_REFERENCES)
-    throw new TypeError(`Assignment task references must be an array of at most ${MAX_TASK_REFERENCES} tasks`);
-  return value.map((reference: unknown) => {
-    const { assignmentId, taskId } = assertRecord(reference, 'Assignment task reference');
-    return {
-      assignmentId: validateEntityId(assignmentId, 'Assignment ID'),
-      taskId: validateEntityId(taskId, 'Assignment task ID'),
-    };
-  });
 }
 
 function requireHarnessId(value: unknown): string {

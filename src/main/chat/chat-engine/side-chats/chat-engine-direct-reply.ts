@@ -2,11 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { fileParts } from '../../../../lib/conversation/file-parts.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import type { AgentMessage, ReplyPart } from '../../../../lib/types/agent-message.ts';
-import type { DirectReply, ReplyTarget } from '../../../../lib/types/direct-reply.ts';
-import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { ReplyTarget } from '../../../../lib/types/direct-reply.ts';
 import { assertRecord, validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
+import { validatePromptReferences, validateTaskReferences } from '../../../ipc/validation/prompt-input.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { validateProjectReferences } from '../prompts/project-references.ts';
+import type { PromptOptions } from '../turns/turn-preparation.ts';
+import { validateMessageId } from '../threads/chat-engine-threads-delete.ts';
 
 const REPLY_EXCERPT_LIMIT = 500;
 const MAX_TEXT_LENGTH = 200_000;
@@ -15,14 +18,30 @@ const MAX_TEXT_LENGTH = 200_000;
 export class ChatEngineDirectReply extends EngineUnit {
   /** Delivers the words to the thread that spoke. Answers the message that shows them where the user wrote. */
   async send(input: unknown): Promise<AgentMessage> {
-    const { fromProjectId, fromThreadId, target, text, attachments, userMessageId } = validateDirectReply(input);
+    const reply = validateDirectReply(input);
+    const { replaces, fromProjectId, fromThreadId } = reply;
+    const deliver = () => this.#deliver(reply);
+    if (replaces === undefined) return deliver();
+    return this.host.units['threads-delete'].replaceFrom(fromProjectId, fromThreadId, replaces, deliver);
+  }
+
+  async #deliver(reply: CheckedReply): Promise<AgentMessage> {
+    const { fromProjectId, fromThreadId, target, text, attachments, userMessageId, selections, paths, tasks } = reply;
     if (text === '' && attachments.length === 0) throw new Error('A reply needs something to say.');
     const thread = this.host.threadManager.findThread(target.threadId);
     if (thread?.projectId !== target.projectId) throw new Error('That conversation no longer exists.');
     const { settings } = thread;
     if (!settings) throw new Error('That conversation has no model yet, so it cannot take a message.');
+    const { projectId, scopeBucketId } = thread;
+    const options = {
+      attachments,
+      promptContext: quoteFor(target),
+      promptReferences: selections,
+      projectReferences: await validateProjectReferences(this.host, projectId, paths, scopeBucketId),
+      taskReferences: tasks,
+    };
     const deliver = (id?: string) =>
-      this.host.sendPrompt(thread.projectId, thread.id, settings, text, { attachments, userMessageId: id });
+      this.host.sendPrompt(projectId, thread.id, settings, text, { ...options, userMessageId: id });
 
     if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
       const delivered = await deliver(userMessageId);
@@ -34,7 +53,7 @@ export class ChatEngineDirectReply extends EngineUnit {
       return quoted;
     }
     await this.#withoutReport(target.threadId, () => deliver());
-    const message = groupReply(target, text, attachments);
+    const message = groupReply(target, text, options);
     await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [message]);
     return message;
   }
@@ -52,7 +71,15 @@ export class ChatEngineDirectReply extends EngineUnit {
   }
 }
 
-function groupReply(target: ReplyTarget, text: string, attachments: readonly PromptAttachment[]): AgentMessage {
+/** The agent has said much, and "Why this?" is about one piece of it. */
+const quoteFor = ({ excerpt }: ReplyTarget): string =>
+  excerpt.trim() && `The user answers these words of yours:\n${excerpt.trim().replace(/^/gm, '> ')}`;
+
+function groupReply(
+  target: ReplyTarget,
+  text: string,
+  { attachments, promptReferences, projectReferences }: PromptOptions,
+): AgentMessage {
   const id = `direct-reply-${randomUUID()}`;
   const now = Date.now();
   return {
@@ -65,8 +92,10 @@ function groupReply(target: ReplyTarget, text: string, attachments: readonly Pro
     parts: [
       replyPart(target, id, id),
       { id: `${id}-text`, messageID: id, type: 'text', text },
-      ...fileParts(id, attachments),
+      ...fileParts(id, attachments ?? []),
     ],
+    ...(promptReferences?.length && { references: [...promptReferences] }),
+    ...(projectReferences?.length && { projectReferences: [...projectReferences] }),
   };
 }
 
@@ -81,7 +110,9 @@ function replyPart({ messageId, excerpt, ...speaker }: ReplyTarget, messageID: s
   };
 }
 
-function validateDirectReply(input: unknown): DirectReply {
+type CheckedReply = ReturnType<typeof validateDirectReply>;
+
+function validateDirectReply(input: unknown) {
   const {
     fromProjectId,
     fromThreadId,
@@ -89,6 +120,10 @@ function validateDirectReply(input: unknown): DirectReply {
     text,
     attachments = [],
     userMessageId,
+    selections,
+    paths,
+    tasks,
+    replaces,
   } = assertRecord(input, 'Reply');
   const target = assertRecord(value, 'Reply target');
   return {
@@ -104,6 +139,10 @@ function validateDirectReply(input: unknown): DirectReply {
     },
     text: validateBoundedString(text, 'Text', 0, MAX_TEXT_LENGTH).trim(),
     attachments: validatePromptAttachments(attachments),
+    selections: validatePromptReferences(selections),
+    paths,
+    tasks: validateTaskReferences(tasks),
+    replaces: replaces === undefined ? undefined : validateMessageId(replaces),
     ...(userMessageId !== undefined && { userMessageId: validateEntityId(userMessageId, 'User message ID') }),
   };
 }

@@ -44,6 +44,7 @@ test('an answer to a message reaches the thread that spoke, with a quote where t
     { ...quote, id: `direct-reply-${own.id}-reply` },
     { type: 'text', text: 'Are they right?' },
   ]);
+  expect(driver.prompts[0]?.text).toMatch(/^[^]*> x{600}[^]*Are they right\?$/);
   expect(delegations.markDirectReply).not.toHaveBeenCalled();
   await expect
     .poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'speaker'))?.status)
@@ -54,9 +55,16 @@ test('an answer to a message reaches the thread that spoke, with a quote where t
     { type: 'text', text: 'Are they right?' },
   ]);
 
+  const again = await send('speaker', 'Are they really right?', { replaces: own.id });
+  await expect
+    .poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'speaker'))?.status)
+    .toBe('completed');
+  const now = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'speaker');
+  expect(now.map(({ id, role }) => (role === 'user' ? id : role))).toEqual([again.id, 'assistant']);
+
   driver.play(answer('Yes.'));
   await send('group', '', { attachments: [{ mime: 'image/png', url: 'file:///a.png', filename: 'a.png' }] });
-  expect(driver.prompts).toHaveLength(2);
+  expect(driver.prompts).toHaveLength(3);
   const [shown] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'group');
   expect(shown?.parts).toMatchObject([quote, { type: 'text', text: '' }, { type: 'file', filename: 'a.png' }]);
   expect(delegations.takeDirectReply).not.toHaveBeenCalled();

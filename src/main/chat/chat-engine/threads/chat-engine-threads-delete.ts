@@ -24,22 +24,52 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     messageId: string,
     mode: DeleteMode,
   ): Promise<AgentMessage[]> {
+    const { kept } = await this.#delete(projectId, threadId, messageId, mode);
+    return presentableMessages(kept);
+  }
+
+  /** A message takes the place of an earlier one and of all that followed it. When it is refused, those are still there. */
+  async replaceFrom(
+    projectId: string,
+    threadId: string,
+    messageId: string,
+    send: () => Promise<AgentMessage>,
+  ): Promise<AgentMessage> {
+    const { messages } = await this.#delete(projectId, threadId, messageId, 'down');
+    try {
+      return await send();
+    } catch (error) {
+      const { threadManager } = this.host;
+      await threadManager.saveMessages(projectId, threadId, messages);
+      const thread = await threadManager.getThread(projectId, threadId);
+      if (thread?.sessionId) await this.#giveUpSession(thread, thread.sessionId);
+      throw error;
+    }
+  }
+
+  async #delete(
+    projectId: string,
+    threadId: string,
+    messageId: string,
+    mode: DeleteMode,
+  ): Promise<{ messages: AgentMessage[]; kept: AgentMessage[] }> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     validateMessageId(messageId);
     const { threadManager } = this.host;
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
-    const messages = await threadManager.loadMessageRecords(projectId, threadId);
+    let messages = await threadManager.loadMessageRecords(projectId, threadId);
     let kept = messagesAfterDeletion(messages, messageId, mode);
     if (endsTurn(thread, messages, kept)) {
       await this.host.abort(projectId, threadId);
       // The end of the turn has stored what was said in it.
-      kept = messagesAfterDeletion(await threadManager.loadMessageRecords(projectId, threadId), messageId, mode);
+      messages = await threadManager.loadMessageRecords(projectId, threadId);
+      kept = messagesAfterDeletion(messages, messageId, mode);
     }
     await threadManager.saveMessages(projectId, threadId, kept);
     if (thread.sessionId) await this.#trimSession(thread, thread.sessionId, kept);
-    return presentableMessages(kept);
+    return { messages, kept };
   }
 
   /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */
@@ -53,16 +83,11 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 
   /** The session forgets the same messages, or it is given up: the next prompt then replays the kept ones to a new one. */
   async #trimSession(thread: Thread, sessionId: string, kept: AgentMessage[]): Promise<void> {
-    const { state, units, sessionRegistry, log } = this.host;
+    const { state, units, log } = this.host;
     units['turns-steer'].clearHeldSteers(sessionId);
     forget(state, sessionId, 'messages');
 
-    const record = sessionRegistry.get(sessionId);
-    const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
-    await this.host.sharedDriver(driverId);
-    const driver = units['turns-dispatch'].driverForRuntime(driverId, record?.accountId ?? thread.sessionAccountId);
-    const projectPath =
-      record?.projectPath || (await resolveThreadPath(this.host, thread.projectId, thread.id).catch(() => undefined));
+    const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
     if (projectPath && driver?.trimSessionHistory) {
       const trimmed = await driver.trimSessionHistory(projectPath, sessionId, kept).catch((error: unknown) => {
         log.dev('Native history trim failed; discarding the session instead:', error);
@@ -70,8 +95,26 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       });
       if (trimmed) return;
     }
+    await this.#giveUpSession(thread, sessionId);
+  }
 
-    // Nothing can go on in a session that is given up.
+  async #runtimeOf(thread: Thread, sessionId: string) {
+    const record = this.host.sessionRegistry.get(sessionId);
+    const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
+    await this.host.sharedDriver(driverId);
+    return {
+      driver: this.host.units['turns-dispatch'].driverForRuntime(
+        driverId,
+        record?.accountId ?? thread.sessionAccountId,
+      ),
+      projectPath:
+        record?.projectPath || (await resolveThreadPath(this.host, thread.projectId, thread.id).catch(() => undefined)),
+    };
+  }
+
+  /** Nothing can go on in it. The next prompt replays the conversation to a new one. */
+  async #giveUpSession(thread: Thread, sessionId: string): Promise<void> {
+    const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
     const { id: threadId, projectId } = thread;
     const { status } = (await this.host.threadManager.getThread(projectId, threadId)) ?? thread;
     if (isUnderWay(status)) await this.host.abort(projectId, threadId);
@@ -79,7 +122,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     await this.host.threadManager.clearSessionId(projectId, threadId);
     if (!projectPath) return;
     await driver?.deleteSession?.(projectPath, sessionId).catch((error: unknown) => {
-      log.dev('Stale session cleanup after message deletion failed:', error);
+      this.host.log.dev('Stale session cleanup after message deletion failed:', error);
     });
   }
 }
@@ -92,9 +135,10 @@ function endsTurn({ status }: Thread, messages: readonly AgentMessage[], kept: r
 }
 
 /** Some harnesses name their messages with a colon. */
-export function validateMessageId(value: string): void {
+export function validateMessageId(value: unknown): string {
   const id = validateBoundedString(value, 'Message ID', 1, 256);
   validateEntityId(id.replaceAll(':', '-'), 'Message ID');
+  return id;
 }
 
 /** Working traces from the message on go too, whatever turn they belong to. */

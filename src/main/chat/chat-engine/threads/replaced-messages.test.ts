@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+test('a message takes the place of another once it is taken; refused, it leaves question, answer and what the agent knows', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const thread = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const send = (text: string, userMessageId: string) =>
+    engine.sendPrompt(...ids, thread.settings ?? {}, text, { userMessageId });
+  const rests = () =>
+    expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toMatch(/completed|failed/);
+  const said = async () =>
+    (await engine.threadManager.loadMessageRecords(...ids)).map(({ parts: [part] }) =>
+      part?.type === 'text' ? part.text : '',
+    );
+
+  driver.play(answer('Use a queue.'), () => {
+    throw new Error('Claude Code is not signed in.');
+  });
+  await send('How?', 'question');
+  await rests();
+  const again = (text: string, id: string) =>
+    engine.units['threads-delete'].replaceFrom(...ids, 'question', () => send(text, id));
+  await expect(again('How, in short?', 'again')).rejects.toThrow('not signed in');
+  expect(await said()).toEqual(['How?', 'Use a queue.']);
+
+  await send('Why?', 'why');
+  await rests();
+  expect(driver.prompts.at(-1)?.historyRecap).toContain('Use a queue.');
+  await again('How, in short?', 'again');
+  await rests();
+  expect(await said()).toEqual(['How, in short?', 'Done.']);
+});
