@@ -24,6 +24,7 @@ const backgroundIo = createBackgroundIo();
 let home: string;
 let root: string;
 let files: ProjectFilesService;
+let scopeFolders: Record<string, string>;
 
 beforeEach(async () => {
   home = await realpath(await mkdtemp(join(tmpdir(), 'files-')));
@@ -44,10 +45,11 @@ beforeEach(async () => {
     project('inner', join(root, 'docs')),
     project('remote', '/srv', 'ssh'),
   ];
+  scopeFolders = {};
   files = new ProjectFilesService({
     projects: { getProject: async (id) => projects.find((each) => each.id === id), listProjects: () => projects },
     backgroundIo,
-    scopeRoots: { resolveCompatibilityRoot: async (_project, scope) => join(home, scope) },
+    scopeRoots: { resolveCompatibilityRoot: async (_project, scope) => join(home, scopeFolders[scope] ?? scope) },
     threadWorkspaces: { chatWorkspace: { resolve: () => join(home, 'outside') } },
   });
 });
@@ -173,6 +175,10 @@ test('a file belongs to the innermost project', async () => {
 
 test('scopes and chats have trees of their own, and a moved project is found at its new place', async () => {
   expect((await files.listDirectory('p', '', 'outside')).map((entry) => entry.name)).toEqual(['secret']);
+  // Another instance gave the scope a folder of its own.
+  scopeFolders['outside'] = 'app/docs';
+  expect(await files.createFile('p', '', 'new.md', 'outside')).toMatchObject({ path: 'new.md' });
+  expect(await readdir(join(root, 'docs'))).toEqual(['guide.md', 'new.md']);
   expect((await files.listDirectory('inbox', '', undefined, 't')).map((entry) => entry.name)).toEqual(['secret']);
   await files.readText('p', 'docs/guide.md');
   await rename(root, join(home, 'moved'));

@@ -199,7 +199,7 @@ export class ProjectFilesService {
     const key = [projectId, scopeBucketId ?? '', threadId ?? '', relativePath].join(':');
     return this.runMutationExclusive(() =>
       this.runWriteExclusive(key, async () => {
-        const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+        const root = await this.roots.rootForChange(projectId, scopeBucketId, threadId);
         const target = await this.roots.resolveExistingPath(root, relativePath, false);
         const parent = await realpath(dirname(target));
         if (!isInside(root, parent)) throw new Error('Project file path escapes the project root');
@@ -247,7 +247,7 @@ export class ProjectFilesService {
     threadId?: string,
   ): Promise<ProjectFileEntry> {
     return this.runMutationExclusive(async () => {
-      const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+      const root = await this.roots.rootForChange(projectId, scopeBucketId, threadId);
       const source = await this.roots.resolveExistingEntry(root, relativePath);
       const parent = relativePath.includes('/') ? relativePath.slice(0, relativePath.lastIndexOf('/')) : '';
       const target = await this.roots.resolveNewPath(root, parent, name);
@@ -274,7 +274,7 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<string> {
-    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    const root = await this.roots.rootForChange(projectId, scopeBucketId, threadId);
     return (await this.roots.resolveExistingEntry(root, relativePath)).absolutePath;
   }
 
@@ -368,7 +368,7 @@ export class ProjectFilesService {
     threadId?: string,
   ): Promise<ProjectFileEntry> {
     return this.runMutationExclusive(async () => {
-      const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+      const root = await this.roots.rootForChange(projectId, scopeBucketId, threadId);
       const { absolutePath, relativePath } = await this.roots.resolveNewPath(root, relativeDirectory, name);
       if (kind === 'directory') await mkdir(absolutePath);
       else

@@ -35,6 +35,8 @@ export interface NewEntryPath {
   relativePath: string;
 }
 
+/** Finding a scope's folder asks git. */
+const REMEMBERED_MS = 10_000;
 const ESCAPES = 'Project file path escapes the project root';
 const SPECIAL = 'Project path is not a regular file or directory';
 
@@ -49,7 +51,7 @@ export class ProjectFilesRootResolver {
   readonly #scopeRoots: ScopeFolders;
   readonly #threadWorkspaces: ThreadWorkspaceLookups;
   /** Kept from the moment they are looked for, so that what is forgotten meanwhile stays forgotten. */
-  readonly #projectRoots = new Map<string, Promise<string>>();
+  readonly #projectRoots = new Map<string, { root: Promise<string>; until: number }>();
 
   constructor(projects: ProjectFolders, scopeRoots: ScopeFolders, threadWorkspaces: ThreadWorkspaceLookups = {}) {
     this.#projects = projects;
@@ -65,13 +67,19 @@ export class ProjectFilesRootResolver {
       return canonicalFolder(await workspace.resolve(threadId), 'Thread workspace root is not a directory');
     const key = scopedKey(projectId, scopeBucketId);
     const known = this.#projectRoots.get(key);
-    if (known) return known;
+    if (known && known.until > performance.now()) return known.root;
     const root = this.#findRoot(projectId, scopeBucketId);
-    this.#projectRoots.set(key, root);
+    this.#projectRoots.set(key, { root, until: performance.now() + REMEMBERED_MS });
     return root.catch((error: unknown) => {
-      if (this.#projectRoots.get(key) === root) this.#projectRoots.delete(key);
+      if (this.#projectRoots.get(key)?.root === root) this.#projectRoots.delete(key);
       throw error;
     });
+  }
+
+  /** The same for a change, which looks anew: another instance may have given the scope another folder. */
+  rootForChange(projectId: string, scopeBucketId?: string, threadId?: string): Promise<string> {
+    this.#projectRoots.delete(scopedKey(projectId, scopeBucketId));
+    return this.projectRoot(projectId, scopeBucketId, threadId);
   }
 
   /** After a project moved, or a scope changed its checkout: a remembered root would read and save in the old folder. */

@@ -44,8 +44,8 @@ export class ProjectFilesTransfer {
   ): Promise<ProjectFileEntry> {
     const { roots, runExclusive, invalidate } = this.#options;
     return runExclusive(async () => {
-      const sourceRoot = await roots.projectRoot(sourceProjectId, sourceScopeId, sourceThreadId);
-      const destinationRoot = await roots.projectRoot(destinationProjectId, destinationScopeId, destinationThreadId);
+      const sourceRoot = await roots.rootForChange(sourceProjectId, sourceScopeId, sourceThreadId);
+      const destinationRoot = await roots.rootForChange(destinationProjectId, destinationScopeId, destinationThreadId);
       const source = await roots.resolveExistingEntry(sourceRoot, sourcePath);
       if (sourceProjectId === destinationProjectId) refuseOwnFolder(sourcePath, destinationDirectory, 'pasted');
       const name = basename(sourcePath);
@@ -71,7 +71,7 @@ export class ProjectFilesTransfer {
   ): Promise<ProjectFileEntry[]> {
     const { roots, runExclusive, invalidate } = this.#options;
     return runExclusive(async () => {
-      const root = await roots.projectRoot(projectId, scopeBucketId, threadId);
+      const root = await roots.rootForChange(projectId, scopeBucketId, threadId);
       const destination = await roots.resolveExistingPath(root, destinationDirectory, true);
       const entries: ProjectFileEntry[] = [];
       for (const sourcePath of sourcePaths) entries.push(await this.#importOne(root, destination, sourcePath));
@@ -90,7 +90,7 @@ export class ProjectFilesTransfer {
   ): Promise<DroppedEntry[]> {
     const { roots, runExclusive, invalidate } = this.#options;
     return runExclusive(async () => {
-      const root = await roots.projectRoot(projectId, scopeBucketId, threadId);
+      const root = await roots.rootForChange(projectId, scopeBucketId, threadId);
       const destination = await roots.resolveExistingPath(root, destinationDirectory, true);
       const dropped = new Set<string>();
       for (const path of droppedPaths) {
