@@ -454,6 +454,14 @@ test('a turn ends even when its folder is gone, and nobody ends a newer one for 
   await expect(begin('t', undefined, '../p')).rejects.toThrow('Unsafe checkpoint identifier: ../p');
 });
 
+test('a turn whose work tree was merged is not undone, which is said in a sentence', async () => {
+  project = join(root, 'config/projects/p/scope/feature');
+  mkdirSync(project, { recursive: true });
+  const done = await turn(() => write({ 'a.txt': 'one' }));
+  remove('.');
+  await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('its scope was merged or removed');
+});
+
 test('turns that nothing can end are closed once they are old', async () => {
   const ages: Record<string, number> = { old: 7_200_000, owned: 7_200_000, young: 1000 };
   for (const [thread, age] of Object.entries(ages)) {

@@ -1,4 +1,4 @@
-import { resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import type {
   CheckpointChange,
   CheckpointFile,
@@ -7,7 +7,9 @@ import type {
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
 import { describeContent, isBinary } from '../git/file-capture.ts';
+import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
+import { isFolder } from '../base/stored-files.ts';
 import { withoutPaths } from './checkpoint-repairs.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { assertId, comparePaths, fileAt } from '../database/checkpoint-summary.ts';
@@ -126,6 +128,7 @@ async function restore(
     projectId,
     before: { projectRoot },
   } = record;
+  if (!(await isFolder(projectRoot))) throw new Error(goneFolder(projectId, projectRoot));
   const tracker = store.tracker(projectId);
   const [verb, complaint] =
     side === 'before'
@@ -170,6 +173,15 @@ async function restore(
   const updated = update(new Set(changes.map(({ path }) => path)));
   await store.save(updated);
   return updated;
+}
+
+function goneFolder(projectId: string, folder: string): string {
+  if (dirname(folder) !== dirname(getScopeRootPath(projectId, 'any')))
+    return `The folder ${folder} is not there, so nothing was changed. Bring it back, then try again.`;
+  return (
+    'This turn worked in a work tree that is gone: its scope was merged or removed. Nothing was changed. ' +
+    'Merged changes are in the project now: revert the merge with git, or ask an agent there to take them back.'
+  );
 }
 
 export async function getFileDiff(
