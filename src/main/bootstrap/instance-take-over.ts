@@ -7,6 +7,8 @@ import type { RecoveryResult, RestartRecoveryService, WorkingThread } from './re
 
 /** An instance that quits writes to the registry several times. */
 const TAKE_OVER_DEBOUNCE_MS = 2_000;
+/** A thread is at work a little before its turn has an owner, and no turn takes this long to begin. */
+const BEGINNING_MS = 60_000;
 
 /** What this process knows of the others on the same configuration root. */
 export interface LiveInstances {
@@ -47,14 +49,26 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
   await resume(work, result.recovered, result.remote);
 }
 
-/** What instances that are gone left behind, while this one goes on. */
-export async function takeOverWork(work: InterruptedWork): Promise<void> {
+/**
+ * What instances that are gone left behind, while this one goes on. Where nobody owns the turn of a thread at work, it had
+ * just ended when its instance died, or a living one is just beginning it. Answers those threads: what is still so when this
+ * is called with them later was left behind.
+ */
+export async function takeOverWork(
+  work: InterruptedWork,
+  unownedBefore: readonly string[] = [],
+): Promise<readonly string[]> {
   const { instances, cleanShutdownStore, recovery, log = Logger } = work;
   await work.prepareTakeOver();
   await cleanShutdownStore?.reload();
-  const orphaned = recovery
-    .findWorkingThreads()
-    .filter(({ ownerPid }) => ownerPid !== null && ownerPid !== process.pid && !instances.isRunOwnerAlive(ownerPid));
+  const working = recovery.findWorkingThreads();
+  const mayBegin = working.filter(
+    ({ threadId, ownerPid }) =>
+      ownerPid === null && instances.hasOtherLiveInstance() && !unownedBefore.includes(threadId),
+  );
+  const orphaned = working
+    .filter((thread) => !mayBegin.includes(thread))
+    .filter(({ ownerPid }) => ownerPid !== process.pid && !(ownerPid !== null && instances.isRunOwnerAlive(ownerPid)));
   const result = await recovery.recover(orphaned, {
     isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
     isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
@@ -70,6 +84,7 @@ export async function takeOverWork(work: InterruptedWork): Promise<void> {
   });
   log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
   await resume(work, resumable, result.remote);
+  return mayBegin.map(({ threadId }) => threadId);
 }
 
 /** Answers the way to end the watch. */
@@ -77,10 +92,15 @@ export function watchForInstanceTakeOver(work: InterruptedWork): () => void {
   const { instances, log = Logger } = work;
   let known = instances.liveInstancePids();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const takeOver = (): void => {
-    takeOverWork(work).catch((error: unknown) =>
-      log.error('Taking over the work of an instance that is gone failed:', error),
-    );
+  let isStopped = false;
+  const takeOver = async (unownedBefore?: readonly string[]): Promise<void> => {
+    try {
+      const unowned = await takeOverWork(work, unownedBefore);
+      if (unowned.length === 0 || unownedBefore || isStopped) return;
+      timer = setTimeout(() => void takeOver(unowned), BEGINNING_MS).unref();
+    } catch (error) {
+      log.error('Taking over the work of an instance that is gone failed:', error);
+    }
   };
   const stop = instances.onLiveInstanceSetChanged(() => {
     const live = instances.liveInstancePids();
@@ -88,9 +108,10 @@ export function watchForInstanceTakeOver(work: InterruptedWork): () => void {
     known = live;
     if (!someoneLeft) return;
     clearTimeout(timer);
-    timer = setTimeout(takeOver, TAKE_OVER_DEBOUNCE_MS).unref();
+    timer = setTimeout(() => void takeOver(), TAKE_OVER_DEBOUNCE_MS).unref();
   });
   return () => {
+    isStopped = true;
     stop();
     clearTimeout(timer);
   };

@@ -188,12 +188,11 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   await reconcileLeftWork(work, work.recovery.findWorkingThreads());
   expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 4]);
 
-  await takeOverWork(work);
+  const working = () => work.recovery.findWorkingThreads().map(({ threadId }) => threadId);
+  const unowned = await takeOverWork(work);
   expect(resumed).toEqual(['plain']);
-  expect(
-    work.recovery
-      .findWorkingThreads()
-      .map(({ threadId }) => threadId)
-      .toSorted(),
-  ).toEqual(['driven', 'unowned']);
+  expect(working().toSorted()).toEqual(['driven', 'unowned']);
+  // By now it would have begun.
+  await takeOverWork(work, unowned);
+  expect([resumed, working()]).toEqual([['plain', 'unowned'], ['driven']]);
 });
