@@ -50,11 +50,11 @@ function message(role: 'user' | 'assistant', text: string, ...parts: Partial<Age
     ],
   };
 }
-const tool = (output: string): Partial<AgentPart> => ({
+const tool = (output: string, start?: number): Partial<AgentPart> => ({
   type: 'tool',
   callID: 'c',
   tool: 'bash',
-  state: { status: 'completed', input: {}, output },
+  state: { status: 'completed', input: {}, output, ...(start !== undefined && { time: { start } }) },
 });
 const files = (messages: AgentMessage[]) =>
   messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'file' ? [part.url] : [])));
@@ -100,6 +100,19 @@ test('pictures that an answer speaks of come with it, each once, and stay where 
     message('assistant', 'Old', { type: 'file', mime: 'image/png', url: pathToFileURL(stale).href }),
   ]);
   expect(files(dropped.messages)).not.toContain(pathToFileURL(stale).href);
+});
+
+test('a text that a tool printed shows no picture by naming it', async () => {
+  await using running = await start();
+  await utimes(await running.write('project/chart.png'), 1, 1);
+  const begun = Date.now();
+  const made = await running.write('project/new.png');
+  const printed = tool('# Notes\n![Totals](chart.png)\nThe chart was saved to chart.png\nSaved new.png', begun);
+  const { messages } = await running.synchronize([message('assistant', 'These are your notes.', printed)]);
+  expect(files(messages)).toEqual([pathToFileURL(made).href]);
+  expect(files((await running.synchronize([message('assistant', 'See `chart.png`.', printed)])).messages)).toHaveLength(
+    2,
+  );
 });
 
 test('a chat without the file system gets only pictures that its agent has just made or its user gave', async () => {

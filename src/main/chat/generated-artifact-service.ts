@@ -285,19 +285,22 @@ function admission(
   messages: readonly AgentMessage[],
 ): (candidate: ImageCandidate, answer: AgentMessage) => Promise<boolean> {
   let supplied: Promise<Set<string>> | undefined;
-  return async ({ source }, answer) => {
-    const named = isConfined ? pathOfSource(source) : undefined;
+  const isWrittenSince = async (path: string, time: number): Promise<boolean> =>
+    stat(path).then(
+      ({ mtimeMs }) => mtimeMs >= time - FILE_CLOCK_LAG_MS,
+      () => false,
+    );
+  return async ({ source, madeSince }, answer) => {
+    const named = pathOfSource(source);
     if (named === undefined) return true;
     const path = resolve(sourceRoot, named);
+    if (madeSince !== undefined && !(await isWrittenSince(path, madeSince))) return false;
+    if (!isConfined) return true;
     if ([artifactRoot, ...legacyArtifactRoots].some((root) => isInside(root, path))) return true;
     supplied ??= collectSuppliedPaths(messages, sourceRoot).then((paths) => new Set(paths));
     if ((await supplied).has(path)) return true;
     const asked = messages.findLast(({ role, createdAt }) => role === 'user' && createdAt <= answer.createdAt);
-    const writtenAt = await stat(path).then(
-      ({ mtimeMs }) => mtimeMs,
-      () => 0,
-    );
-    return asked !== undefined && writtenAt >= asked.createdAt - FILE_CLOCK_LAG_MS;
+    return asked !== undefined && (await isWrittenSince(path, asked.createdAt));
   };
 }
 

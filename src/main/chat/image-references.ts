@@ -13,6 +13,8 @@ export interface ImageCandidate {
   source: string;
   mime?: string | undefined;
   filename?: string | undefined;
+  /** A tool named it, perhaps in a text that it only printed: a picture that is older than this was not made by it. */
+  madeSince?: number | undefined;
 }
 
 const PATH = `[^\\s"'\`()<>|*?]{1,1000}\\.(?:${IMAGE_EXTENSIONS.join('|')})`;
@@ -44,10 +46,22 @@ export function candidatesFromMessage({ parts }: AgentMessage): ImageCandidate[]
   const candidates = parts.flatMap((part) => {
     if (part.type === 'text') return imageReferences(part.text, 'prose');
     if (part.type !== 'tool') return [];
-    const { input, output = '' } = part.state;
-    return [...imageReferences(output, 'tool'), ...imageReferences(JSON.stringify(input ?? ''), 'tool')];
+    const { input, output = '', time } = part.state;
+    return [output, JSON.stringify(input ?? '')].flatMap((text) =>
+      imageReferences(text, 'tool').map(({ source }): ImageCandidate => ({ source, madeSince: time?.start })),
+    );
   });
-  return [...new Map(candidates.toReversed().map((candidate) => [candidate.source, candidate])).values()].toReversed();
+  const spokenOf = new Set(candidates.flatMap(({ source, madeSince }) => (madeSince === undefined ? source : [])));
+  return [
+    ...new Map(
+      candidates
+        .toReversed()
+        .map((candidate) => [
+          candidate.source,
+          spokenOf.has(candidate.source) ? { source: candidate.source } : candidate,
+        ]),
+    ).values(),
+  ].toReversed();
 }
 
 /** The bytes of an embedded picture. */
