@@ -26,9 +26,10 @@ interface AcquireOptions {
 }
 
 type ReleaseLock = () => Promise<void>;
+type Attempt = { state: 'taken'; owner?: string } | { state: 'held' } | { state: 'failed'; error: unknown };
 
 /**
- * A lock between all processes on one configuration root: whoever creates its folder holds it. A dead or hanging
+ * A lock between all processes on one configuration root: whoever puts its folder there holds it. A dead or hanging
  * holder is overtaken, so read the shared state again after acquiring and trust nothing read before.
  */
 export class CrossProcessMutex {
@@ -51,7 +52,7 @@ export class CrossProcessMutex {
     let failure: unknown;
     for (;;) {
       const attempt = await this.tryCreate();
-      if (attempt.state === 'taken') return this.own();
+      if (attempt.state === 'taken') return this.releaseOf(attempt.owner);
       if (attempt.state === 'failed' && failure === undefined) {
         failure = attempt.error;
         this.log.error('Cross-process lock could not be created', { path: this.path, error: errorText(failure) });
@@ -76,33 +77,36 @@ export class CrossProcessMutex {
     }
   }
 
-  private async tryCreate(): Promise<{ state: 'taken' | 'held' } | { state: 'failed'; error: unknown }> {
+  /** The lock comes with its owner in one step, so that a process that dies here holds up nobody. */
+  private async tryCreate(): Promise<Attempt> {
+    const made = `${this.path}.${generateId()}`;
     try {
-      await mkdir(this.path, { mode: 0o700 }).catch(async (error: unknown) => {
-        if (errorCode(error) !== 'ENOENT') throw error;
-        await mkdir(dirname(this.path), { recursive: true, mode: 0o700 });
-        await mkdir(this.path, { mode: 0o700 });
-      });
-      return { state: 'taken' };
+      // A rename would take the place of an empty folder.
+      if (await succeeds(lstat(this.path))) return { state: 'held' };
+      await mkdir(made, { recursive: true, mode: 0o700 });
+      const owner = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
+      // A full disk still holds a folder.
+      const signed = await succeeds(writeFile(join(made, 'owner.json'), owner, { mode: 0o600 }));
+      await rename(made, this.path);
+      return { state: 'taken', ...(signed && { owner }) };
     } catch (error) {
-      return errorCode(error) === 'EEXIST' ? { state: 'held' } : { state: 'failed', error };
+      await rm(made, { recursive: true, force: true }).catch(() => undefined);
+      return ['EEXIST', 'ENOTEMPTY'].includes(errorCode(error) ?? '') ? { state: 'held' } : { state: 'failed', error };
     }
   }
 
-  private async own(): Promise<ReleaseLock> {
-    const owner = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
-    const signed = await succeeds(writeFile(join(this.path, 'owner.json'), owner, { mode: 0o600 }));
+  private releaseOf(owner: string | undefined): ReleaseLock {
     let released = false;
     return async () => {
       if (released) return;
       released = true;
       // After an overtaking the lock is someone else's.
-      if (!signed || (await this.readOwner(this.path)) === owner)
+      if (owner === undefined || (await this.readOwner(this.path)) === owner)
         await rm(this.path, { recursive: true, force: true }).catch(() => undefined);
     };
   }
 
-  /** The text of `owner.json`; undefined while its holder is still writing it. */
+  /** The text of `owner.json`; undefined where the disk was full, and for a moment while an earlier version writes it. */
   private async readOwner(folder: string): Promise<string | undefined> {
     return readFile(join(folder, 'owner.json'), 'utf8').catch(() => undefined);
   }
