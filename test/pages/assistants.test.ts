@@ -52,6 +52,14 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   await main.getByRole('button', { name: 'More for Look for licences' }).press('Enter');
   await page.getByRole('menuitem', { name: 'Run it only by hand' }).press('Enter');
   await main.getByText('only by hand').nth(1).waitFor();
+  await main.getByRole('button', { name: 'More for Look for licences' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Where it works…' }).press('Enter');
+  const place = page.getByRole('dialog', { name: 'Where “Look for licences” works' });
+  await place.getByRole('combobox', { name: 'Project' }).click();
+  await page.getByRole('option').nth(1).click();
+  await place.getByRole('combobox', { name: 'Scope' }).waitFor();
+  await place.getByRole('button', { name: 'Save' }).click();
+  await main.getByText(/^in .*only by hand/).waitFor();
   await main.getByRole('button', { name: 'Run now' }).press('Enter');
   await soon(() => callsOf(page, 'assistant:runNow')).toEqual([['watch']]);
   await main.getByRole('button', { name: 'Dismiss' }).click();

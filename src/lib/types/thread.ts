@@ -278,5 +278,6 @@ export interface ThreadUpdateInput {
   lastActivity?: number;
   read?: boolean;
   assistantGettingStarted?: boolean;
-  boundScope?: ThreadBoundScope;
+  /** Null lets an assistant's task work in a folder of its own. */
+  boundScope?: ThreadBoundScope | null;
 }

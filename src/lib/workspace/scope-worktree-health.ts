@@ -66,8 +66,8 @@ export class ScopeRootUnavailableError extends Error {
   override readonly name = 'ScopeRootUnavailableError';
   readonly health: ScopeWorktreeHealth;
 
-  constructor(health: ScopeWorktreeHealth) {
-    super(scopeWorktreeUnavailableMessage(health));
+  constructor(health: ScopeWorktreeHealth, message = scopeWorktreeUnavailableMessage(health)) {
+    super(message);
     this.health = health;
   }
 }

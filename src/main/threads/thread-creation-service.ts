@@ -39,9 +39,14 @@ export class ThreadCreationService {
 
   async #finalize(thread: Thread, options: PrepareThreadOptions): Promise<void> {
     const { repo, binding, room } = this.#deps;
-    if (thread.boundScope) await binding.assertBoundScopeTarget(thread.boundScope);
-    // In place: the same record is announced once it is stored.
-    thread.workingDirectory = await binding.resolveWorkingDirectory(thread);
+    try {
+      if (thread.boundScope) await binding.assertBoundScopeTarget(thread.boundScope);
+      // In place: the same record is announced once it is stored.
+      thread.workingDirectory = await binding.resolveWorkingDirectory(thread);
+    } catch (error) {
+      // A run whose scope is gone is stored all the same: its turn is refused, and it tells why.
+      if (!thread.boundScope || thread.assistantTaskId === undefined) throw error;
+    }
     const { onEviction, keepIds } = options;
     const evicted = await room.makeRoomFor(thread, new Set(keepIds));
     if (evicted) onEviction?.(evicted);

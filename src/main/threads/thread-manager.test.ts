@@ -264,6 +264,10 @@ test("a thread's folder follows its scope, which a running turn holds", async ()
   await expect(
     manager.updateThread('p', 't', { boundScope: { projectId: 'q', scopeBucketId: 'gone' } }),
   ).rejects.toThrow('Scope gone is not on project q');
+  // A run of a task is there to tell why it can't work.
+  const lost = { projectId: 'assistant', boundScope: { projectId: 'p', scopeBucketId: 'gone' } };
+  await expect(create('task', lost)).rejects.toThrow('Scope gone is not on project p');
+  expect(await create('run', { ...lost, assistantTaskId: 'task' })).toMatchObject({ id: 'run' });
 });
 
 test('a fork copies the conversation under new ids, knows its parent and is shown', async () => {

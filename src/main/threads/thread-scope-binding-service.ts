@@ -6,7 +6,11 @@ import type { Thread, ThreadBoundScope } from '../../lib/types/thread.ts';
 
 /** Finds the folder of a scope; fails for a managed worktree that can't be used, and never falls back then. */
 export interface ScopeRootProvider {
-  resolveCompatibilityRoot(projectId: string, scopeBucketId: string): Promise<string | null | undefined>;
+  resolveCompatibilityRoot(
+    projectId: string,
+    scopeBucketId: string,
+    isBound?: boolean,
+  ): Promise<string | null | undefined>;
 }
 
 export interface ThreadProjects {
@@ -34,8 +38,8 @@ export class ThreadScopeBindingService {
     this.#roots = roots;
   }
 
-  async resolveRoot(projectId: string, scopeBucketId: string): Promise<string | undefined> {
-    return (await this.#roots.resolveCompatibilityRoot(projectId, scopeBucketId)) ?? undefined;
+  async resolveRoot(projectId: string, scopeBucketId: string, isBound = false): Promise<string | undefined> {
+    return (await this.#roots.resolveCompatibilityRoot(projectId, scopeBucketId, isBound)) ?? undefined;
   }
 
   /** A binding is the user's explicit choice of checkout: a scope that is gone is refused, never replaced. */
@@ -64,7 +68,7 @@ export class ThreadScopeBindingService {
     { projectId, scopeBucketId }: ThreadBoundScope,
     thread: Pick<Thread, 'workingDirectory'>,
   ): Promise<void> {
-    thread.workingDirectory = (await this.resolveRoot(projectId, scopeBucketId)) ?? thread.workingDirectory;
+    thread.workingDirectory = (await this.resolveRoot(projectId, scopeBucketId, true)) ?? thread.workingDirectory;
   }
 
   /** The folder a thread works in, by its binding if it has one, else by its own scope. */

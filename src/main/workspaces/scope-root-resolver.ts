@@ -30,8 +30,11 @@ export interface WorktreeInspector {
 }
 
 export interface ThreadScopeRootProvider {
-  /** Nothing without a scope. Fails with `ScopeRootUnavailableError` for a managed checkout that can't be used. */
-  resolveCompatibilityRoot(projectId: string, scopeBucketId?: string): Promise<string | null>;
+  /**
+   * Nothing without a scope. Fails with `ScopeRootUnavailableError` for a managed checkout that can't be used; what is bound
+   * to the scope by choice is also refused when the scope is gone.
+   */
+  resolveCompatibilityRoot(projectId: string, scopeBucketId?: string, isBound?: boolean): Promise<string | null>;
 }
 
 /**
@@ -114,14 +117,18 @@ export class ScopeRootResolver {
   }
 }
 
+const BOUND_SCOPE_GONE =
+  'The scope that this task works in is gone, so it did not run. Choose where it works on its assistant’s page.';
+
 /** Threads of a scope that was deleted go on in the project's folder, where the board moves them. */
 export function scopeRootProvider(resolver: Pick<ScopeRootResolver, 'resolve'>): ThreadScopeRootProvider {
   return {
-    async resolveCompatibilityRoot(projectId, scopeBucketId) {
+    async resolveCompatibilityRoot(projectId, scopeBucketId, isBound = false) {
       if (!scopeBucketId) return null;
       const resolution = await resolver.resolve({ projectId, scopeBucketId });
       if (resolution.ok) return resolution.root;
       if (resolution.scopeRemoved) {
+        if (isBound) throw new ScopeRootUnavailableError(resolution.health, BOUND_SCOPE_GONE);
         const fallback = await resolver.resolve({ projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID });
         if (fallback.ok) return fallback.root;
       }

@@ -275,6 +275,7 @@ test("a scope's folder is vouched for or refused, and a project on another machi
       [undefined, 'default', 'deleted', target.scopeBucketId].map((id) => provider.resolveCompatibilityRoot('p', id)),
     ),
   ).toEqual([null, repo, repo, path]);
+  await expect(provider.resolveCompatibilityRoot('p', 'deleted', true)).rejects.toThrow('is gone, so it did not run');
   git(path, 'checkout', '-qb', 'other');
   await expect(provider.resolveCompatibilityRoot('p', target.scopeBucketId)).rejects.toThrow(
     'Managed scope root unavailable (branch-mismatch): Expected tdl/moved; Git reports other. Run "Repair worktree"',

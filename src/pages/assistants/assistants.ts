@@ -12,7 +12,7 @@ import type {
   AssistantPatch,
   SkippedAssistantRun,
 } from '../../lib/types/assistant.ts';
-import { ASSISTANT_SPACE_ID, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID, type Thread, type ThreadBoundScope, type ThreadSettings } from '../../lib/types/thread.ts';
 import { isAssistantRunThread, isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
@@ -350,6 +350,15 @@ export class Assistants {
     const { api, notices, threads } = this.#workspace;
     const changed = await notices.attempt(() => api.invoke('assistant:assignTask', task.id, id));
     if (changed) threads.put([changed]);
+  }
+
+  /** The task works in a project's scope from now on, or in a folder of its own. */
+  async placeTask({ projectId, id }: Thread, boundScope: ThreadBoundScope | null): Promise<boolean> {
+    const { api, notices, threads } = this.#workspace;
+    const own = boundScope ? {} : { workingDirectory: '' };
+    const changed = await notices.attempt(() => api.invoke('thread:update', projectId, id, { boundScope, ...own }));
+    if (changed) threads.put([changed]);
+    return changed !== undefined;
   }
 
   async skip(assistant: Assistant, what: 'next' | 'today'): Promise<void> {

@@ -4,7 +4,7 @@ import { assistantIsOrvo, taskIsRegular } from '../../lib/assistants/assistant.t
 import { plannedRuns, scheduleOfTask } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { threadEntries } from '../threads/thread-entries.ts';
 import { DetailHeading } from '../ui/patterns/frame.tsx';
@@ -15,6 +15,7 @@ import { StateLine } from '../ui/state-line.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { atMoment } from './assistant-face.ts';
 import { assistantsOf } from './assistants.ts';
+import { TaskPlaceDialog } from './task-place-dialog.tsx';
 import { RenameField } from '../ui/rename-field.tsx';
 
 const FEW = 8;
@@ -89,6 +90,10 @@ function Task({
 }) {
   const workspace = useWorkspace();
   const [renaming, setRenaming] = useState(false);
+  const [isPlacing, setPlacing] = useState(false);
+  const project = useSelected(workspace.projects.list, (all) =>
+    all?.find(({ id }) => id === task.boundScope?.projectId),
+  );
   const isRegularTask = taskIsRegular(task);
   const isOnClock = next !== undefined || (assistant.paused && scheduleOfTask(task, assistant) !== null);
   if (renaming)
@@ -117,16 +122,28 @@ function Task({
         {isTimed && <span className="when">{next !== undefined && atMoment(next, now)}</span>}
         <span className={isRegularTask ? 'cut strong' : 'cut'}>{task.title}</span>
       </button>
-      <span className="fact">{isOnClock ? 'on schedule' : isRegularTask ? '' : 'only by hand'}</span>
+      <span className="fact">
+        {[project && `in ${project.name}`, isOnClock ? 'on schedule' : isRegularTask ? '' : 'only by hand']
+          .filter(Boolean)
+          .join(', ')}
+      </span>
       <Menu
-        entries={() => taskEntries(workspace, task, () => setRenaming(true))}
+        entries={() =>
+          taskEntries(
+            workspace,
+            task,
+            () => setRenaming(true),
+            () => setPlacing(true),
+          )
+        }
         trigger={<IconButton label={`More for ${task.title}`} icon={Ellipsis} className="icon small" />}
       />
+      {isPlacing && <TaskPlaceDialog task={task} onClose={() => setPlacing(false)} />}
     </div>
   );
 }
 
-function taskEntries(workspace: Workspace, task: Thread, rename: () => void): MenuEntry[] {
+function taskEntries(workspace: Workspace, task: Thread, rename: () => void, place: () => void): MenuEntry[] {
   const assistants = assistantsOf(workspace);
   const others = (assistants.list.get()?.value ?? []).filter(
     (assistant) => assistant.id !== task.assistantId && !assistantIsOrvo(assistant),
@@ -136,6 +153,7 @@ function taskEntries(workspace: Workspace, task: Thread, rename: () => void): Me
     taskIsRegular(task)
       ? { label: 'Run it only by hand', run: () => void assistants.setTaskScheduled(task, false) }
       : { label: 'Run it with the others', run: () => void assistants.setTaskScheduled(task, null) },
+    { label: 'Where it works…', run: place },
     ...(others.length
       ? [
           {

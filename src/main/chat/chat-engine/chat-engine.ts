@@ -40,7 +40,9 @@ export interface ChatEngineOptions {
   /** Threads whose creation is still being stored. */
   threadCreation: Pick<ThreadCreationCoordinator, 'awaitReady' | 'requireReady'>;
   /** The folder a scope works in; nothing for the project's own. */
-  scopeRoots: { resolveCompatibilityRoot(projectId: string, scopeBucketId?: string): Promise<string | null> };
+  scopeRoots: {
+    resolveCompatibilityRoot(projectId: string, scopeBucketId?: string, isBound?: boolean): Promise<string | null>;
+  };
   /** Refuses a user's new turn while the machine, or the Vantle it is for, has no room for it. */
   newTurnHold: (vantleId?: string) => Promise<Error | null>;
   log?: Log;

@@ -120,7 +120,7 @@ export function validateThreadUpdateInput(value: unknown): ThreadUpdateInput {
     ),
     ...optional(record, 'read', boolean('Read')),
     ...optional(record, 'assistantGettingStarted', boolean('Assistant getting-started flag')),
-    ...optional(record, 'boundScope', validateBoundScope),
+    ...optional(record, 'boundScope', (scope) => (scope === null ? null : validateBoundScope(scope))),
   };
 }
 

@@ -24,7 +24,7 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
   if (coordinatorThreadId && isPawnThread(thread) && usesThreadWorkspaceMount(projectId))
     return resolveThreadPath(host, projectId, coordinatorThreadId);
   if (boundScope) {
-    const root = await host.scopeRoots.resolveCompatibilityRoot(boundScope.projectId, boundScope.scopeBucketId);
+    const root = await host.scopeRoots.resolveCompatibilityRoot(boundScope.projectId, boundScope.scopeBucketId, true);
     if (!root)
       throw new Error(`Scope ${boundScope.scopeBucketId} of project ${boundScope.projectId} has no usable checkout`);
     return root;

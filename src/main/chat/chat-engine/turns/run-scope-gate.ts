@@ -34,7 +34,7 @@ export class RunScopeGate {
       scopeBucketId,
     });
     try {
-      const root = await this.#scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId);
+      const root = await this.#scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId, true);
       return root ? { action: 'proceed', root } : park('This task is bound to a project that has no usable checkout.');
     } catch (error) {
       const category = healthCategory(error);
