@@ -3,6 +3,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { dropSecondClick } from '../ui/patterns/frame.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
+import { useKeys } from '../ui/use-keys.ts';
 
 /** A thick rule, a tile, a question, the answers. Its keys act while the card has the focus and nobody is typing. */
 export function CardFrame({
@@ -27,6 +28,7 @@ export function CardFrame({
   children: ReactNode;
 }) {
   const section = useRef<HTMLElement>(null);
+  const keys = useKeys();
   const workspace = useWorkspace();
   const { cardFocus } = workspace.navigation;
   const wanted = useStore(cardFocus);
@@ -77,6 +79,7 @@ export function CardFrame({
         <Mark name={mark} />
         <h3 title={title}>{title}</h3>
         <span className="push" />
+        {focus && (onKey || onConfirm) && <span className="fact reach">{keys('next-waiting')}, then a key</span>}
         {aside}
       </header>
       {children}

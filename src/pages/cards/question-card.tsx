@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { AgentQuestion, QuestionOption } from '../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -6,6 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { useLateSave } from './use-late-save.ts';
+import { optionsMeant, wordTakers } from './words-for-cards.ts';
 
 export function QuestionCard({
   card,
@@ -16,7 +17,8 @@ export function QuestionCard({
   thread: Thread;
   focus: boolean;
 }) {
-  const { waiting } = useWorkspace();
+  const workspace = useWorkspace();
+  const { waiting } = workspace;
   const [at, setAt] = useState(card.activeQuestionIndex);
   const [answers, setAnswers] = useState(() =>
     card.questions.map((question, index) =>
@@ -26,9 +28,22 @@ export function QuestionCard({
   const [busy, setBusy] = useState(false);
   const saver = useLateSave();
   const question = card.questions[at];
+  const options = question ? optionsOf(question) : [];
+  const takeWords = useEffectEvent((words: string): boolean => {
+    if (!question || busy) return false;
+    const meant = optionsMeant(words, options, question.multiple === true);
+    if (!meant.length && question.custom === false) return false;
+    const next = answers.with(at, meant.length ? meant : [words]);
+    setAnswers(next);
+    go(next);
+    return true;
+  });
+  useEffect(() => {
+    const takers = wordTakers(workspace).set(card.requestId, (words) => takeWords(words));
+    return () => void takers.delete(card.requestId);
+  }, [workspace, card.requestId]);
   if (!question) return null;
 
-  const options = optionsOf(question);
   const chosen = answers[at] ?? [];
   const own = chosen.find((answer) => !options.some((option) => option.label === answer)) ?? '';
   const last = at === card.questions.length - 1;
@@ -56,17 +71,17 @@ export function QuestionCard({
     setAnswers((all) => all.map((each, index) => (index === at ? next : each)));
     saver.later(() => save(next));
   };
-  const show = (index: number) => {
-    save(chosen, index);
+  const show = (index: number, next = answers) => {
+    save(next[at] ?? [], index);
     setAt(index);
   };
-  const go = () => {
-    if (!ready || busy) return;
-    if (!last) return show(at + 1);
+  function go(next = answers) {
+    if (!next[at]?.length || busy) return;
+    if (!last) return show(at + 1, next);
     saver.drop();
     setBusy(true);
-    void waiting.answer(thread, card.requestId, answers.map(given)).finally(() => setBusy(false));
-  };
+    void waiting.answer(thread, card.requestId, next.map(given)).finally(() => setBusy(false));
+  }
   const onKey = (key: string): boolean => {
     const option = /^[1-9]$/.test(key) ? options[Number(key) - 1] : undefined;
     if (option) choose(option.label);
@@ -82,7 +97,7 @@ export function QuestionCard({
       title={question.prompt}
       focus={focus}
       onKey={onKey}
-      aside={<span className="fact">{facts.join(', ')}</span>}
+      aside={facts.length > 0 && <span className="fact">{facts.join(', ')}</span>}
     >
       {question.description && <p className="why">{question.description}</p>}
       {options.length > 0 && (
@@ -129,7 +144,7 @@ export function QuestionCard({
         />
       )}
       <div className="answers">
-        <button type="button" className="primary" disabled={!ready || busy} onClick={go}>
+        <button type="button" className="primary" disabled={!ready || busy} onClick={() => go()}>
           {last ? 'Answer' : 'Next question'}
           <kbd>Enter</kbd>
         </button>

@@ -335,12 +335,13 @@ export class Workspace {
     return open && !HIDDEN_CONTAINER_PROJECT_IDS.includes(open) ? open : this.projects.list.get()?.[0]?.id;
   }
 
-  /** Goes to the thread that has waited longest, or to the next one after the open thread. */
+  /** Goes to the card below which somebody writes, then to the thread that has waited longest, or the next one after the open thread. */
   nextWaiting(): void {
     const waiting = waitingThreads(this.threads.all.get(), this.waiting.cards.get());
     if (!waiting.length) return;
     const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
-    const next = waiting[(open + 1) % waiting.length];
+    const isPast = !asks(waiting[open]) || document.activeElement?.closest('.card');
+    const next = waiting[isPast ? (open + 1) % waiting.length : open];
     if (!next) return;
     if (asks(next)) this.navigation.openWaiting(next.id);
     else this.navigation.openThread(next.id);

@@ -1,0 +1,32 @@
+import type { QuestionOption } from '../../lib/types/agent-message.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { EMPTY_DRAFT } from '../state/drafts.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import type { Workspace } from '../state/workspace.ts';
+
+/** By card on the screen: gives it words for its answer, and says whether it takes them. Cards for secrets and sign-ins never stand here. */
+export const wordTakers = perWorkspace(() => new Map<string, (words: string) => boolean>());
+
+/** What is written below a question answers it. False when it is a message like any other. */
+export function answerByComposer(workspace: Workspace, thread: Thread): boolean {
+  const { drafts, waiting } = workspace;
+  const { text, files, comments, answers, replaces } = drafts.of(thread).get();
+  if (!text.trim() || files.length || comments?.length || answers || replaces) return false;
+  const takers = wordTakers(workspace);
+  const isTaken = waiting.cards
+    .get()
+    .get(thread.id)
+    ?.some(({ id }) => takers.get(id)?.(text.trim()));
+  if (isTaken) drafts.change(thread, EMPTY_DRAFT);
+  return isTaken === true;
+}
+
+/** The options that are meant, by their words or by their numbers on the card. */
+export function optionsMeant(words: string, options: readonly QuestionOption[], isMultiple: boolean): string[] {
+  const plain = (text: string) => text.toLowerCase().replace(/\(recommended\)|[^\p{L}\p{N}]/gu, '');
+  const said = plain(words) && options.find(({ label }) => label === words || plain(label) === plain(words));
+  if (said) return [said.label];
+  const numbers = /^\d+[.)]?(?:(?:\s*,\s*|\s+)\d+[.)]?)*$/.test(words) ? (words.match(/\d+/g) ?? []) : [];
+  const meant = numbers.flatMap((number) => options[Number(number) - 1]?.label ?? []);
+  return meant.length === numbers.length && (isMultiple || meant.length === 1) ? [...new Set(meant)] : [];
+}
