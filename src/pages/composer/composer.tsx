@@ -2,6 +2,8 @@ import { Paperclip } from 'lucide-react';
 import { memo, useEffect, useImperativeHandle, useRef } from 'react';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { answerByComposer } from '../cards/words-for-cards.ts';
+import { KeptChanges } from '../changes/kept-changes.tsx';
 import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
@@ -91,7 +93,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
 
   const send = () => {
     if (spoken) spoken.stop?.();
-    else if (!locked) void outbox.send(thread);
+    else if (!locked && !answerByComposer(workspace, thread)) void outbox.send(thread);
   };
   const without = (file: DraftFile) => draft.files.filter((each) => each !== file);
 
@@ -179,7 +181,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
 
 /** What becomes of the message beside being sent: it answers one, or takes the place of one. */
 function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
-  const { drafts } = useWorkspace();
+  const { drafts, open: opened } = useWorkspace();
+  const open = useStore(opened);
   return (
     <>
       {draft.replaces && (
@@ -196,6 +199,9 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
             Cancel
           </button>
         </p>
+      )}
+      {draft.replaces && open?.threadId === thread.id && (
+        <KeptChanges changes={open.changes} messageId={draft.replaces} />
       )}
       {draft.answers && (
         <p className="fact replaces">
