@@ -97,6 +97,8 @@ export interface Command {
   where?: string;
   /** Other words that people look for. */
   also?: string;
+  /** It moves or changes the open thread at once: Enter runs it only once the reader has gone to it. */
+  byHand?: boolean;
   /** Such as `Mod Shift D`, where `Mod` is Ctrl, or Command on a Mac. */
   keys?: string;
   /** Its keys also work while a dialog waits for an answer: what lies behind the dialog stays as it is. */

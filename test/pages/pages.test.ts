@@ -541,11 +541,9 @@ describe('cards', () => {
       ['atlas-web', 'table', 'card-table', 0, ['By column'], undefined],
     ]);
     await open(page, 'Make the invoice');
-    await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).click();
-    await page
-      .getByRole('main')
-      .getByRole('button', { name: /^Answer/ })
-      .click();
+    await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
+    await message(page).pressSequentially('between cells');
+    await page.keyboard.press('Enter');
     await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([
       ['atlas-web', 'table', 'card-table', [['Between cells']]],
     ]);
@@ -631,4 +629,10 @@ test('the palette finds commands and threads, and settings change the page at on
   await page.keyboard.type('tls');
   await page.keyboard.press('Enter');
   await soon(() => message(page).inputValue()).toContain('Read through the TLS session cache');
+  // What would take the open thread away waits until it is chosen.
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('archive');
+  await page.getByRole('option', { name: /^This thread: Archive/ }).waitFor();
+  await page.keyboard.press('Enter');
+  expect(await callsOf(page, 'archive:set')).toEqual([]);
 });

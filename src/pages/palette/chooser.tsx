@@ -13,6 +13,8 @@ export interface Hit {
   excerpt?: string;
   mark?: MarkName;
   keys?: string;
+  /** Not taken by an Enter that was meant for something else. */
+  byHand?: boolean;
   run: () => void;
 }
 
@@ -29,10 +31,10 @@ interface Props {
 
 /** One field in front of everything, and what fits to it below. */
 export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onClose }: Props) {
-  const [at, setAt] = useState(0);
+  const [at, setAt] = useState<number | null>(null);
   const list = useRef<HTMLUListElement>(null);
   const cameFrom = useRef(document.activeElement);
-  const chosen = Math.min(at, hits.length - 1);
+  const chosen = at === null ? hits.findIndex(({ byHand }) => !byHand) : Math.min(at, hits.length - 1);
 
   useEffect(() => {
     list.current?.querySelector('[aria-selected]')?.scrollIntoView({ block: 'nearest' });
@@ -52,7 +54,7 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
   const onKeyDown = (event: KeyboardEvent) => {
     const next = {
       ArrowDown: (chosen + 1) % hits.length,
-      ArrowUp: (chosen - 1 + hits.length) % hits.length,
+      ArrowUp: (Math.max(chosen, 0) - 1 + hits.length) % hits.length,
       PageDown: hits.length - 1,
       PageUp: 0,
     }[event.key];
@@ -79,7 +81,7 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
             value={query}
             onChange={(event) => {
               onQuery(event.target.value);
-              setAt(0);
+              setAt(null);
             }}
             onKeyDown={onKeyDown}
             placeholder={placeholder}

@@ -58,6 +58,7 @@ function useHits(query: string, others: readonly Hit[]): Hit[] {
         title: command.title,
         run: () => command.run(workspace),
         ...(command.where && { where: command.where }),
+        ...(command.byHand && { byHand: true }),
         ...(command.id && { keys: keys(command.id) }),
       }));
     const titled = [...all.values()]

@@ -73,6 +73,8 @@ function ofThread(workspace: Workspace, thread: Thread): Command[] {
     ...command,
     title: `This thread: ${command.title}`,
     where: thread.title,
+    // The others ask before they change anything.
+    byHand: !/^Rename$|…$/.test(command.title),
   }));
 }
 
