@@ -20,6 +20,7 @@ import { ProjectManager } from '../projects/project-manager.ts';
 import { ScopeManager } from '../threads/scope-manager.ts';
 import { ThreadBranchSettler } from '../threads/thread-branch-settler.ts';
 import { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
+import { DeletionNotes } from '../threads/deletion-notes.ts';
 import { ThreadDeletionCoordinator } from '../threads/thread-deletion-coordinator.ts';
 import { ThreadManager } from '../threads/thread-manager.ts';
 import { RepositoryService } from '../git/repository-service.ts';
@@ -50,6 +51,7 @@ import { ResourcePressureSampler } from '../system/resource-pressure.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { type ActiveThreadProject, getActiveThreadProjects } from './active-threads.ts';
+import { eraseFolder } from '../workspaces/project-deletion.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { createAgentProcesses } from './services/agent-processes.ts';
@@ -66,6 +68,7 @@ import {
 import { addLateServices } from './services/late-services.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createProjectDeletion } from './services/project-deletion-services.ts';
+import { UnfinishedDeletions } from './unfinished-deletions.ts';
 import { createRecordServices } from './services/record-services.ts';
 import type { PostPaintBoot } from './post-paint-boot.ts';
 import { createScopeServices } from './services/scope-services.ts';
@@ -195,7 +198,9 @@ export function createServices({
   pipeline.add('services', 'thread drafts', () => threadManager.flushDraftWrites());
   const threadCreation = new ThreadCreationCoordinator(Logger);
   pipeline.add('services', 'new threads', () => threadCreation.settled());
-  const threadDeletion = new ThreadDeletionCoordinator(Logger);
+  const deletionNotes = new DeletionNotes(root);
+  pipeline.add('before', 'notes of deletions', () => deletionNotes.keepForNextStart());
+  const threadDeletion = new ThreadDeletionCoordinator(Logger, deletionNotes);
   pipeline.add('before', 'threads being deleted', () => threadDeletion.settled());
 
   const { projectFilesService } = createFileServices({
@@ -282,6 +287,7 @@ export function createServices({
   const { projectDeletion, reclaimer } = createProjectDeletion({
     shell,
     root,
+    notes: deletionNotes,
     database,
     backgroundIo,
     projectManager,
@@ -291,6 +297,33 @@ export function createServices({
     hooks,
     featuresInstalled: features.installed,
     pipeline,
+  });
+  const unfinishedDeletions = new UnfinishedDeletions({
+    notes: deletionNotes,
+    database,
+    instances,
+    projectManager,
+    threadManager,
+    threadDeletion,
+    projectDeletion,
+    onKept(kind, id) {
+      for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'archive:changed', kind, id, false);
+    },
+    confirmFolder: async (name, path) => {
+      const parent = state.mainWindow;
+      const answer = await shell.dialogs.showMessage({
+        type: 'question',
+        title: APP_NAME,
+        message: `Delete the folder of “${name}” too?`,
+        detail: `The project is deleted, but ${APP_NAME} ended before its folder was. Something new may lie in it by now:\n${path}`,
+        buttons: ['Delete the folder', 'Keep it'],
+        defaultId: 1,
+        cancelId: 1,
+        ...(parent && { parent }),
+      });
+      return answer === 0;
+    },
+    eraseFolder: (path) => eraseFolder({ backgroundIo, configRoot: root, projectManager }, path),
   });
   startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, validator });
 
@@ -395,6 +428,7 @@ export function createServices({
     instances,
     instanceServices,
     recovery,
+    unfinishedDeletions,
     providerConnection,
     harnessStores,
     chatEngine,
@@ -503,6 +537,7 @@ export function createServices({
         trackStartupStep('database:init', () => database.init()).then(() => startupTelemetry.mark('database:ready')),
       ]);
       await projectManager.ensureInboxProject();
+      await unfinishedDeletions.hide();
       recovery.noteWorkLeftBehind();
     },
   };

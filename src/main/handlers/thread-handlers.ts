@@ -80,18 +80,21 @@ export function registerThreadHandlers(context: ThreadHandlerContext): void {
 }
 
 function registerLifeHandlers(context: ThreadHandlerContext): void {
-  const { ipc, threadManager, threadDeletion, threadBroadcast, cancelThreadFollowUps } = context;
+  const { ipc, threadManager, threadCreation, threadDeletion, threadBroadcast, cancelThreadFollowUps } = context;
 
   ipc.handle('thread:create', (_event, value) => createThread(context, validateCreateThreadInput(value)));
 
-  // Answers before the work starts; windows hear how it went.
-  ipc.handle('thread:delete', (_event, ...args) => {
+  // Answers before the work is done; windows hear how it went.
+  ipc.handle('thread:delete', async (_event, ...args) => {
     const [projectId, threadId] = threadIds(...args);
     cancelThreadFollowUps(threadId);
-    threadDeletion.begin(
+    await threadDeletion.begin(
       projectId,
       threadId,
-      () => threadManager.deleteThread(projectId, threadId),
+      async () => {
+        await threadCreation.awaitReady(threadId);
+        await threadManager.deleteThread(projectId, threadId);
+      },
       async () => {
         const gone = { projectId, id: threadId };
         const thread = await threadManager.getThreadViaWorker(projectId, threadId);
@@ -107,6 +110,8 @@ function registerLifeHandlers(context: ThreadHandlerContext): void {
         }
       },
     );
+    // The news of a thread that is just being made would show it again.
+    await threadCreation.awaitReady(threadId);
   });
 }
 

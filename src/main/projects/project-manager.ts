@@ -13,6 +13,7 @@ import {
 import type { CreateProjectInput, Project, UpdateProjectInput } from '../../lib/types/project.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
+import { canonicalPath, isInside } from '../base/contained-path.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from './project-icon-files.ts';
 import { ensureProjectScratchSpace } from './project-scratch-space.ts';
@@ -92,6 +93,15 @@ export class ProjectManager {
       if (project.path === canonical || (await realpath(project.path).catch(() => null)) === canonical) return project;
     }
     return null;
+  }
+
+  /** Whose files lie in this folder or below, archived ones too. */
+  async listProjectsIn(folder: string): Promise<Project[]> {
+    const root = await canonicalPath(folder);
+    const found: Project[] = [];
+    for (const project of this.#repo.listLocal())
+      if (isInside(root, await canonicalPath(project.path).catch(() => project.path))) found.push(project);
+    return found;
   }
 
   /** The home of standalone chats. */

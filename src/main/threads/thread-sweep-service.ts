@@ -109,8 +109,10 @@ export class ThreadSweepService {
     }
     if (thread) return this.deleteThreadOrder(projectId, deletionOrder(threads, thread));
     if (await repo.getViaWorker(threadId)) throw new Error(`Thread not found in project ${projectId}: ${threadId}`);
-    // Gone already: a window that still shows it hears of it again.
-    await onDeleted([{ projectId, id: threadId }]);
+    // Its rows are gone already: what followed them may have been cut short.
+    const gone = [{ projectId, id: threadId }];
+    await this.removeThreadDiskArtifacts(gone);
+    await onDeleted(gone);
   }
 
   async deleteThreadOrder(projectId: string, order: readonly Thread[], project?: Project): Promise<void> {
@@ -165,7 +167,7 @@ export class ThreadSweepService {
   }
 
   /** A folder that can't be removed now is reclaimed by a later start. */
-  async removeThreadDiskArtifacts(threads: readonly Thread[], project?: Project): Promise<void> {
+  async removeThreadDiskArtifacts(threads: readonly RemovedThread[], project?: Project): Promise<void> {
     for (const thread of threads) {
       const owner = project ?? (await this.#deps.projects.getViaWorker(thread.projectId));
       for (const path of threadOwnedPaths(this.#deps.configRoot, thread, owner)) {

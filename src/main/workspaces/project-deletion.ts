@@ -16,6 +16,7 @@ export interface ProjectDeletionServices {
   projectManager: {
     getProject(projectId: string): Promise<Project | undefined>;
     deleteProject(projectId: string): void;
+    listProjectsIn(folder: string): Promise<Project[]>;
   };
   scopeManager: { getBoard(projectId: string): ScopeBoard; forgetProject(projectId: string): void };
   threadManager: {
@@ -31,6 +32,10 @@ export interface ProjectDeletionServices {
   onFreedSpace: () => void;
   log?: Log;
 }
+
+type FolderErasure = Pick<ProjectDeletionServices, 'backgroundIo' | 'configRoot' | 'log'> & {
+  projectManager: Pick<ProjectDeletionServices['projectManager'], 'listProjectsIn'>;
+};
 
 /** Refuses folders whose loss would take more than one project: the home folder, its parents, the app's own data. */
 export async function assertErasableProjectFolder(target: string, configRoot: string, home = homedir()): Promise<void> {
@@ -48,7 +53,7 @@ export async function assertErasableProjectFolder(target: string, configRoot: st
 
 /**
  * Removes everything the app holds for a project. Each step tolerates work already done,
- * so asking again completes a deletion that a crash interrupted.
+ * so the next start completes a deletion that a crash interrupted.
  */
 export async function deleteProjectCascade(
   services: ProjectDeletionServices,
@@ -110,14 +115,27 @@ export async function purgeTrees(
   }
 }
 
-async function eraseProjectFolder(
-  { backgroundIo, configRoot, log }: ProjectDeletionServices,
-  project: Project | undefined,
-): Promise<void> {
+async function eraseProjectFolder(services: FolderErasure, project: Project | undefined): Promise<void> {
   if (project?.source !== 'local' || !isAbsolute(project.path))
     throw new Error('This project has no local folder on disk to delete');
-  const target = resolve(project.path);
+  await eraseFolder(services, project.path, project.id);
+}
+
+/** Refuses a folder in which other projects lie, archived ones too. */
+export async function eraseFolder(
+  { backgroundIo, configRoot, projectManager, log }: FolderErasure,
+  path: string,
+  projectId?: string,
+): Promise<void> {
+  const target = resolve(path);
   await assertErasableProjectFolder(target, configRoot);
+  const others = (await projectManager.listProjectsIn(target)).filter(({ id }) => id !== projectId);
+  if (others.length > 0) {
+    const names = others.map(({ name }) => `“${name}”`).join(', ');
+    throw new Error(
+      `The folder can't be deleted: other projects lie in it (${names}). Delete those first, or keep the folder.`,
+    );
+  }
   if ((await purgeTrees(backgroundIo, [target], true, log)).length > 0)
     throw new Error('The project folder could not be deleted');
 }

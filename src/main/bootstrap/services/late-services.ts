@@ -22,6 +22,7 @@ import type { InstanceServices } from './instance-services.ts';
 import type { PostPaintBoot } from '../post-paint-boot.ts';
 import type { ScopeServices } from './scope-services.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
+import type { UnfinishedDeletions } from '../unfinished-deletions.ts';
 import { startupTelemetry } from '../startup-telemetry.ts';
 import type { UsageServices } from './usage-services.ts';
 
@@ -34,6 +35,7 @@ interface LateServices {
   instances: InstanceRegistry;
   instanceServices: InstanceServices;
   recovery: ConversationRecovery;
+  unfinishedDeletions: UnfinishedDeletions;
   providerConnection: ProviderConnectionService;
   harnessStores: HarnessStores;
   chatEngine: ChatEngine;
@@ -57,6 +59,7 @@ export function addLateServices(
     instances,
     instanceServices,
     recovery,
+    unfinishedDeletions,
     providerConnection,
     harnessStores,
     chatEngine,
@@ -71,7 +74,10 @@ export function addLateServices(
   boot.add('foundations', 'prices of models', () => usage.modelPricing.start());
   boot.add('upkeep', 'installed editors', () => editorService.warmUp());
   boot.add('services', 'other instances', () => instanceServices.start());
-  boot.add('services', 'interrupted conversations', () => recovery.start());
+  boot.add('services', 'interrupted conversations', async () => {
+    await unfinishedDeletions.finish();
+    await recovery.start();
+  });
   boot.add('services', 'installed agents', () => {
     startupTelemetry.mark('provider:warmup');
     // Pages show each as it is found, so nothing waits for the last one.

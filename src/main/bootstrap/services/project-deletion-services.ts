@@ -5,6 +5,7 @@ import type { CoreHooks } from '../../core/hooks.ts';
 import type { Database } from '../../database/database.ts';
 import type { ProjectFilesService } from '../../editor/project-files-service.ts';
 import type { ProjectManager } from '../../projects/project-manager.ts';
+import type { DeletionNotes } from '../../threads/deletion-notes.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { broadcastDeletionProgress } from '../../handlers/project-handlers.ts';
@@ -17,6 +18,7 @@ import type { ShutdownPipeline } from '../shutdown.ts';
 interface ProjectDeletionOptions {
   shell: Pick<Shell, 'windows'>;
   root: string;
+  notes: DeletionNotes;
   database: Database;
   backgroundIo: BackgroundIo;
   projectManager: ProjectManager;
@@ -32,6 +34,7 @@ interface ProjectDeletionOptions {
 export function createProjectDeletion({
   shell,
   root,
+  notes,
   database,
   backgroundIo,
   projectManager,
@@ -67,7 +70,7 @@ export function createProjectDeletion({
       report({ projectId, status: 'failed', error: errorText(error) });
       throw error;
     }
-  });
+  }, notes);
   pipeline.add('services', 'space reclaimer', () => reclaimer.stop());
   return { projectDeletion, reclaimer };
 }

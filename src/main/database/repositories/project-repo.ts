@@ -94,6 +94,11 @@ export class ProjectRepo {
     return (await this.#read<{ id: string }>('SELECT id FROM projects')).map((row) => row.id);
   }
 
+  /** Those with a folder on this machine, archived ones too. */
+  listLocal(): Project[] {
+    return this.#database.all<ProjectRow>(`${SELECT_SQL} WHERE source = 'local' AND path <> ''`).map(rowToProject);
+  }
+
   /** An archived project still owns its folder. */
   findByPath(path: string): Project | undefined {
     return this.#first(`${SELECT_SQL} WHERE path = ? ORDER BY created_at LIMIT 1`, path);

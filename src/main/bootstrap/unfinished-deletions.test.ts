@@ -1,0 +1,95 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testDatabase } from '../database/test-database.ts';
+import { ALONE } from '../instances/test-instances.ts';
+import { ProjectManager } from '../projects/project-manager.ts';
+import { DeletionNotes } from '../threads/deletion-notes.ts';
+import { ScopeManager } from '../threads/scope-manager.ts';
+import { UNFOLLOWED } from '../threads/test-threads.ts';
+import { ThreadDeletionCoordinator } from '../threads/thread-deletion-coordinator.ts';
+import { ThreadManager } from '../threads/thread-manager.ts';
+import { deleteProjectCascade } from '../workspaces/project-deletion.ts';
+import { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
+import { UnfinishedDeletions } from './unfinished-deletions.ts';
+
+const log = { dev: () => {}, info: () => {}, error: () => {} };
+
+test('what was being deleted when the app died is hidden from the start and then goes, a folder only when its user agrees', async () => {
+  const configRoot = mkdtempSync(join(tmpdir(), 'deletions-'));
+  using database = await testDatabase();
+  const projectManager = new ProjectManager(database, { configRoot, backgroundIo: async () => null as never });
+  const threadManager = new ThreadManager(database, { ...UNFOLLOWED, configRoot, log });
+  const folder = (name: string): string => {
+    mkdirSync(join(configRoot, 'projects-gh', name), { recursive: true });
+    return join(configRoot, 'projects-gh', name);
+  };
+  const [kept, gone, again] = [
+    await projectManager.createProject({ name: 'Kept', path: folder('kept') }),
+    await projectManager.createProject({ name: 'Gone', path: folder('gone') }),
+    await projectManager.createProject({ name: 'Again', path: folder('again') }),
+  ];
+  for (const [id, projectId] of [
+    ['stays', kept.id],
+    ['leaves', kept.id],
+    ['with it', gone.id],
+  ] as const)
+    await threadManager.createThread({ id, projectId, providerId: 'x', title: id });
+  await threadManager.setStatus(kept.id, 'leaves', 'executing');
+
+  const notes = new DeletionNotes(configRoot, log);
+  await notes.write({ kind: 'thread', id: 'leaves', projectId: kept.id });
+  await notes.write({ kind: 'project', id: gone.id, deleteFolder: true });
+  await notes.write({ kind: 'project', id: again.id, deleteFolder: true });
+  const { pid } = spawnSync('true');
+  for (const name of readdirSync(join(configRoot, 'deletions'))) {
+    const path = join(configRoot, 'deletions', name);
+    writeFileSync(path, readFileSync(path, 'utf8').replace(String(process.pid), String(pid)));
+  }
+
+  const asked: string[] = [];
+  const unfinished = new UnfinishedDeletions({
+    notes,
+    database,
+    instances: ALONE,
+    projectManager,
+    threadManager,
+    threadDeletion: new ThreadDeletionCoordinator(log, notes),
+    projectDeletion: new ProjectDeletionQueue(
+      (job) =>
+        deleteProjectCascade(
+          {
+            configRoot,
+            backgroundIo: async () => ({ removed: [], failed: [] }) as never,
+            projectManager,
+            threadManager,
+            scopeManager: new ScopeManager(database, log),
+            projectFilesService: { disposeProject() {} },
+            onDeleting: async () => {},
+            onDeleted: async () => {},
+            onFreedSpace() {},
+          },
+          job,
+          () => {},
+        ),
+      notes,
+    ),
+    onKept: () => {},
+    confirmFolder: async (name) => asked.push(name) > 0 && name === 'Gone',
+    eraseFolder: async (path) => rmSync(path, { recursive: true }),
+  });
+  await unfinished.hide();
+  expect(projectManager.listProjects().map(({ name }) => name)).toEqual(['Kept']);
+  expect((await threadManager.listThreads(kept.id)).map(({ id }) => id)).toEqual(['stays']);
+  expect(threadManager.findThread('leaves')?.status).toBe('interrupted');
+
+  await unfinished.finish();
+  await vi.waitFor(() => expect(readdirSync(join(configRoot, 'deletions'))).toEqual([]));
+  expect(database.all('SELECT id FROM threads')).toEqual([{ id: 'stays' }]);
+  expect(database.all("SELECT name FROM projects WHERE source = 'local' AND hidden = 0")).toEqual([{ name: 'Kept' }]);
+  expect(asked.toSorted()).toEqual(['Again', 'Gone']);
+  expect([gone, again].map(({ path }) => existsSync(path))).toEqual([false, true]);
+  rmSync(configRoot, { recursive: true });
+});

@@ -1,0 +1,108 @@
+import { isFolder } from '../base/stored-files.ts';
+import { Logger } from '../base/logger.ts';
+import type { Database } from '../database/database.ts';
+import { archiveStatements } from '../database/repositories/history-repo.ts';
+import type { InstanceRegistry } from '../instances/instance-registry.ts';
+import type { ProjectManager } from '../projects/project-manager.ts';
+import type { Deletion, DeletionNotes } from '../threads/deletion-notes.ts';
+import type { ThreadDeletionCoordinator } from '../threads/thread-deletion-coordinator.ts';
+import type { ThreadManager } from '../threads/thread-manager.ts';
+import type { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
+
+interface UnfinishedDeletionOptions {
+  notes: DeletionNotes;
+  database: Pick<Database, 'transactionViaWorker'>;
+  instances: Pick<InstanceRegistry, 'isRunOwnerAlive'>;
+  projectManager: ProjectManager;
+  threadManager: ThreadManager;
+  threadDeletion: ThreadDeletionCoordinator;
+  projectDeletion: ProjectDeletionQueue;
+  /** Tells the pages that it is back. */
+  onKept: (kind: 'thread' | 'project', id: string) => void;
+  /** Something new may lie in the folder by now. */
+  confirmFolder: (name: string, path: string) => Promise<boolean>;
+  eraseFolder: (path: string) => Promise<void>;
+}
+
+const AT_WORK = "('planning','executing','awaiting_approval','working-paused')";
+
+/** Finishes what an earlier process was deleting when it ended. */
+export class UnfinishedDeletions {
+  readonly #with: UnfinishedDeletionOptions;
+  #left: Deletion[] = [];
+
+  constructor(options: UnfinishedDeletionOptions) {
+    this.#with = options;
+  }
+
+  /** Before anybody reads the lists: none of it is shown or goes on working once more. */
+  async hide(): Promise<void> {
+    const { notes, database, instances, threadManager } = this.#with;
+    this.#left = await notes.leftBehind((pid) => pid !== process.pid && instances.isRunOwnerAlive(pid));
+    const statements = this.#left.flatMap(({ kind, id }) =>
+      kind === 'folder' || (kind === 'thread' && !threadManager.findThread(id))
+        ? []
+        : [
+            ...archiveStatements(kind, id, true),
+            {
+              sql: `UPDATE threads SET status = 'interrupted'
+                WHERE ? IN (id, project_id, coordinator_thread_id, assistant_task_id) AND status IN ${AT_WORK}`,
+              params: [id],
+            },
+          ],
+    );
+    if (statements.length > 0) await database.transactionViaWorker(statements);
+  }
+
+  /** Once the threads are gone; projects take longer, and folders wait for an answer. */
+  async finish(): Promise<void> {
+    const { threadManager, threadDeletion } = this.#with;
+    for (const deletion of this.#left) {
+      if (deletion.kind === 'thread') {
+        const { projectId, id } = deletion;
+        await threadDeletion.begin(
+          projectId,
+          id,
+          () => threadManager.deleteThread(projectId, id),
+          () => this.#keep('thread', id),
+        );
+      } else {
+        const work = deletion.kind === 'project' ? this.#finishProject(deletion) : this.#askAboutFolder(deletion);
+        work.catch((error: unknown) => Logger.error('A deletion could not be finished', { id: deletion.id }, error));
+      }
+    }
+    this.#left = [];
+    await threadDeletion.settled();
+  }
+
+  async #finishProject({ id, deleteFolder }: Deletion & { kind: 'project' }): Promise<void> {
+    const { notes, projectManager, projectDeletion } = this.#with;
+    const project = await projectManager.getProject(id);
+    const folder: Deletion | undefined =
+      deleteFolder && project?.source === 'local' && project.path
+        ? { kind: 'folder', id, path: project.path, name: project.name }
+        : undefined;
+    if (folder) await notes.write(folder);
+    try {
+      await projectDeletion.enqueue({ projectId: id });
+    } catch (error) {
+      if (folder) await notes.remove(folder);
+      await this.#keep('project', id);
+      throw error;
+    }
+    if (folder) await this.#askAboutFolder(folder);
+  }
+
+  async #askAboutFolder(folder: Deletion & { kind: 'folder' }): Promise<void> {
+    const { notes, projectManager, confirmFolder, eraseFolder } = this.#with;
+    const { path, name } = folder;
+    const isLeft = (await isFolder(path)) && (await projectManager.listProjectsIn(path)).length === 0;
+    if (isLeft && (await confirmFolder(name, path))) await eraseFolder(path);
+    await notes.remove(folder);
+  }
+
+  async #keep(kind: 'thread' | 'project', id: string): Promise<void> {
+    await this.#with.database.transactionViaWorker(archiveStatements(kind, id, false));
+    this.#with.onKept(kind, id);
+  }
+}
