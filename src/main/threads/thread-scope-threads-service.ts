@@ -39,8 +39,12 @@ export class ThreadScopeThreadsService {
     this.#deps = deps;
   }
 
-  async scopeOwnedThreads(projectId: string, bucketId: string): Promise<Thread[]> {
-    const threads = await this.#deps.repo.listByProjectViaWorker(projectId);
+  async scopeOwnedThreads(
+    projectId: string,
+    bucketId: string,
+    options?: { includeArchived: boolean },
+  ): Promise<Thread[]> {
+    const threads = await this.#deps.repo.listByProjectViaWorker(projectId, options);
     return threads.filter((thread) => (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === bucketId);
   }
 

@@ -10,13 +10,18 @@ export interface ScopeThreadFolders {
   scopes: { getBoard(projectId: string): ScopeBoard };
   scopeRoots: ThreadScopeRootProvider;
   threads: {
-    scopeOwnedThreads(projectId: string, scopeBucketId: string): Promise<Thread[]>;
+    scopeOwnedThreads(
+      projectId: string,
+      scopeBucketId: string,
+      options: { includeArchived: boolean },
+    ): Promise<Thread[]>;
     updateThread(projectId: string, threadId: string, patch: { workingDirectory: string }): Promise<unknown>;
   };
 }
 
 /**
- * A scope got another folder, or is gone: the folder on its threads' rows follows, for everyone who reads it there.
+ * A scope got another folder, or is gone: the folder on its threads' rows follows, for everyone who reads it there,
+ * and for archived threads, which may come back.
  * Threads of a scope that is gone are in the Default scope by now.
  */
 export async function moveThreadFolders(
@@ -28,7 +33,8 @@ export async function moveThreadFolders(
   const root = await scopeRoots.resolveCompatibilityRoot(projectId, owner);
   if (root === null) return;
   const checkouts = dirname(getScopeRootPath(projectId, 'any'));
-  for (const { id, workingDirectory, boundScope } of await threads.scopeOwnedThreads(projectId, owner)) {
+  const owned = await threads.scopeOwnedThreads(projectId, owner, { includeArchived: true });
+  for (const { id, workingDirectory, boundScope } of owned) {
     if (boundScope || workingDirectory === root || (isGone && !isInside(checkouts, workingDirectory))) continue;
     await threads.updateThread(projectId, id, { workingDirectory: root });
   }
