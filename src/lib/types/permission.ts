@@ -49,6 +49,8 @@ export interface PermissionPolicyOptions {
 export interface PolicyFiles {
   /** The path behind links and a leading "~"; nothing when there is no such file. */
   realPath(path: string): string | undefined;
+  /** The text of a small file; nothing when it can't be read. */
+  read(path: string): string | undefined;
   /** A link's target could lie anywhere. */
   isLink(path: string): boolean;
   /** Whether git, run in the folder, may work in another one. */

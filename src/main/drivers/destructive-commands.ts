@@ -1,6 +1,7 @@
-import { shellSegments } from '../../lib/commands/shell-segments.ts';
+import { type ShellSegment, shellSegments } from '../../lib/commands/shell-segments.ts';
 import { stepEffect } from '../../lib/commands/shell-steps.ts';
 import { commandName } from '../../lib/commands/shell-targets.ts';
+import { withOwnValues } from './own-values.ts';
 
 /** The rest of one simple command; bounded, for agents write commands of any length. */
 const REST = String.raw`[^;&|\n]{0,1000}?`;
@@ -53,6 +54,11 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   `\\brsync\\s${REST}--del`,
   `\\b(?:docker|podman|docker-compose)\\s${REST}(?:\\bprune\\b|\\bvolume\\s+rm\\b|\\bdown\\s${REST}(?:(?<=\\s)-v\\b|--volumes))`,
   String.raw`\b(?:kubectl\s+delete|helm\s+uninstall|(?:terraform|tofu|pulumi)\s+destroy|gh\s+repo\s+delete|npm\s+unpublish)\b`,
+  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|gh)(?:\\s+[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset)(?![\\w])`,
+  String.raw`\b(?:curl|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:-X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
+  String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
+  // Decoded only while it runs.
+  String.raw`(?:\beval|\b(?:${SHELL})\s+-\w*c)\s+["']?(?:\$\(|${'`'})[^)${'`'}\n]{0,1000}\b(?:base64|xxd|openssl)\b`,
   String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdropdb\s|\bmigrate\s+reset\b|\bdb:(?:drop|reset)\b|\bflush(?:all|db)\b`,
   String.raw`\b(?:rmtree|rmSync|unlinkSync|rmdirSync|remove_tree|FileUtils\.rm\w*|File\.delete|os\.(?:remove|unlink|removedirs)|fs(?:\.promises)?\.(?:rm|unlink))\b`,
   String.raw`\b(?:remove-item|format-volume)\b|${START}(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)|${START}(?:del|erase)\s|${START}format\s+[a-z]:`,
@@ -63,7 +69,39 @@ const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 const REMOVING_CALL =
   /(?<![\w/-])unlink(?![\w./-])|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
 
-export function isDestructiveCommand(command: string): boolean {
+const DATABASE_PROGRAM =
+  /^(?:.*\/)?(?:psql|mysql|mariadb|sqlite3?|sqlcmd|duckdb|mongosh?|redis-cli|clickhouse(?:-client)?|cockroach|bq)$/;
+/** Data that a statement takes away or overwrites in every row. */
+const REMOVING_STATEMENT =
+  /\bdelete\s+from\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
+
+/** It only tells where a program lies. */
+const LOOKUP =
+  /^\s*(?:which|command\s+-v|type\s+-[pP]|(?:npm|pnpm|yarn)\s+(?:bin|root|prefix)|(?:pyenv|rbenv|asdf|mise)\s+which|xcrun\s+-f)\s/;
+const SUBSTITUTION = /\$\(([^()]{0,1000})\)|`([^`]{0,1000})`/g;
+/** Stands for a substitution that may give any name. */
+const UNKNOWN_NAME = '\u0001';
+const BEFORE_COMMAND = new Set([
+  'then',
+  'do',
+  'else',
+  'if',
+  'while',
+  'until',
+  '!',
+  '{',
+  '(',
+  'time',
+  'sudo',
+  'env',
+  'exec',
+  'command',
+  'nohup',
+  'xargs',
+]);
+
+export function isDestructiveCommand(written: string): boolean {
+  const command = withOwnValues(written, [['IFS', ' ']]);
   const segments = shellSegments(command, { posix: true }) ?? [];
   const steps = segments.map(({ tokens }) => ({
     name: commandName(tokens),
@@ -71,8 +109,9 @@ export function isDestructiveCommand(command: string): boolean {
   }));
   // Quotes and escapes inside a name hide it from the patterns.
   if (steps.some(({ name, kind }) => kind === 'cleans' || (kind === 'removes' && name !== 'rmdir'))) return true;
+  if (hasUnknownName(command)) return true;
   // What a search looks for is no command.
-  const isSearch = steps.some(({ name }) => name.endsWith('grep')) && steps.every(({ kind }) => kind === 'reads');
+  const isSearch = segments.some(searches) && steps.every(({ kind }, at) => kind === 'reads' || searches(segments[at]));
   if (isSearch && !/[$<=]\(|[`>]/.test(command)) return false;
   // The text of a here document is only data for a command that writes it to a file.
   const isData =
@@ -82,9 +121,35 @@ export function isDestructiveCommand(command: string): boolean {
     steps.every(({ kind }) => kind === 'reads' || kind === 'writes' || kind === 'enters');
   const text = isData ? segments.map((segment) => segment.text).join('\n') : command;
   if (RUNS_LANGUAGE.test(text) && REMOVING_CALL.test(text)) return true;
+  if (
+    segments.some(({ tokens }) => tokens.some((token) => DATABASE_PROGRAM.test(token))) &&
+    REMOVING_STATEMENT.test(text)
+  )
+    return true;
   // Behind a wrapper, too, quotes may hide a name.
   const unquoted = /["'\\]/.test(text)
     ? segments.map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' ')).join('\n')
     : '';
   return DESTRUCTIVE_COMMAND_PATTERNS.some((pattern) => pattern.test(text) || pattern.test(unquoted));
+}
+
+function searches(segment: ShellSegment | undefined): boolean {
+  const [name = '', ...rest] = segment?.tokens ?? [];
+  const given = name === 'git' ? rest.slice(1) : rest;
+  const isSearch = name.endsWith('grep') || name === 'rg' || (name === 'git' && rest[0] === 'grep');
+  return isSearch && !given.some((token) => /^(?:--pre\b|-O|--open)/.test(token));
+}
+
+/** The whole name of a command comes out of another one, or out of a variable that is used like `rm`. */
+function hasUnknownName(command: string): boolean {
+  if (!/[$`]/.test(command)) return false;
+  const masked = command.replace(SUBSTITUTION, (_, inner?: string, ticked = '') =>
+    LOOKUP.test(inner ?? ticked) && !/\b(?:rm|unlink|shred)\b/.test(inner ?? ticked) ? 'program' : UNKNOWN_NAME,
+  );
+  return (shellSegments(masked, { posix: true }) ?? []).some(({ tokens }) => {
+    const at = tokens.findIndex((token) => !BEFORE_COMMAND.has(token) && !/^\w+=/.test(token));
+    const [name = '', ...options] = at < 0 ? [] : tokens.slice(at);
+    if (name === UNKNOWN_NAME) return true;
+    return /^\$(?:\w+|\{\w+\})$/.test(name) && options.some((option) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(option));
+  });
 }

@@ -3,7 +3,12 @@ import type { PermissionPolicyOptions, PolicyRequest } from '../../lib/types/per
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from './permission-policy.ts';
 
 const SENSITIVE = 'bundled-pi-sensitive-files';
-const files = { realPath: (path: string) => path, isLink: () => false, isGitRedirected: () => false };
+const files = {
+  realPath: (path: string) => path,
+  read: () => undefined,
+  isLink: () => false,
+  isGitRedirected: () => false,
+};
 
 const judge = (request: PolicyRequest, options: Partial<PermissionPolicyOptions> = {}) =>
   new PermissionPolicy({ projectRoot: '/p', mode: 'auto_review', now: () => 1_000, files, ...options }).evaluate(

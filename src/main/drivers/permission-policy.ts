@@ -7,6 +7,7 @@ import type {
   PermissionRisk,
   PermissionScope,
   PermissionVerdict,
+  PolicyFiles,
   PolicyRequest,
 } from '../../lib/types/permission.ts';
 import { isScratchCommand, readRemovals } from './command-proofs.ts';
@@ -21,10 +22,14 @@ import {
   SENSITIVE_FILES_PERMISSION,
 } from './permission-terms.ts';
 import { policyFiles } from './policy-files.ts';
+import { removedByScripts } from './project-scripts.ts';
 import { DEFAULT_PROTECTED_PATTERNS, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
+
+/** What tests and builds leave there is nobody's work, unless the project itself lies there. */
+const TEMPORARY = '/tmp';
 
 /** A request as the rules read it. */
 interface ReadRequest {
@@ -48,6 +53,7 @@ interface Denial {
  */
 export class PermissionPolicy {
   private readonly options: PermissionPolicyOptions;
+  private readonly files: PolicyFiles;
   private readonly owned: OwnedPaths;
   private readonly protectedPatterns: readonly string[];
   private readonly isProtected: (resolved: string) => boolean;
@@ -57,6 +63,7 @@ export class PermissionPolicy {
   constructor(options: PermissionPolicyOptions) {
     const vantleMode = isVantleMode(options.mode);
     this.options = options;
+    this.files = options.files ?? policyFiles;
     this.owned = new OwnedPaths(options);
     this.protectedPatterns = vantleMode
       ? []
@@ -147,7 +154,8 @@ export class PermissionPolicy {
     const ask = (denial: Denial): PermissionDecision =>
       this.createDecision('ask', false, denial.reason, denial.risk, scope);
 
-    if (unclassifiedTool === undefined && this.isScratchScope(request)) {
+    const removal = this.scriptRemovalDenial(commands);
+    if (unclassifiedTool === undefined && removal === undefined && this.isScratchScope(request)) {
       return approve("Auto-approved: the operation stays inside this thread's scratch folder.");
     }
     if (this.isAgentCreatedCleanup(request))
@@ -155,7 +163,8 @@ export class PermissionPolicy {
     if (isDestructivePermission(permission))
       return ask({ reason: `Destructive permission requires explicit approval: ${permission}`, risk });
 
-    if (commands.some(isDestructiveCommand)) return this.evaluateDestructiveCommands(request, approve, ask);
+    if (commands.some(isDestructiveCommand)) return this.evaluateDestructiveCommands(request, removal, approve, ask);
+    if (removal !== undefined) return ask(removal);
 
     const listed = unclassifiedTool === undefined ? this.listedScratchFolders(request) : undefined;
     if (listed !== undefined) {
@@ -184,6 +193,7 @@ export class PermissionPolicy {
   /** Removals of the session's own work pass, but open no way for what else the request does. */
   private evaluateDestructiveCommands(
     { paths, commands, risk, unclassifiedTool }: ReadRequest,
+    removal: Denial | undefined,
     approve: (reason: string) => PermissionDecision,
     ask: (denial: Denial) => PermissionDecision,
   ): PermissionDecision {
@@ -200,6 +210,7 @@ export class PermissionPolicy {
     if (this.restrictToAllowed && (others.length > 0 || remainders.some((remainder) => remainder !== 'nothing')))
       return ask(restrictedDenial(risk));
     const denial =
+      removal ??
       this.getAutoReviewPathDenial(others, risk) ??
       this.protectedFileDenial(commands) ??
       unclassifiedDenial(unclassifiedTool);
@@ -272,15 +283,31 @@ export class PermissionPolicy {
   private protectedFileDenial(commands: readonly string[]): Denial | undefined {
     const { projectRoot } = this.owned;
     const named = commands
-      .flatMap((command) =>
-        protectedFilesOf(command, projectRoot, this.protectedPatterns, this.options.files ?? policyFiles),
-      )
+      .flatMap((command) => protectedFilesOf(command, projectRoot, this.protectedPatterns, this.files))
       .filter((path) => !this.owned.isAllowedPath(path) && !this.owned.isWorkspacePath(path));
     if (named.length === 0) return undefined;
     const shown = named.map((path) =>
       isWithinDirectory(projectRoot, path) ? path.slice(projectRoot.length + 1) : path,
     );
     return { reason: `This command uses a file that may hold secrets: ${shown.join(', ')}`, risk: 'critical' };
+  }
+
+  /** A build may clear what it has made; what lies outside the project is not its own. */
+  private scriptRemovalDenial(commands: readonly string[]): Denial | undefined {
+    const { projectRoot, workspaceRoots, scratchPaths } = this.owned;
+    const own = [projectRoot, ...workspaceRoots, ...scratchPaths];
+    const isTemporary = (path: string): boolean => isWithinDirectory(TEMPORARY, path) && path !== TEMPORARY;
+    const isOutside = (path: string): boolean =>
+      !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
+    for (const command of commands) {
+      const removed = removedByScripts(command, projectRoot, this.files, isOutside);
+      if (removed !== undefined)
+        return {
+          reason: `The script that this starts deletes something outside the project: ${removed}`,
+          risk: 'critical',
+        };
+    }
+    return undefined;
   }
 
   private isAllowedExternalPath(resolved: string): boolean {

@@ -4,6 +4,8 @@ import { dirname, join, resolve } from 'node:path';
 import { isMissing } from '../../lib/error-code.ts';
 import type { PolicyFiles } from '../../lib/types/permission.ts';
 
+const MAX_SCRIPT_BYTES = 262_144;
+
 /** Settings by which git works in another folder or runs a program of its own. */
 const REDIRECTING_SETTING = /(?:^|\])\s*(?:worktree|fsmonitor|path)\s*=(?!\s*(?:true|false)\s*$)/im;
 
@@ -15,6 +17,15 @@ export const policyFiles: PolicyFiles = {
       return realpathSync.native(expanded);
     } catch (error) {
       return isMissing(error) ? undefined : expanded;
+    }
+  },
+
+  read(path) {
+    try {
+      const { size } = statSync(path);
+      return size > MAX_SCRIPT_BYTES ? undefined : readFileSync(path, 'utf8');
+    } catch {
+      return undefined;
     }
   },
 
