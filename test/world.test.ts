@@ -182,6 +182,16 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.06, 2_000],
     ['gives up a work tree', 0.1, 0],
   ],
+  'a design in a work tree that is given up': [
+    ['makes a scope', 0, 3_000],
+    ['makes a file that git ignores', 0.6, 0],
+    ['gives up a work tree', 0.1, 0],
+  ],
+  'an ignored file in a scope that is merged': [
+    ['makes a scope', 0, 3_000],
+    ['makes a file that git ignores', 0.1, 0],
+    ['merges a scope', 0.2, 0],
+  ],
   'an undo that is killed half through a write': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 3_000],
