@@ -78,6 +78,9 @@ const REMOVING_STATEMENT =
 /** It only tells where a program lies. */
 const LOOKUP =
   /^\s*(?:which|command\s+-v|type\s+-[pP]|(?:npm|pnpm|yarn)\s+(?:bin|root|prefix)|(?:pyenv|rbenv|asdf|mise)\s+which|xcrun\s+-f)\s/;
+/** The message of a commit or a request, as agents write it. */
+const MESSAGE =
+  /(?<=\s(?:-\w?m|--(?:message|body|title|notes|description))[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n[^]*?\n\s*\2\s*\)/g;
 const SUBSTITUTION = /\$\(([^()]{0,1000})\)|`([^`]{0,1000})`/g;
 /** Stands for a substitution that may give any name. */
 const UNKNOWN_NAME = '\u0001';
@@ -101,7 +104,7 @@ const BEFORE_COMMAND = new Set([
 ]);
 
 export function isDestructiveCommand(written: string): boolean {
-  const command = withOwnValues(written, [['IFS', ' ']]);
+  const command = withOwnValues(written.replace(MESSAGE, 'text'), [['IFS', ' ']]);
   const segments = shellSegments(command, { posix: true }) ?? [];
   const steps = segments.map(({ tokens }) => ({
     name: commandName(tokens),
