@@ -7,6 +7,8 @@ interface CrossInstanceThreadOptions {
   instances: { onThreadChanged(listener: (batch: ThreadChangeBatch) => void): () => void };
   /** What of them is listed; an archived thread only when asked for. */
   readThreads(ids: readonly string[], options?: { includeArchived: boolean }): Promise<Thread[]>;
+  /** What was kept of a conversation. */
+  forgetMessages(projectId: string, threadId: string): void;
   broadcast: Pick<
     ThreadBroadcast,
     | 'broadcastCrossInstanceThreadUpdate'
@@ -42,11 +44,14 @@ export class CrossInstanceThreadService {
     messages,
     deleted,
   }: Pick<ThreadChangeBatch, 'rows' | 'drafts' | 'messages' | 'deleted'>): Promise<void> {
-    const { broadcast, readThreads, log = Logger } = this.#with;
+    const { broadcast, readThreads, forgetMessages, log = Logger } = this.#with;
     try {
       for (const { projectId, threadId } of deleted)
         broadcast.broadcastCrossInstanceThreadDeleted({ projectId, id: threadId });
-      for (const { projectId, threadId } of messages) broadcast.deliverThreadMessagesChanged(projectId, threadId);
+      for (const { projectId, threadId } of messages) {
+        forgetMessages(projectId, threadId);
+        broadcast.deliverThreadMessagesChanged(projectId, threadId);
+      }
       const changed = [...new Set([...rows, ...drafts].map(({ threadId }) => threadId))];
       if (changed.length === 0) return;
       const threads = new Map((await readThreads(changed)).map((thread) => [thread.id, thread]));

@@ -1,6 +1,7 @@
 import { constants, cp, mkdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { whenMissing } from '../../lib/error-code.ts';
 import { settingsAfterLeaving } from '../../lib/workspace/former-directories.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
@@ -14,7 +15,7 @@ import type { PrepareThreadOptions } from './thread-creation-service.ts';
 import type { ThreadRows } from './thread-rows.ts';
 import type { ThreadProjects } from './thread-scope-binding-service.ts';
 import { threadOwnedPaths } from './thread-sweep-service.ts';
-import { threadScratchDirectory } from './thread-workspaces.ts';
+import { threadScratchDirectory, threadWorkspaceDirectory } from './thread-workspaces.ts';
 
 export interface ForkOrigin {
   parentThreadId: string;
@@ -73,7 +74,8 @@ export class ThreadForkService {
         messageIds.map((id) => ({ sql: COPY_MESSAGE_SQL, params: [messageId(), fork.id, id, threadId] })),
       );
       if (!copied.ok) throw new Error(copied.error);
-      await this.#copyFiles(source, fork);
+      await this.#copyAttachments(source, fork);
+      await this.#copyWorkspace(source, fork);
       await this.#writeOrigin(fork, { parentThreadId: threadId, forkedAt: Date.now() });
     } catch (error) {
       await deleteThread(fork.projectId, fork.id).catch(() => undefined);
@@ -92,7 +94,7 @@ export class ThreadForkService {
   }
 
   /** What lies in the source's own folders goes with it when it is deleted, so the copy shows files of its own. */
-  async #copyFiles(source: Thread, fork: Thread): Promise<void> {
+  async #copyAttachments(source: Thread, fork: Thread): Promise<void> {
     const { database, projects, configRoot } = this.#deps;
     const rows = database.all<{ id: string; parts: string }>(
       'SELECT id, parts FROM agent_messages WHERE thread_id = ? AND instr(parts, ?) > 0',
@@ -121,6 +123,20 @@ export class ThreadForkService {
       );
       database.run('UPDATE agent_messages SET parts = ? WHERE id = ?', JSON.stringify(copied), id);
     }
+  }
+
+  /** Without a project a thread has a folder of its own, and the conversation speaks of what its agent wrote there. */
+  async #copyWorkspace(source: Thread, fork: Thread): Promise<void> {
+    const [from, to] = [source, fork].map((thread) => threadWorkspaceDirectory(thread));
+    if (!from || !to || from === to) return;
+    const { configRoot } = this.#deps;
+    const scratch = join(configRoot, from, '.tdl/tmp');
+    await cp(join(configRoot, from), join(configRoot, to), {
+      recursive: true,
+      verbatimSymlinks: true,
+      mode: constants.COPYFILE_FICLONE,
+      filter: (path) => path !== scratch,
+    }).catch(whenMissing(undefined));
   }
 
   async #writeOrigin(fork: Thread, origin: ForkOrigin): Promise<void> {

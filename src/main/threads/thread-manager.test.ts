@@ -293,7 +293,7 @@ test('a fork copies the conversation under new ids, knows its parent and is show
 });
 
 test('a fork keeps the files of its conversation when the source is deleted', async () => {
-  const { manager, create, database } = await start();
+  const { manager, create, database, configRoot } = await start();
   const messages = new AgentMessageRepo(database);
   const folder = await newFolder();
   database.run("UPDATE projects SET path = ? WHERE id = 'p'", folder);
@@ -319,6 +319,14 @@ test('a fork keeps the files of its conversation when the source is deleted', as
   expect(kept[0]).toContain(fork.id);
   expect(kept.slice(1)).toEqual([pathToFileURL(kept[0]!).href, urls[2]]);
   expect(await readFile(kept[0]!, 'utf8')).toBe('kept');
+
+  // Without a project the agent writes into the thread's own folder.
+  const workspace = (id: string) => join(configRoot, 'assistant-cwd', id);
+  await create('chat', { projectId: 'assistant' });
+  await mkdir(join(workspace('chat'), 'out'), { recursive: true });
+  await writeFile(join(workspace('chat'), 'out/report.md'), 'written');
+  const copy = await manager.forkThread('assistant', 'chat', 'Copy');
+  expect(await readFile(join(workspace(copy.id), 'out/report.md'), 'utf8')).toBe('written');
 });
 
 test('messages go only to a thread of the named project, and a browser conversation is repaired once for each state of its log', async () => {

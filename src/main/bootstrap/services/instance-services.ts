@@ -90,7 +90,12 @@ export function createInstanceServices({
 
   const threads = new ThreadRepo(database);
   const readThreads: ThreadRepo['listByIdsViaWorker'] = (...query) => threads.listByIdsViaWorker(...query);
-  const crossInstanceThreads = new CrossInstanceThreadService({ instances, readThreads, broadcast: threadBroadcast });
+  const crossInstanceThreads = new CrossInstanceThreadService({
+    instances,
+    readThreads,
+    forgetMessages: (...thread) => chatEngine.threadManager.transcripts.forgetUserMessages(...thread),
+    broadcast: threadBroadcast,
+  });
   // At once: what the others change behind the first look of a page comes only here.
   crossInstanceThreads.start();
   instances.onThreadChanged(({ deleted }) => {
