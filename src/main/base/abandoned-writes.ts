@@ -13,3 +13,12 @@ export async function removeAbandonedWrites(root: string, folders: readonly stri
     if (pid !== undefined && !processExists(Number(pid))) await rm(join(root, path), { recursive: true, force: true });
   }
 }
+
+const tidied = new Set<string>();
+
+/** The same, once for each folder that this process writes to: nobody walks through the user's projects for them. */
+export function removeAbandonedWritesOnce(folder: string): void {
+  if (tidied.has(folder)) return;
+  tidied.add(folder);
+  removeAbandonedWrites(folder, ['.']).catch(() => undefined);
+}

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { removeAbandonedWrites } from './abandoned-writes.ts';
 import { atomicWrite, atomicWriteDurable, atomicWriteSync, readJson, temporaryBeside } from './stored-files.ts';
 
@@ -38,4 +38,11 @@ test('what a killed process was writing is removed, and nothing that a living on
   for (const path of [living, dead, join(folder, 'a.json'), join(folder, '.mine.tmp')]) writeFileSync(path, '');
   await removeAbandonedWrites(root, ['.', 'drivers/*/sessions']);
   expect(readdirSync(folder).sort()).toEqual([basename(living), '.mine.tmp', 'a.json']);
+
+  // In a folder of the user's, with the first write to it.
+  const project = join(root, 'project');
+  mkdirSync(project);
+  writeFileSync(join(project, basename(dead)), '');
+  await atomicWrite(join(project, 'a.txt'), 'new');
+  await vi.waitFor(() => expect(readdirSync(project)).toEqual(['a.txt']));
 });

@@ -6,6 +6,7 @@ import { succeeds } from '../../lib/async/succeeds.ts';
 import { errorCode, whenMissing } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
+import { removeAbandonedWritesOnce } from './abandoned-writes.ts';
 
 /** On Windows, virus scanners and indexers hold a file for a moment after it was written. */
 const PASSING_RENAME_ERRORS = new Set(process.platform === 'win32' ? ['EACCES', 'EBUSY', 'EPERM'] : ['EBUSY']);
@@ -85,8 +86,12 @@ export async function pathIsAccessible(path: string): Promise<boolean> {
   return succeeds(access(path));
 }
 
-/** Where a file's new content waits beside it. A long name is cut, for the longer one would not fit. */
+/**
+ * Where a file's new content waits beside it, and where a killed process may have left some. A long name is cut, for the longer
+ * one would not fit.
+ */
 export function temporaryBeside(path: string, folder = dirname(path)): string {
+  removeAbandonedWritesOnce(folder);
   return join(folder, `.${basename(path).slice(0, 60)}.${process.pid}.${generateId()}.tmp`);
 }
 
