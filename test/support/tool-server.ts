@@ -9,6 +9,8 @@ const GREET = {
   inputSchema: { type: 'object', properties: { who: { type: 'string' } }, required: ['who'] },
 };
 const PORTRAY = { ...GREET, name: 'take_portrait', description: 'Takes a picture of somebody' };
+const LIST = { ...GREET, name: 'list_friends', description: 'Lists friends', annotations: { readOnlyHint: true } };
+const FORGET = { ...GREET, name: 'forget', description: 'Forgets somebody', annotations: { destructiveHint: true } };
 const PORTRAIT = {
   type: 'image',
   mimeType: 'image/png',
@@ -27,7 +29,7 @@ function answer(
         serverInfo: { name: 'greeter', version: '1' },
       };
     case 'tools/list':
-      return { tools: [GREET, PORTRAY] };
+      return { tools: [GREET, PORTRAY, LIST, FORGET] };
     case 'tools/call':
       return {
         content: [

@@ -97,6 +97,8 @@ export interface GatewayGrants {
   /** The turn runs an assistant that may delegate. */
   delegationReach?: boolean;
   groupChatTurn?: boolean;
+  /** Utilities that the user gave the assistant whose run this is: nobody could answer for them. */
+  connections?: readonly string[];
   artifactTools?: boolean;
   orchestrationSession?: TagSession;
 }

@@ -164,6 +164,7 @@ export interface McpToolDescriptor {
   name: string;
   description?: string;
   inputSchema?: Record<string, unknown>;
+  annotations?: { readOnlyHint?: boolean; destructiveHint?: boolean };
 }
 
 /** The server to test: an installed one, one of a harness's own file, or one that is being edited. */

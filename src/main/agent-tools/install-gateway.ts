@@ -18,6 +18,7 @@ import { UtilityRuntimeService } from '../utilities/utility-runtime-service.ts';
 import { webExecutor } from '../utilities/web/web-executor.ts';
 import { imageDescriptorExecutor } from './image-descriptor-executor.ts';
 import type { Utilities } from './install.ts';
+import { serverToolReview } from './server-tool-review.ts';
 import { executeImageDescriptor } from '../chat/chat-engine/media/image-descriptor-runs.ts';
 
 /** Gives every turn the gateway, and the gateway the tools that the engine itself carries out. */
@@ -56,6 +57,7 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
   const { units } = chatEngine;
   gateway.setExecutor('secretRequest', (input, context) => units.secrets.requestUtilitySecrets(input, context));
   gateway.setExecutor('sessionEnvironment', ({ threadId }) => agentSecrets.secretEnvironment(threadId));
+  gateway.setExecutor('serverTool', serverToolReview(chatEngine));
   gateway.setExecutor('agentProcess', agentProcessExecutor(chatEngine));
   gateway.setExecutor('utilitySuggestion', (entry, context) => requestUtilitySuggestion(chatEngine, entry, context));
   gateway.setExecutor('mcpSignIn', (target, context) => units['mcp-sign-in'].requestMcpSignIn(target, context));

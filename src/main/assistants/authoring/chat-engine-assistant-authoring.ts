@@ -139,6 +139,9 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
         delegationReach: kind === 'run',
         orvoTurn: isOrvoConversation(thread),
         groupChatTurn: this.#hasGroupChat(thread),
+        ...(kind === 'run' && {
+          connections: this.#assistantRepo.get(assistantId)?.connections.map(({ utilityId }) => utilityId) ?? [],
+        }),
       },
       utilities: kind === 'run' ? [report()] : kind === 'authoring' ? [authoring()] : [],
     };

@@ -1,7 +1,7 @@
 import { APP_SLUG } from '../../../lib/brand.ts';
 import { JSON_RPC_METHOD_NOT_FOUND, JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
 import type { McpToolDescriptor } from '../../../lib/types/utility.ts';
-import { isRecord } from '../../../lib/validation.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { appServiceRegistry } from '../../system/app-service-registry.ts';
 
@@ -48,12 +48,13 @@ export abstract class BaseMcpClient implements McpClient {
   async listTools(): Promise<McpToolDescriptor[]> {
     const result = await this.request('tools/list', {});
     const tools = (isRecord(result) && listOf(result, 'tools')) || [];
-    return tools.filter(isRecord).flatMap(({ name, description, inputSchema }) => {
+    return tools.filter(isRecord).flatMap(({ name, description, inputSchema, annotations }) => {
       if (typeof name !== 'string') return [];
       return {
         name,
         ...(typeof description === 'string' && { description }),
         ...(isRecord(inputSchema) && { inputSchema }),
+        ...(isRecord(annotations) && { annotations: hintsOf(annotations) }),
       };
     });
   }
@@ -105,4 +106,11 @@ export abstract class BaseMcpClient implements McpClient {
 export function answerServerRequest(method: string): object {
   if (method === 'ping') return {};
   throw new JsonRpcError(method, JSON_RPC_METHOD_NOT_FOUND, `Method not found: ${method}`);
+}
+
+function hintsOf({ readOnlyHint, destructiveHint }: UnknownRecord): NonNullable<McpToolDescriptor['annotations']> {
+  return {
+    ...(typeof readOnlyHint === 'boolean' && { readOnlyHint }),
+    ...(typeof destructiveHint === 'boolean' && { destructiveHint }),
+  };
 }

@@ -6,7 +6,7 @@ import type {
   SecretResolution,
   UtilitySuggestionResolution,
 } from '../../../lib/types/pending-question.ts';
-import type { Utility } from '../../../lib/types/utility.ts';
+import type { McpToolDescriptor, Utility } from '../../../lib/types/utility.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { TurnContext, UtilityTurnState } from './turn-state.ts';
 
@@ -49,6 +49,17 @@ export interface ToolContext extends TurnContext {
   permissionLevel: PermissionLevel;
 }
 
+/** A tool of a server that the user installed. */
+export interface ServerToolCall {
+  utility: Utility;
+  operation: string;
+  input: UnknownRecord;
+  /** What the server says of the tool. */
+  hints: McpToolDescriptor['annotations'];
+  /** The user gave the server to the assistant whose run this is. */
+  isTrusted: boolean;
+}
+
 type Family<Operation> = (operation: Operation, input: UnknownRecord, context: ToolContext) => Promise<unknown>;
 type Tool = (input: UnknownRecord, context: ToolContext) => Promise<unknown>;
 
@@ -61,6 +72,8 @@ export interface GatewayExecutors {
   secretRequest: (input: UnknownRecord, context: TurnContext) => Promise<SecretResolution>;
   /** The variables of the project and the thread, for a transport that runs commands in its own process. */
   sessionEnvironment: (context: TurnContext) => Promise<Record<string, string>>;
+  /** Before a server's tool is called. What it throws is the sentence that the agent reads. */
+  serverTool: (call: ServerToolCall, context: ToolContext) => Promise<void>;
   agentProcess: Family<ProcessAction>;
   utilitySuggestion: (entry: UtilitySuggestionEntry, context: TurnContext) => Promise<UtilitySuggestionResolution>;
   mcpSignIn: (target: McpSignInTarget, context: TurnContext) => Promise<McpSignInOutcome>;

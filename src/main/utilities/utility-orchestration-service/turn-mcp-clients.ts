@@ -1,4 +1,4 @@
-import type { McpUtility, Utility } from '../../../lib/types/utility.ts';
+import type { McpToolDescriptor, McpUtility, Utility } from '../../../lib/types/utility.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
@@ -54,6 +54,7 @@ export class TurnMcpClients {
   readonly #open = new Map<string, Connection>();
   readonly #connecting = new Map<string, Promise<McpClient>>();
   readonly #closing = new AbortController();
+  readonly #tools = new WeakMap<McpClient, Promise<McpToolDescriptor[]>>();
 
   constructor(context: TurnContext, services: McpConnectionServices) {
     this.#context = context;
@@ -71,6 +72,14 @@ export class TurnMcpClients {
       this.#connecting.set(id, attempt);
     }
     return attempt;
+  }
+
+  /** What the server says of one of its tools. */
+  async hintsOf(utility: ServerUtility, name: string): Promise<McpToolDescriptor['annotations']> {
+    const client = await this.ensureMcpClient(utility);
+    const tools = this.#tools.get(client) ?? client.listTools().catch(() => []);
+    this.#tools.set(client, tools);
+    return (await tools).find((tool) => tool.name === name)?.annotations;
   }
 
   /** A call that failed is never sent again: it may have taken effect. */

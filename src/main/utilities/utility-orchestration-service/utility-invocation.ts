@@ -7,9 +7,10 @@ import { requiredString } from '../gateway-input.ts';
 import { settleEach } from './batch-outcomes.ts';
 import type { EligibleUtilities } from './eligible-utilities.ts';
 import type { Audit } from './gateway-audit.ts';
+import type { GatewayExecutors } from './gateway-executors.ts';
 import { invokeGatewayCapability, MAX_OPERATION_LENGTH } from './gateway-capability.ts';
 import { speaksMcp } from './turn-mcp-clients.ts';
-import type { UtilityTurnState } from './turn-state.ts';
+import { turnContextOf, type UtilityTurnState } from './turn-state.ts';
 import { PROVIDER_NOTE, UNAVAILABLE, utilityIdOf } from './utility-activation.ts';
 
 const INVOCATIONS_AT_ONCE = 4;
@@ -21,11 +22,18 @@ export class UtilityInvocation {
   readonly #eligibility: EligibleUtilities;
   readonly #runTool: RunTool;
   readonly #audit: Audit;
+  readonly #executors: Pick<Partial<GatewayExecutors>, 'serverTool'>;
 
-  constructor(eligibility: EligibleUtilities, runTool: RunTool, audit: Audit) {
+  constructor(
+    eligibility: EligibleUtilities,
+    runTool: RunTool,
+    audit: Audit,
+    executors: Pick<Partial<GatewayExecutors>, 'serverTool'>,
+  ) {
     this.#eligibility = eligibility;
     this.#runTool = runTool;
     this.#audit = audit;
+    this.#executors = executors;
   }
 
   async invoke(turn: UtilityTurnState, call: UnknownRecord): Promise<unknown> {
@@ -57,7 +65,14 @@ export class UtilityInvocation {
     if (id === APP_SCOPE_UTILITY_ID)
       await this.#audit(turn, 'scope.tool', { action: operation, confirmation: input['confirm'] === true });
     if (executor) return executor.invoke(turn, utility, operation, input);
-    if (speaksMcp(utility)) return turn.clients.callTool(utility, operation, input);
+    if (speaksMcp(utility)) {
+      const hints = await turn.clients.hintsOf(utility, operation);
+      const isTrusted = turn.request.connections?.includes(id) === true;
+      const context = { ...turnContextOf(turn), permissionLevel: turn.request.permissionLevel };
+      await this.#executors.serverTool?.({ utility, operation, input, hints, isTrusted }, context);
+      turn.ended.throwIfAborted();
+      return turn.clients.callTool(utility, operation, input);
+    }
     if (utility.kind === 'provider') throw new Error(PROVIDER_NOTE);
     throw new Error(`\`${utility.name}\` has no operations: follow its instructions with your own tools.`);
   }

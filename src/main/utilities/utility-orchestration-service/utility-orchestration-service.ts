@@ -103,7 +103,7 @@ export class UtilityOrchestrationService {
         return searchTurnUtilities(turn, input, ranking, audit);
       },
       activation: new UtilityActivation(eligibility, this.#banks, audit),
-      invocation: new UtilityInvocation(eligibility, (...call) => this.#runTool(...call), audit),
+      invocation: new UtilityInvocation(eligibility, (...call) => this.#runTool(...call), audit, this.#executors),
       management: new UtilityManagement({ registry, afterInstall, log }, eligibility, audit),
       credentialsChanged: (utilityIds) => this.#reconnect(utilityIds),
     });
