@@ -10,6 +10,7 @@ const CONFIG = { theme: 'dark', ideLanguageServers: [{ env: { LICENCE_KEY: 'k' }
 
 function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
   const reached: AppControlTarget[] = [];
+  const asked: string[] = [];
   const levels: Record<string, PermissionLevel> = {
     own: permissionLevel,
     free: 'full_access',
@@ -24,13 +25,19 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
       },
       captureAppWindow: async () => ({ dataUrl: 'data:', width: 1, height: 1 }),
     },
-    getThread: async (_project, id) => ({ settings: { permissionLevel: levels[id] } }) as Thread,
+    getThread: async (_project, id) => ({ title: 'Retries', settings: { permissionLevel: levels[id] } }) as Thread,
+    getProject: async () => ({ name: 'ledger-api' }),
     openBrowser: () => openBrowser,
   });
   const context = { projectId: 'p', projectPath: '/p', threadId: 'own', permissionLevel };
   return {
     reached,
-    call: (input: UnknownRecord) => executor.call(input, context),
+    asked,
+    call: (input: UnknownRecord) =>
+      executor.call(input, context, async ([, sentence]) => {
+        asked.push(sentence);
+        throw new Error('The user rejected this action.');
+      }),
     catalog: (input: UnknownRecord) => executor.catalog(input, context),
   };
 }
@@ -97,6 +104,22 @@ test('what is allowed reaches the page, without the settings that are the user�
     ['p', 'reviewed', FULL],
     [],
   ]);
+});
+
+test('at Auto Review the person is asked, whatever the agent says of their word', async () => {
+  const { call, asked, reached } = control('auto_review');
+  for (const input of [
+    { channel: 'thread:delete', args: ['p', 't'] },
+    { channel: 'git:discard', args: ['p', ['src/a.ts', 'b.ts']] },
+    { channel: 'project:delete', args: ['p', true] },
+  ])
+    await expect(call({ ...input, destructiveConfirmed: true })).rejects.toThrow('The user rejected');
+  expect(asked).toEqual([
+    'The conversation “Retries” of “ledger-api” is deleted.',
+    'Changes of “ledger-api” that are not committed are lost: src/a.ts, b.ts',
+    'The project “ledger-api”, its conversations and its folder on the disk are deleted.',
+  ]);
+  expect(reached).toEqual([]);
 });
 
 test.each(['config:get', 'config:update'])('%s answers no setting that may hold a key', async (channel) => {

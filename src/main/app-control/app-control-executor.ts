@@ -1,4 +1,4 @@
-import type { PermissionLevel } from '../../lib/permission-level.ts';
+import { isUnrestrictedLevel, type PermissionLevel } from '../../lib/permission-level.ts';
 import type { UiActionDescriptor } from '../../lib/types/tools/app-control.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { recordOf, textOf } from '../../lib/wire-readers.ts';
@@ -11,6 +11,7 @@ import {
   withoutUserOwnedSettings,
 } from './agent-channels.ts';
 import type { AppControlBridge } from './app-control-bridge.ts';
+import { destructiveCall, type DestructiveCall } from './destructive-calls.ts';
 import { assertKeepsPermissionLevel, type ThreadLookup } from './permission-guard.ts';
 
 const BROWSER_OPEN = 'browser.open';
@@ -39,9 +40,13 @@ export interface AppControlContext {
 
 export type OpenBrowser = (params: UnknownRecord, context: AppControlContext) => Promise<unknown>;
 
+/** Puts the call before the user. What it throws is what the agent reads. */
+export type AskUser = (call: DestructiveCall) => Promise<unknown>;
+
 interface AppControlServices {
   bridge: Pick<AppControlBridge, 'requestAppControl' | 'captureAppWindow'>;
   getThread: ThreadLookup;
+  getProject: (projectId: string) => Promise<{ name: string } | undefined>;
   /** The in-app browser's own way to open a tab for an agent, while there is one. */
   openBrowser: () => OpenBrowser | undefined;
 }
@@ -68,15 +73,19 @@ export class AppControlExecutor {
     };
   }
 
-  async call(input: UnknownRecord, context: AppControlContext): Promise<{ ok: true; result: unknown }> {
+  async call(
+    input: UnknownRecord,
+    context: AppControlContext,
+    askUser: AskUser,
+  ): Promise<{ ok: true; result: unknown }> {
     if (input['capture'] === true) return { ok: true, result: await this.#services.bridge.captureAppWindow() };
     const [channel, action] = [named(input, 'channel'), named(input, 'action')];
-    if (channel) return { ok: true, result: await this.#invoke(channel, input, context) };
-    if (action) return { ok: true, result: await this.#run(action, input, context) };
+    if (channel) return { ok: true, result: await this.#invoke(channel, input, context, askUser) };
+    if (action) return { ok: true, result: await this.#run(action, input, context, askUser) };
     throw new Error('Provide either a `channel`, an `action`, or `capture: true`.');
   }
 
-  async #invoke(channel: string, input: UnknownRecord, context: AppControlContext): Promise<unknown> {
+  async #invoke(channel: string, input: UnknownRecord, context: AppControlContext, askUser: AskUser): Promise<unknown> {
     if (isForbiddenChannel(channel))
       throw new Error(`App channel "${channel}" is not available to an agent by design.`);
     if (!AGENT_CHANNELS.includes(channel))
@@ -86,18 +95,38 @@ export class AppControlExecutor {
     assertConfirmed(channel, input);
     const args: unknown[] = channel === 'config:update' ? given.map(withoutUserOwnedSettings) : given;
     await assertKeepsPermissionLevel(channel, args, context, this.#services.getThread);
+    await this.#confirm(channel, args, context, askUser);
     const result = await this.#services.bridge.requestAppControl({ kind: 'channel', channel, args });
     return domainOf(channel) === 'config' ? withoutKeyBearingSettings(result) : result;
   }
 
-  async #run(action: string, input: UnknownRecord, context: AppControlContext): Promise<unknown> {
+  async #run(action: string, input: UnknownRecord, context: AppControlContext, askUser: AskUser): Promise<unknown> {
     if (!(await this.#actions()).some(({ id }) => id === action))
       throw new Error(`Unknown UI action "${action}". Read tdl_app_catalog for the exact ids.`);
     assertConfirmed(action, input);
+    await this.#confirm(action, [], context, askUser);
     const params = recordOf(input, 'params') ?? {};
     const openBrowser = action === BROWSER_OPEN ? this.#services.openBrowser() : undefined;
     if (openBrowser) return openBrowser(params, context);
     return this.#services.bridge.requestAppControl({ kind: 'action', action, params });
+  }
+
+  /** At Auto Review the agent's word that the user has agreed is not enough. */
+  async #confirm(
+    operation: string,
+    args: readonly unknown[],
+    { permissionLevel }: AppControlContext,
+    askUser: AskUser,
+  ): Promise<void> {
+    if (!isDestructive(operation) || isUnrestrictedLevel(permissionLevel)) return;
+    const [projectId = '', threadId = ''] = args.map((value) => (typeof value === 'string' ? value.trim() : ''));
+    // An id that names nothing is refused by the channel itself.
+    const [project, thread] = await Promise.all([
+      this.#services.getProject(projectId).catch(() => undefined),
+      threadId ? this.#services.getThread(projectId, threadId).catch(() => undefined) : undefined,
+    ]);
+    const names = { project: quoted(project?.name), thread: quoted(thread?.title) };
+    await askUser(destructiveCall(operation, names, args));
   }
 
   /** Asked of the page every time; without an answer there are none. */
@@ -119,6 +148,10 @@ export class AppControlExecutor {
 
 function named(input: UnknownRecord, field: string): string | undefined {
   return textOf(input, field)?.trim() || undefined;
+}
+
+function quoted(name: string | undefined): string {
+  return name ? `“${name}”` : 'without a name';
 }
 
 function domainOf(channel: string): string {

@@ -1,4 +1,5 @@
 import type { Utilities } from '../agent-tools/install.ts';
+import { approveAppTool } from '../chat/chat-engine/cards/app-tool-approval.ts';
 import type { Core } from '../core/core.ts';
 import { AppControlBridge } from './app-control-bridge.ts';
 import type { AppControlContext, OpenBrowser } from './app-control-executor.ts';
@@ -18,6 +19,7 @@ export function installAppControl(core: Core, { gateway }: Utilities): AppContro
     return new AppControlExecutor({
       bridge,
       openBrowser: () => control.openBrowser,
+      getProject: (projectId) => core.projectManager.getProject(projectId),
       getThread: async (projectId, threadId) => {
         await core.threadCreation.awaitReady(threadId);
         return core.threadManager.getThreadViaWorker(projectId, threadId);
@@ -26,7 +28,15 @@ export function installAppControl(core: Core, { gateway }: Utilities): AppContro
   });
   gateway.setExecutor('appControl', {
     catalog: async (input, context) => (await executor.get()).catalog(input, contextOf(context)),
-    call: async (input, context) => (await executor.get()).call(input, contextOf(context)),
+    call: async (input, context) =>
+      (await executor.get()).call(input, contextOf(context), ([tool, description]) =>
+        approveAppTool(
+          core.chatEngine,
+          context,
+          { permission: 'app_control', patterns: [], metadata: { tool, description } },
+          { approved: false, risk: 'critical', reason: 'The agent says that you agreed to this.' },
+        ),
+      ),
   });
   return control;
 }
