@@ -241,6 +241,7 @@ test('on a handed page nothing harmful happens without an approval of that very 
   answers({ approved: true }).mockClear();
   await use('run', { page: 'user', steps: [step, step] });
   expect([approve.mock.calls.length, await inPage('log')]).toEqual([1, ['deleted', 'deleted']]);
+  expect(approve.mock.lastCall?.[0].action).toBe('1. Click the button “Delete”\n2. Click the button “Delete”');
 
   expect(await use('query', { page: 'user', ref: '', text: 'Delete' })).toMatchObject({ count: 1 });
   await expect(conversation().use('snapshot', { page: 'user' })).rejects.toThrow('no page');

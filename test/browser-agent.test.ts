@@ -131,7 +131,12 @@ test('on a page that the user gave it, an agent asks before harm and the user pi
     browse(work, 'query', { selector: '[type=password]', outerHtml: 500, properties: ['value'] }),
     remove,
     browse(work, 'upload', { paths: [named] }),
-    remove,
+    browse(work, 'run', () => ({
+      steps: [
+        { op: 'type', selector: '[type=password]', text: 'quince-7' },
+        { op: 'click', ref: refOf(work, '"label":"Delete account"') },
+      ],
+    })),
     { text: 'Tidied.' },
   );
   const card = work.card('Permission request');
@@ -145,7 +150,9 @@ test('on a page that the user gave it, an agent asks before harm and the user pi
   await card.getByText('Upload files that you choose?').waitFor();
   expect(site.requests).not.toContain('/deleted');
   await card.getByRole('button', { name: /^Allow once/ }).click();
-  await card.getByText('Delete account').waitFor();
+  await card.getByText('2. Click the button “Delete account”').waitFor();
+  await work.app.screenshot('browser-agent-steps-card');
+  expect(await card.innerText()).toMatch(/1\. Type a password \(hidden\) into the field “Password”/);
   await card.getByRole('button', { name: /^Allow once/ }).click();
   await work.answered('Tidied.');
   expect(site.requests.filter((path) => /picked|deleted/.test(path))).toEqual(['/picked?picked.txt', '/deleted']);

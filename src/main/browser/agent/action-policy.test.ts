@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { describeAgentSteps } from './action-sentence.ts';
 import { reviewBrowserAction, type BrowserActionTarget } from './action-policy.ts';
 
 const BLANK = { tag: '', type: '', role: '', label: '', name: '', href: '', formMethod: '', formAction: '' };
@@ -17,6 +18,8 @@ test.each<[string, UnknownRecord, Partial<BrowserActionTarget> | null, string]>(
   ['click', {}, { ...submit, formMethod: 'get' }, 'low'],
   ['click', {}, { ...submit, formMethod: 'post' }, 'high'],
   ['click', {}, { tag: 'button', type: 'button', label: 'Show more' }, 'low'],
+  ['click', {}, { tag: 'button', type: 'submit', label: 'Next month' }, 'low'],
+  ['click', {}, { tag: 'button', type: 'submit', label: 'Go' }, 'medium'],
   ['click', {}, { role: 'tab', label: 'Sign-out' }, 'high'],
   ['click', {}, null, 'medium'],
   ['type', {}, { tag: 'input', type: 'password' }, 'high'],
@@ -34,4 +37,35 @@ test.each<[string, UnknownRecord, Partial<BrowserActionTarget> | null, string]>(
 ])('%s %j on %j is of %s risk', (operation, input, control, risk) => {
   const target = control && { ...BLANK, download: false, expanded: false, ...control };
   expect(reviewBrowserAction(operation, input, target)).toMatchObject({ risk, approved: risk === 'low' });
+});
+
+test('several steps are told one by one, in words and without passwords', () => {
+  const on = (control: Partial<BrowserActionTarget>) => ({ ...BLANK, download: false, expanded: false, ...control });
+  const steps = [
+    {
+      operation: 'type',
+      input: { ref: 'r9', text: 'I agree to pay' },
+      target: on({ tag: 'textarea', label: 'Answer' }),
+    },
+    {
+      operation: 'type',
+      input: { ref: 'r10', text: 'quince-7' },
+      target: on({ tag: 'input', type: 'password', name: 'pw' }),
+    },
+    { operation: 'type', input: { selector: '#password', text: 'quince-7' }, target: null },
+    { operation: 'press', input: { key: 'Enter', modifiers: ['Control'] }, target: null },
+    { operation: 'click', input: { ref: 'r15' }, target: on({ tag: 'button', label: 'Send' }) },
+    { operation: 'evaluate', input: { expression: 'pay()' }, target: null },
+    { operation: 'navigate', input: {}, target: null },
+  ];
+  expect(describeAgentSteps(steps).split('\n')).toEqual([
+    '1. Type “I agree to pay” into the field “Answer”',
+    '2. Type a password (hidden) into the field “pw”',
+    '3. Type a password (hidden) into the element #password',
+    '4. Press Control+Enter in the page',
+    '5. Click the button “Send”',
+    '6. Run this expression in the page:',
+    'pay()',
+    '7. navigate, with something missing',
+  ]);
 });

@@ -94,7 +94,9 @@ function reviewControl(operation: string, target: BrowserActionTarget): BrowserA
 function reviewClick(target: BrowserActionTarget): BrowserActionReview | undefined {
   const { tag, type, role, label } = target;
   if (tag === 'a' && !target.download && isOrdinaryAddress(target.href)) return allow('Follow an ordinary web link.');
-  if (((tag === 'input' || tag === 'button') && type === 'submit') || (tag === 'input' && type === 'image'))
+  const submits = ((tag === 'input' || tag === 'button') && type === 'submit') || (tag === 'input' && type === 'image');
+  // A button without a type calls itself one that submits, also where there is no form.
+  if (submits && target.formMethod !== '')
     return target.formMethod === 'get' && /\bsearch\b/i.test(label) && isOrdinaryAddress(target.formAction)
       ? allow('Submit a search using a GET form.')
       : warn('Submitting this form may send information or change data.');

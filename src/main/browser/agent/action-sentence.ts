@@ -1,7 +1,7 @@
 import { validateBrowserUrl } from '../../../lib/browser/addresses.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { listOf, textOf } from '../../../lib/wire-readers.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { textOf, textsIn } from '../../../lib/wire-readers.ts';
 import type { BrowserActionTarget } from './action-policy.ts';
 import { normalizeAgentModifiers } from './keyboard.ts';
 import { REDACTED } from './page-requests.ts';
@@ -33,10 +33,6 @@ export function describeAgentAction(operation: string, input: UnknownRecord, tar
       return `Move or press the pointer in the page:\n${json('action', 'x', 'y', 'selector', 'ref', 'button')}`;
     case 'query':
       return `Read one element of the page in full:\n${json('ref', 'selector', 'text', 'properties', 'style')}`;
-    case 'run': {
-      const steps = listOf(input, 'steps') ?? [];
-      return `Run this sequence of ${steps.length} actions in the page:\n${steps.map(stepLine).join('\n')}`;
-    }
     case 'drag':
       return `Drag in the page:\n${json('from', 'to')}`;
     case 'evaluate':
@@ -52,9 +48,55 @@ export function describeAgentAction(operation: string, input: UnknownRecord, tar
   }
 }
 
-function stepLine(value: unknown, index: number): string {
-  const step = isRecord(value) ? value : {};
-  const labelled = (field: string): string | undefined => textOf(step, field) && `${field}: ${textOf(step, field)}`;
-  const target = textOf(step, 'ref', 'selector', 'url') ?? labelled('text') ?? labelled('key');
-  return [`${index + 1}.`, textOf(step, 'op') ?? 'unknown', target].filter(Boolean).join(' ');
+export interface DescribedStep {
+  operation: string;
+  input: UnknownRecord;
+  /** Null also while an earlier step has yet to bring it. */
+  target: BrowserActionTarget | null;
+}
+
+/** What the card says of actions that are approved together: each as a person would tell it. */
+export function describeAgentSteps(steps: readonly DescribedStep[]): string {
+  return steps.map((step, index) => `${index + 1}. ${stepInWords(step)}`).join('\n');
+}
+
+const KINDS: Readonly<Record<string, string>> = {
+  a: 'link',
+  link: 'link',
+  button: 'button',
+  input: 'field',
+  textarea: 'field',
+  textbox: 'field',
+  select: 'list',
+};
+
+function stepInWords({ operation, input, target }: DescribedStep): string {
+  const kind = KINDS[target?.role || target?.tag || ''] ?? 'control';
+  const name = target?.label || target?.name;
+  const written = textOf(input, 'ref', 'selector');
+  const control = name ? `the ${kind} “${name}”` : written ? `the element ${written}` : 'the page';
+  switch (operation) {
+    case 'click':
+      return `Click ${control}`;
+    case 'type': {
+      const isPassword = target ? target.type === 'password' : /passw/i.test(written ?? '');
+      const text = isPassword ? 'a password (hidden)' : `“${textOf(input, 'text') ?? ''}”`;
+      return `Type ${text} into ${control}`;
+    }
+    case 'press':
+      return `Press ${[...textsIn(input['modifiers']), textOf(input, 'key')].join('+')} in ${control}`;
+    case 'select': {
+      const options = [textOf(input, 'label', 'value') ?? [], textsIn(input['values'])].flat();
+      return `Choose ${options.map((option) => `“${option}”`).join(', ')} in ${control}`;
+    }
+    case 'check':
+      return `${input['checked'] === false ? 'Untick' : 'Tick'} ${control}`;
+    default:
+      try {
+        return describeAgentAction(operation, input, target);
+      } catch {
+        // It fails when its turn comes.
+        return `${operation || 'A step'}, with something missing`;
+      }
+  }
 }

@@ -1,12 +1,12 @@
 import { samePageUrl, validateBrowserUrl, webOrigin } from '../../../lib/browser/addresses.ts';
 import type { PermissionLevel } from '../../../lib/permission-level.ts';
 import type { BrowserActionDecision, BrowserActionRequest } from '../../../lib/types/browser/browser-agent.ts';
-import { assertEnum, type UnknownRecord } from '../../../lib/validation.ts';
+import { assertEnum, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
 import { AGENT_TAB_PREFIX, newTabId } from '../tabs/tab-ids.ts';
 import { reviewBrowserAction } from './action-policy.ts';
-import { describeAgentAction } from './action-sentence.ts';
+import { describeAgentAction, describeAgentSteps, type DescribedStep } from './action-sentence.ts';
 import { agentTargetChange, reviewedActionTarget } from './action-target.ts';
 import type { CursorSettings } from './agent-cursor.ts';
 import { dialogSentence } from './agent-document.ts';
@@ -16,7 +16,7 @@ import { ConversationPages, keyOf, PAGE_REQUESTS, type Conversation, type Resolv
 import { loadOutcome } from './page-loading.ts';
 import { isUnrestricted, PAGE_OPERATIONS } from './page-operations.ts';
 import { runSteps, stepsOf } from './step-runner.ts';
-import { isGiven } from './tool-input.ts';
+import { isGiven, optionalText } from './tool-input.ts';
 
 const ATTACHED_PAGE_READ_OPERATIONS = ['snapshot', 'screenshot', 'wait', 'console'];
 /** They need no answer from the page, so a dialog of its is not in their way. */
@@ -139,13 +139,14 @@ export class BrowserAgent {
     const isSamePage = page.remember();
     const pageUrl = view.navigation.url;
     const target = await reviewedActionTarget(view, operation, input);
+    const steps = operation === 'run' ? await this.#describedSteps(input, page, context) : undefined;
     const review = reviewBrowserAction(operation, input, target);
     const { approved, alternative } = await this.#services.approve({
       projectId,
       threadId,
       sessionId,
       operation,
-      action: describeAgentAction(operation, input, target),
+      action: steps ? describeAgentSteps(steps) : describeAgentAction(operation, input, target),
       origin: webOrigin(pageUrl) ?? '',
       pageUrl,
       review,
@@ -157,9 +158,26 @@ export class BrowserAgent {
     return async (): Promise<void> => {
       if (!isSamePage() || this.pages.resolveTarget(context, 'user')?.tab !== tab)
         throw new Error('The page changed while the browser action was being approved; retry on the current page');
-      const change = target && agentTargetChange(target, await reviewedActionTarget(view, operation, input));
-      if (change) throw new Error(change);
+      for (const step of steps ?? [{ operation, input, target }]) {
+        const now = step.target && (await reviewedActionTarget(view, step.operation, step.input));
+        const change = step.target && agentTargetChange(step.target, now);
+        if (change) throw new Error(change);
+      }
     };
+  }
+
+  /** With the controls that the page has now. */
+  #describedSteps(input: UnknownRecord, { view, tab }: AgentPage, context: BrowserUtilityContext) {
+    return Promise.all(
+      stepsOf(input).map(async (record): Promise<DescribedStep> => {
+        const { op, ...step } = isRecord(record) ? record : {};
+        const operation = optionalText(op) ?? '';
+        const other = isGiven(input['page']) ? undefined : PAGE_REQUESTS.find((name) => name === step['page']);
+        const isElsewhere = other !== undefined && this.pages.resolveTarget(context, other)?.tab !== tab;
+        const target = isElsewhere ? null : await reviewedActionTarget(view, operation, step).catch(() => null);
+        return { operation, input: step, target };
+      }),
+    );
   }
 
   async #open(input: UnknownRecord, context: BrowserUtilityContext): Promise<UnknownRecord> {
