@@ -32,6 +32,8 @@ export interface Agent {
   projectPrograms?: 'when allowed' | 'always';
   /** The user sets how many questions it may put at once. */
   capsQuestions?: true;
+  /** It asks by itself before a command of its uses a protected file, and the user can switch that off. */
+  guardsSecretFiles?: true;
   /** It keeps what it writes inside the folders that it is given. */
   confinesWrites?: true;
   /** What it does on the user's other machines. `usual` is set up there unless the user says otherwise. */
@@ -55,6 +57,7 @@ export const AGENTS: readonly Agent[] = [
     hasProviderFile: true,
     signsInHere: true,
     skills: '~/.pi/agent/skills',
+    guardsSecretFiles: true,
     projectPrograms: 'when allowed',
     elsewhere: 'usual',
   },

@@ -40,6 +40,8 @@ export interface PermissionPolicyOptions {
   /** Only attached files may be read without asking. */
   restrictToAllowed?: boolean;
   sensitiveFileProtectionEnabled?: boolean;
+  /** The harness has already asked for the protected files that a command names. */
+  guardsSecretFiles?: boolean;
   now?: () => number;
   /** The file system by default. */
   files?: PolicyFiles;

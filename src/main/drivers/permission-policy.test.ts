@@ -130,6 +130,20 @@ describe('PermissionPolicy', () => {
       true,
     ],
     [
+      'a protected file in a command',
+      { permission: 'bash', commands: ['cat .env'] },
+      {},
+      'This command uses a file that may hold secrets: .env',
+      false,
+    ],
+    [
+      'one that its agent has asked for',
+      { permission: 'bash', commands: ['cat .env'] },
+      { guardsSecretFiles: true },
+      /^Auto Review/,
+      true,
+    ],
+    [
       "a pattern of the user's",
       { permission: 'edit', path: 'notes/Private/a' },
       { protectedPathPatterns: ['private'] },

@@ -281,6 +281,7 @@ export class PermissionPolicy {
 
   /** The files that a command names count as those of a reading or writing tool do. */
   private protectedFileDenial(commands: readonly string[]): Denial | undefined {
+    if (this.options.guardsSecretFiles) return undefined;
     const { projectRoot } = this.owned;
     const named = commands
       .flatMap((command) => protectedFilesOf(command, projectRoot, this.protectedPatterns, this.files))

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { findAgent } from '../../../../lib/agents.ts';
 import { PermissionRequestGoneError } from '../../../../lib/driver-errors.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
@@ -152,6 +153,7 @@ export class ChatEnginePermissions extends EngineUnit {
       ...scope,
       agentCreatedPaths: this.host.state.agentCreatedFiles.get(request.sessionId) ?? [],
       sensitiveFileProtectionEnabled: config.bundledPiSensitiveFileProtectionEnabled,
+      guardsSecretFiles: findAgent(session.driverId)?.guardsSecretFiles === true,
     });
     const decision = policy.evaluate(policyRequestOf(request));
     return review ? reviewedDecision(decision, session, request, review) : decision;
