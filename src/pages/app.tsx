@@ -60,13 +60,14 @@ export function App() {
 
 /** Follows the open thread by itself, so that its children are not drawn again with it. */
 function Columns({ sheet, children }: { sheet: ShownSheet | undefined; children: ReactNode }) {
-  const { rail, dockCalled } = useStore(useWorkspace().navigation.place);
+  const { rail, dockCalled, unfolded } = useStore(useWorkspace().navigation.place);
   const dock = useDock();
   return (
     <div
       className="app"
       data-sheet={sheet?.kind}
       data-folded={sheet?.folds || undefined}
+      data-unfolded={unfolded || undefined}
       data-beside={(rail && sheet?.besideRail) || undefined}
       data-wide={(!sheet && !rail && dock?.tab.wide) || undefined}
       data-dock={rail ? 'rail' : dock ? 'open' : 'none'}

@@ -30,6 +30,8 @@ export interface Place {
   fifth: DockTabId | undefined;
   /** A narrow window shows its dock only when it is called. */
   dockCalled: boolean;
+  /** Where there is little room, the thread list shows only its marks until the reader unfolds it. */
+  unfolded: boolean;
 }
 
 const DOCK_KEY = 'dock';
@@ -58,6 +60,7 @@ export class Navigation {
     dock: keptDock(),
     fifth: DOCK_TABS.find((tab) => tab === localStorage.getItem(FIFTH_KEY)),
     dockCalled: false,
+    unfolded: false,
   });
 
   constructor(onArrival: (mountedMessages: number) => void, isBesideRail: (page: string) => boolean) {
@@ -134,6 +137,10 @@ export class Navigation {
   toggleRail(open = !this.place.get().rail): void {
     const { sheet } = this.place.get();
     this.#go({ rail: open, sheet: sheet?.kind === 'page' && this.#isBesideRail(sheet.page) ? sheet : null });
+  }
+
+  toggleThreads(): void {
+    this.#go({ unfolded: !this.place.get().unfolded });
   }
 
   /** Gives a tab the fifth seat, unless the reader looks at the one that has it. */

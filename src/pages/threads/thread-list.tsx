@@ -1,4 +1,4 @@
-import { FolderPlus, MessageSquarePlus, Plus, Search, Settings } from 'lucide-react';
+import { FolderPlus, MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from 'lucide-react';
 import { useSelected, useStore } from '../state/store.ts';
 import { countBusy, countWaiting, hasChats } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -16,7 +16,6 @@ export function ThreadsHead() {
   const workspace = useWorkspace();
   const waiting = useSelected(workspace.threads.all, countWaiting);
   const keys = useKeys();
-  const newHere = useSelected(workspace.navigation.place, () => workspace.newHere()?.title) ?? 'New thread';
   const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'Nobody needs you';
   return (
     <header className="bar head-threads">
@@ -36,6 +35,30 @@ export function ThreadsHead() {
       </button>
       <span className="push" />
       <IconButton
+        label="Fold the threads"
+        icon={PanelLeftClose}
+        className="icon fold-threads"
+        onClick={() => workspace.navigation.toggleThreads()}
+      />
+      <Reach />
+      <IconButton
+        label="New chat"
+        icon={MessageSquarePlus}
+        title="New chat, without a project"
+        onClick={() => void workspace.newChat()}
+      />
+    </header>
+  );
+}
+
+/** Within reach however narrow the list is. */
+function Reach() {
+  const workspace = useWorkspace();
+  const keys = useKeys();
+  const newHere = useSelected(workspace.navigation.place, () => workspace.newHere()?.title) ?? 'New thread';
+  return (
+    <>
+      <IconButton
         label="Search and commands"
         icon={Search}
         title={`Search and commands  ${keys('palette')}`}
@@ -47,13 +70,7 @@ export function ThreadsHead() {
         title={`${newHere}  ${keys('new-thread')}`}
         onClick={() => void workspace.newThread()}
       />
-      <IconButton
-        label="New chat"
-        icon={MessageSquarePlus}
-        title="New chat, without a project"
-        onClick={() => void workspace.newChat()}
-      />
-    </header>
+    </>
   );
 }
 
@@ -71,6 +88,14 @@ export function ThreadList() {
   });
   return (
     <nav className="threads" aria-label="Threads">
+      <div className="only-slim">
+        <IconButton
+          label="Unfold the threads"
+          icon={PanelLeftOpen}
+          onClick={() => workspace.navigation.toggleThreads()}
+        />
+        <Reach />
+      </div>
       <div className="scroll" onKeyDown={moveThroughItems} {...order}>
         {projects.map((project) => (
           <ProjectSection key={project.id} project={project} openId={openId} />
