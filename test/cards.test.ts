@@ -49,7 +49,7 @@ const askWhich: ModelStep = {
   },
 };
 
-test('a question that is answered in the composer stays above the answer, and a stopped command says who stopped it', async () => {
+test('a question takes its answer from the composer, and a stopped command says who stopped it', async () => {
   using home = new TestHome();
   await using app = await startWithProject(home);
   const { page } = app;
@@ -59,13 +59,13 @@ test('a question that is answered in the composer stays above the answer, and a 
   await questionIn(page).waitFor();
   await say(page, 'Weekly');
   await expect.poll(() => existsSync(`${home.folder}/ledger-api/begun`), { timeout: 30_000 }).toBe(true);
-  expect(await conversation.innerText()).toMatch(/Which archive\?[^]*Weekly/);
+  expect(model.lastRequest.text).toContain(String.raw`=\"Weekly\"`);
   await page.getByRole('main').getByRole('button', { name: /^Stop/ }).first().click();
   await conversation.getByText('Stopped by you').click();
   await conversation.getByText('You stopped it.').waitFor();
   await app.screenshot('stopped-by-user');
   const shown = await conversation.innerText();
-  expect(shown).toMatch(/Which archive\?[^]*Weekly/);
+  expect(shown).toMatch(/You\s+Weekly/);
   expect(shown).not.toMatch(/Exit code|cut off/);
 });
 
