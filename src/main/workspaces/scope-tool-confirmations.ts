@@ -85,14 +85,15 @@ export async function runDestructive(
     const approved = await requestUserApproval(host, {
       action: call.action,
       summary,
-      consequences,
+      // The window names what would be lost.
+      consequences: destructiveConsequences(call, bucket, undefined, threadCount),
       projectId: context.projectId,
       projectName: host.project.name,
       scopeBucketId: bucket.id,
       scopeName: bucket.name,
       threadId: context.threadId,
       threadTitle: context.threadTitle,
-      ...facts,
+      ...(losesCheckout ? facts : { ...facts, dirtyFiles: [] }),
     });
     if (!approved)
       throw new Error(
@@ -283,7 +284,7 @@ function actionConsequences(
           : []),
         ...(threadCount > 0
           ? [
-              `${count(threadCount, 'thread')} ${threads === 'delete' ? 'and their conversations are deleted permanently.' : 'move to the Default scope.'}`,
+              `${count(threadCount, 'thread')} ${threads === 'delete' ? 'and their conversations are deleted permanently.' : `move${threadCount === 1 ? 's' : ''} to the Default scope.`}`,
             ]
           : []),
       ];

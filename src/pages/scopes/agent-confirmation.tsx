@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
+import { capital } from '../planning/decisions.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
 import { lossesOf } from './scope-facts.ts';
@@ -31,7 +32,7 @@ export function AgentConfirmation() {
   return (
     <Confirm
       key={request.requestId}
-      title={request.summary}
+      title={`${capital(request.summary)}?`}
       confirm="Allow it"
       cancel="Don’t allow it"
       onAnswer={answer}

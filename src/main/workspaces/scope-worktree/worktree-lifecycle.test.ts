@@ -89,7 +89,7 @@ test('what git ignores is asked about or moves to the project, which loses nothi
   const moved: unknown[] = [];
   service.scratchMoved.add((projectId, moves) => void moved.push(projectId, ...moves.map(({ to }) => to).toSorted()));
   const { dirtyFiles, confirmationId } = await service.preflight('detach', target);
-  expect(dirtyFiles).toEqual(['ignored by git: .env.local', 'ignored by git: data/']);
+  expect(dirtyFiles).toEqual(['.env.local (ignored by git)', 'data/ (ignored by git)']);
   await expect(service.confirmDetach(target, confirmationId)).rejects.toThrow('confirm the forced detach first');
   await service.confirmDetach(target, (await service.preflight('detach', target)).confirmationId, true);
   expect(moved).toEqual(['p', '.tdl/designs/landing-2', '.tdl/designs/shop', '.tdl/tmp/log-2']);

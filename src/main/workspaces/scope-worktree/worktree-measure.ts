@@ -90,7 +90,7 @@ async function measureCheckout(
       dirtyFiles.push(`commits on no branch: ${loose.trim()}`);
       stamps.set('HEAD', loose.trim());
     }
-    return { dirtyFiles, ignoredFiles: ignored.map((path) => `ignored by git: ${path}`), stamps };
+    return { dirtyFiles, ignoredFiles: ignored.map((path) => `${path} (ignored by git)`), stamps };
   } catch (error) {
     return { dirtyFiles: [unreadable(error)], ignoredFiles: [], stamps: new Map([['', 'unreadable']]) };
   }
