@@ -175,3 +175,13 @@ test('a stop ends the wait for a description', async () => {
   expect(eyes.prompts).toHaveLength(1);
   expect(eyes.busySessions.size).toBe(0);
 });
+
+test('a picture for a running turn leaves the turn watched', async () => {
+  await using running = await start();
+  const { engine, eyes, worker, images } = running;
+  worker.play((turn) => turn.accept());
+  eyes.play(...['A square.', 'A circle.', 'A line.', 'A dot.'].map((text) => answer(text)));
+  await running.say();
+  await engine.steerPrompt(TEST_PROJECT, 't', 'And these?', { attachments: images });
+  expect([...engine.state.sessionWatchdogs.keys()]).toEqual([...worker.busySessions]);
+});

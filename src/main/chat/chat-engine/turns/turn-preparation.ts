@@ -139,6 +139,8 @@ export async function prepareTurn(
   );
 
   const images = await timer.step('images', () => describeImages(host, request, runtime.projectPath, sessionId));
+  // Describing an image watches the session as if its turn had begun.
+  host.state.sessionWatchdogs.delete(sessionId);
 
   const checkpoint = timer.step('checkpoint', () =>
     openCheckpoint(host, request, thread, runtime.projectPath, message),
@@ -410,8 +412,6 @@ async function describeImages(
   )
     return {};
   const evidence = await describePromptAttachments(host, attachments, { projectId, threadId, projectPath, sessionId });
-  // Describing an image watches the session as if its turn had begun.
-  host.state.sessionWatchdogs.delete(sessionId);
   return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
 }
 
