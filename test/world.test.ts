@@ -143,6 +143,21 @@ const DAYS: Record<string, readonly Step[]> = {
     ['comes to rest', 0, 0],
     ['brings a thread back', 0, 0],
   ],
+  'one thread more than a project has room for': [
+    ['allows few threads', 0, 0],
+    ['begins a thread', 0, 300],
+    ['begins a thread', 0, 300],
+    ['begins a thread', 0, 300],
+    ['begins a thread', 0, 300],
+    ['begins a thread', 0, 300],
+  ],
+  'a thread that comes back after its scope was merged': [
+    ['makes a scope', 0.5, 5_000],
+    ['begins a thread', 0.9, 500],
+    ['archives', 0, 500],
+    ['merges a scope', 0.4, 5_000],
+    ['brings a thread back', 0, 1_000],
+  ],
   'a thread that is deleted': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 5_000],
