@@ -63,7 +63,8 @@ export function createScopeServices({
     later.projectFilesService.invalidateProject(target.projectId, target.scopeBucketId);
     announce(target);
     const threads = {
-      scopeOwnedThreads: (...scope: [string, string]) => later.threadManager.scopeThreads.scopeOwnedThreads(...scope),
+      scopeOwnedThreads: (...scope: Parameters<ThreadManager['scopeThreads']['scopeOwnedThreads']>) =>
+        later.threadManager.scopeThreads.scopeOwnedThreads(...scope),
       updateThread: (...change: Parameters<ThreadManager['updateThread']>) =>
         later.threadManager.updateThread(...change),
     };
