@@ -277,6 +277,10 @@ test('a utility is installed on a yes or after the tag, and works in the same tu
     { text: 'Bob is greeted.' },
   );
   await card.getByRole('button', { name: 'Install in Reroruv' }).click();
+  await work
+    .card('Permission request')
+    .getByRole('button', { name: /^Allow once/ })
+    .click();
   await work.answered('Bob is greeted.');
   expect(work.heard).toContain('Welcome, Bob');
 

@@ -126,6 +126,10 @@ test('a plugin brings its skill and its server into a turn, and takes them away 
   const greeter = activating(work, 'greeter');
   const greet = work.call('tdl_util_use', () => ({ ...greeter.found(), operation: 'greet', input: { who: 'Ada' } }));
   await work.ask('Greet Ada', ...activating(work, 'manners').steps, ...greeter.steps, greet, { text: 'Greeted.' });
+  await work
+    .card('Permission request')
+    .getByRole('button', { name: /^Allow once/ })
+    .click();
   await work.answered('Greeted.');
   expect(work.heard).toContain('Always bow first.');
   expect(work.heard).toContain('Ahoy, Ada');

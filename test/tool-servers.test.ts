@@ -40,6 +40,10 @@ test("Claude Code has the app's servers in place of its own, and their pictures 
   }, SERVER);
   const portray = { utility_id: booth?.id, operation: 'take_portrait', input: { who: 'Bob' } };
   await work.ask('Show me Bob', work.call('tdl_util_use', portray), { text: 'That is Bob.' });
+  await work
+    .card('Permission request')
+    .getByRole('button', { name: /^Allow once/ })
+    .click();
   await work.answered('That is Bob.');
   expect(work.heard).not.toContain('mcp__photo_booth');
   await conversation.getByText(/take portrait/).click();

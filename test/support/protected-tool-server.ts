@@ -92,9 +92,13 @@ export class ProtectedToolServer {
 
 async function serveTools(request: IncomingMessage & { body?: unknown }, response: ServerResponse): Promise<void> {
   const tools = new McpServer({ name: 'error-tracker', version: '1' });
-  tools.registerTool('list_errors', { description: 'The errors of the last day' }, () => ({
-    content: [{ type: 'text', text: 'TypeError in checkout' }],
-  }));
+  tools.registerTool(
+    'list_errors',
+    { description: 'The errors of the last day', annotations: { readOnlyHint: true } },
+    () => ({
+      content: [{ type: 'text', text: 'TypeError in checkout' }],
+    }),
+  );
   const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
   await tools.connect(transport);
   await transport.handleRequest(request, response, request.body);
