@@ -134,10 +134,11 @@ export class PlayedAgent extends ScriptedDriver {
 
   #hear({ text }: TurnSendOptions): void {
     console.log(`the agent reads ${JSON.stringify(text)}`);
-    // The app may remind an agent of what it was at.
+    // The app may remind an agent of what it was at, and a reply quotes what it answers.
     const isReminder = text.startsWith('Continue');
+    const said = text.replaceAll(/^> .*$/gm, '');
     this.journal.change(({ heard }) => {
-      for (const word of wordsIn(text))
+      for (const word of wordsIn(said))
         if (!isReminder || !heard.some((each) => each.word === word)) heard.push({ word, message: text });
     });
   }
