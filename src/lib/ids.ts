@@ -28,6 +28,16 @@ export class MessageIdSource {
   }
 }
 
+/** When a message got its id; nothing for the id of another maker. Good for a year around now. */
+export function timeOfMessageId(id: string): number | undefined {
+  const [, time] = /^msg_([0-9a-f]{12})/.exec(id) ?? [];
+  if (time === undefined) return undefined;
+  const now = Date.now();
+  const behind = ((BigInt(now) * 4096n - BigInt(`0x${time}`)) & LOW_48_BITS) / 4096n;
+  // A clock may have been set back.
+  return now - (behind > LOW_48_BITS / 8192n ? 0 : Number(behind));
+}
+
 /** One order for the whole process, whoever asks. */
 const messageIds = new MessageIdSource();
 

@@ -1,4 +1,4 @@
-import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
+import type { AgentMessage, UnreadMark } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { makeThread } from './fixtures.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
@@ -15,6 +15,14 @@ export function conversationAnswers(standIn: StandIn): Handlers {
   };
   const parents = new Map<string, Thread>();
   const messagesOf = (threadId: string) => world.messages[threadId] ?? [];
+  const keepUnread = (projectId: string, threadId: string, text: string, id: string, unread: UnreadMark) => {
+    const now = Date.now();
+    const parts = [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }];
+    const message = { id, role: 'user' as const, createdAt: now, completedAt: now, parts, unread };
+    (world.messages[threadId] ??= []).push(message);
+    standIn.emit('thread:messagesChanged', projectId, threadId);
+    return message;
+  };
   return {
     'thread:loadMessagesAround': (_projectId, id, messageId, limit = 40) => {
       const all = messagesOf(id);
@@ -89,19 +97,17 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     }),
     'shell:revealPath': () => true,
     // The agent is always in the middle of a step.
-    'agent:steerPrompt': (_projectId, threadId, text, _attachments, id = 'steered') => {
-      const message = {
-        id,
-        role: 'user' as const,
-        createdAt: Date.now(),
-        parts: [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }],
-      };
-      (world.messages[threadId] ??= []).push(message);
-      standIn.emit('agent:event', { type: 'steer.held', sessionId: `session-${threadId}`, userMessageId: id });
-      return { message, held: true };
-    },
-    'agent:discardSteer': (_projectId, threadId, userMessageId) => {
+    'agent:steerPrompt': (projectId, threadId, text, _attachments, id = 'steered') => ({
+      message: keepUnread(projectId, threadId, text, id, 'step'),
+      held: true,
+    }),
+    'agent:sendNext': (projectId, threadId, text, _attachments, id = 'next') =>
+      keepUnread(projectId, threadId, text, id, 'turn'),
+    'agent:discardSteer': (projectId, threadId, userMessageId) => {
+      world.messages[threadId] = messagesOf(threadId).filter(({ id }) => id !== userMessageId);
       standIn.emit('agent:event', { type: 'steer.discarded', sessionId: `session-${threadId}`, userMessageId });
+      standIn.emit('thread:messagesChanged', projectId, threadId);
+      return true;
     },
     'agent:touchTemporaryChat': () => ({ active: true, expiresAt: Date.now() + 60_000, sessionId: 'session-aside' }),
     'agent:deleteTemporaryMessages': (_projectId, _threadId, _chatId, id) => {

@@ -81,7 +81,7 @@ test.each([
       standIn.world.messages.retries = [
         words('Build it', createdAt - 2),
         { id: 'calls', role: 'assistant', createdAt: createdAt - 1, parts: given.parts },
-        ...(given.steered ? [words('Held words', createdAt)] : []),
+        ...(given.steered ? [{ ...words('Held words', createdAt), unread: 'step' as const }] : []),
       ];
     },
     { parts, steered },

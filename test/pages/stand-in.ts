@@ -285,13 +285,7 @@ export class StandIn {
           }),
       'agent:getSessionStatus': (_projectId, id) => {
         const status = world.threads.find((thread) => thread.id === id)?.status;
-        if (status === 'executing' || status === 'planning')
-          return {
-            state: 'working',
-            heardAt: Date.now(),
-            heldMessageIds:
-              world.messages[id]?.flatMap((message) => (message.id.startsWith('Held') ? [message.id] : [])) ?? [],
-          };
+        if (status === 'executing' || status === 'planning') return { state: 'working', heardAt: Date.now() };
         if (status !== 'working-paused') return null;
         return {
           state: 'waiting',

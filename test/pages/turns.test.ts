@@ -80,23 +80,33 @@ test('words that wait for the current step can be taken back', async () => {
   expect(await said.count()).toBe(0);
 });
 
-test('a message waits for the end of the running turn, but not behind a turn that was stopped', async () => {
+test('what an agent has not read says so, and can be sent after all', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Stop sending accepted');
+  await message(page).fill('Use port 4000');
+  await page.keyboard.press('Enter');
+  const said = page.locator('.ask', { hasText: 'Use port 4000' });
+  await said.getByText('The agent reads this after its current step.').waitFor();
+  await page.evaluate(() => {
+    standIn.changeThread('retries', { status: 'interrupted' });
+  });
+  await said.getByText('Not read: stopped before').waitFor();
+  await said.getByRole('button', { name: 'Send it now' }).click();
+  await soon(() => callsOf(page, 'agent:sendUnread')).toHaveLength(1);
+});
+
+test('a message for the next turn leaves the composer free, and comes back when the running turn breaks off', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Stop sending accepted');
   await message(page).fill('Then write the changelog');
   await page.getByRole('button', { name: 'Send next' }).click();
-  await page.getByText('Sent when this turn has ended').waitFor();
-  await page.evaluate(() => {
-    standIn.changeThread('retries', { status: 'completed' });
-  });
-  await expect.poll(() => sent(page)).toEqual(['Then write the changelog']);
-
-  await message(page).fill('And the release notes');
-  await page.getByRole('button', { name: 'Send next' }).click();
+  const waiting = page.getByRole('status').filter({ hasText: 'Sent when this turn has ended' });
+  await waiting.getByText('Then write the changelog').waitFor();
+  expect(await message(page).inputValue()).toBe('');
+  await message(page).fill('In French');
   await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
-  await expect.poll(() => page.getByText('Sent when this turn has ended').count()).toBe(0);
-  expect(await message(page).inputValue()).toBe('And the release notes');
-  expect(await sent(page)).toHaveLength(1);
+  await soon(() => message(page).inputValue()).toBe('Then write the changelog\n\nIn French');
+  expect([await waiting.count(), await sent(page)]).toEqual([0, []]);
 });
 
 test('a message that follows one still on its way is sent after it, and comes back behind it when that is refused', async () => {

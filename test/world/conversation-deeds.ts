@@ -29,7 +29,25 @@ export const CONVERSATION_DEEDS = {
       inOpenThread(world, (thread) => {
         if (!isThreadBusyStatus(thread.status)) return;
         write(world, thread, pick);
-        world.workspace.outbox.sendNext(thread);
+        void world.workspace.outbox.send(thread, true);
+      }),
+  },
+  'sends an unread message after all': {
+    weight: 2,
+    run: (world, pick) =>
+      inOpenThread(world, (thread) => {
+        const message = oneUnread(world, pick);
+        if (message?.unread !== 'stopped') return;
+        world.journal.noteSent(wordsIn(textOf(message)), thread);
+        void world.workspace.unreadMessages.send(thread, message);
+      }),
+  },
+  'takes an unread message back': {
+    weight: 1,
+    run: (world, pick) =>
+      inOpenThread(world, (thread) => {
+        const message = oneUnread(world, pick);
+        if (message) void world.workspace.unreadMessages.takeBack(thread, message);
       }),
   },
   'replies to an answer': {
@@ -137,6 +155,12 @@ function send(world: World, thread: Thread, pick: number, more?: Partial<Draft>)
 
 const shownOf = (world: World): readonly AgentMessage[] =>
   world.workspace.open.get()?.conversation.shown.get().messages ?? [];
+
+const oneUnread = (world: World, pick: number): AgentMessage | undefined =>
+  one(
+    [...shownOf(world), ...(world.workspace.open.get()?.conversation.next.get() ?? [])].filter(({ unread }) => unread),
+    pick,
+  );
 
 const textOf = ({ parts }: AgentMessage): string =>
   parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');

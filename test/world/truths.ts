@@ -50,13 +50,14 @@ export const TRUTHS: Record<string, Truth> = {
     return hidden.length ? `work unseen: ${namesOf(hidden)}` : undefined;
   },
 
-  async 'each message was read once, or is back in the composer'(world) {
+  async 'each message was read once, is marked as unread, or is back in the composer'(world) {
     const { sent, heard } = world.journal.read();
     for (const { word, threadId, from, gone } of sent) {
       const times = heard.slice(from).filter((each) => each.word === word).length;
       if (times > 1) return `${word} was read ${times} times`;
       const thread = world.workspace.threads.get(threadId);
       if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
+      if ((await unreadIn(world, thread)).includes(word)) continue;
       return `${word} was never read, and is not in the composer of ${namesOf([thread])}`;
     }
     return undefined;
@@ -97,7 +98,7 @@ export const TRUTHS: Record<string, Truth> = {
     if (!conversation || !thread) return undefined;
     const page = await world.ask('thread:loadMessages', thread.projectId, thread.id, undefined, 40);
     const shown = wordsOf(conversation.shown.get().messages);
-    const stored = wordsOf(page.messages as AgentMessage[]);
+    const stored = wordsOf((page.messages as AgentMessage[]).filter(({ unread }) => unread !== 'turn'));
     if (shown !== stored) return `shown:\n${shown}\nstored:\n${stored}`;
     const answers = [...stored.matchAll(/^assistant: .*\bAnswer to (word-\d+)/gm)];
     const strange = answers.find(({ 1: word = '', index }) => !stored.slice(0, index).includes(`Do ${word}`));
@@ -184,6 +185,14 @@ async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
   const draft = workspace.drafts.of(thread);
   await play(500);
   return JSON.stringify(draft.get());
+}
+
+/** What a thread at rest says was not read. A message for the next turn goes back to the composer once its thread is opened. */
+async function unreadIn(world: World, { projectId, id, status }: Thread): Promise<string> {
+  const page = await world.ask('thread:loadMessages', projectId, id, undefined, 40);
+  const brokeOff = status === 'failed' || status === 'interrupted';
+  const told = (page.messages as AgentMessage[]).filter(({ unread }) => unread && (unread !== 'turn' || brokeOff));
+  return isThreadBusyStatus(status) ? '' : JSON.stringify(told);
 }
 
 const namesOf = (threads: readonly Thread[]): string =>

@@ -42,25 +42,28 @@ type SentPrompt = [
   taskReferences?: AssignmentTaskReference[],
 ];
 
+type SteeredPrompt = [
+  projectId: string,
+  threadId: string,
+  text: string,
+  attachments: PromptAttachment[],
+  userMessageId?: string,
+  promptContext?: string,
+  promptReferences?: PromptReference[],
+  projectReferences?: ProjectPromptReference[],
+  presentation?: UserPresentation,
+  taskReferences?: AssignmentTaskReference[],
+];
+
 export const invokeAgentContract = {
   'agent:sendPrompt': channel<(...prompt: SentPrompt) => AgentMessage>(),
   /** The named message goes, with everything after it, unless the prompt is refused. */
   'agent:sendInstead': channel<(replaces: string, ...prompt: SentPrompt) => AgentMessage>(),
-  'agent:steerPrompt':
-    channel<
-      (
-        projectId: string,
-        threadId: string,
-        text: string,
-        attachments: PromptAttachment[],
-        userMessageId?: string,
-        promptContext?: string,
-        promptReferences?: PromptReference[],
-        projectReferences?: ProjectPromptReference[],
-        presentation?: UserPresentation,
-        taskReferences?: AssignmentTaskReference[],
-      ) => { message: AgentMessage; held: boolean }
-    >(),
+  'agent:steerPrompt': channel<(...prompt: SteeredPrompt) => { message: AgentMessage; held: boolean }>(),
+  /** Leaves the running turn alone: the prompt begins the next one. */
+  'agent:sendNext': channel<(...prompt: SteeredPrompt) => AgentMessage>(),
+  /** A message that no agent has read is sent after all. */
+  'agent:sendUnread': channel<(projectId: string, threadId: string, userMessageId: string) => void>(),
   'agent:refreshModelContext':
     channel<
       (
@@ -96,7 +99,8 @@ export const invokeAgentContract = {
     >(),
   'agent:compactSession': channel<(projectId: string, threadId: string) => void>(),
   'agent:retry': channel<(projectId: string, threadId: string) => void>(),
-  'agent:discardSteer': channel<(projectId: string, threadId: string, userMessageId: string) => void>(),
+  /** Takes a message out of the conversation. False when an agent has read it already. */
+  'agent:discardSteer': channel<(projectId: string, threadId: string, userMessageId: string) => boolean>(),
   'agent:sendDirectReply': channel<(reply: DirectReply) => AgentMessage>(),
   'agent:listArtifacts': channel<(projectId: string, threadId: string) => GeneratedArtifact[]>(),
   'agent:readPlanArtifact': channel<(path: string) => PlanArtifact | null>(),

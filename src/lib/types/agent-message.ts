@@ -22,6 +22,13 @@ export const MESSAGE_VISIBILITIES = ['conversation', 'working_trace', 'subagent_
 /** Where a message shows; `hidden` messages exist for the harness only. */
 export type MessageVisibility = (typeof MESSAGE_VISIBILITIES)[number];
 
+export const UNREAD_MARKS = ['step', 'turn', 'stopped'] as const;
+/**
+ * Why an agent has not read what a person wrote: it waits for the end of the agent's step, or of its turn, or the person
+ * stopped the agent first. The last is sent again by that person alone.
+ */
+export type UnreadMark = (typeof UNREAD_MARKS)[number];
+
 /** The assistant that spoke a message of a group thread, as it was then. */
 export interface MessageAuthor {
   assistantId: string;
@@ -88,6 +95,8 @@ export interface AgentMessage {
   error?: string;
   /** A JSON value; null is a result too. */
   structuredOutput?: unknown;
+  /** Absent once its agent has it. */
+  unread?: UnreadMark;
   /** Set on read, never stored. */
   inlineArtifact?: true;
 

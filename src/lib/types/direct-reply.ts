@@ -24,6 +24,8 @@ export interface DirectReply {
   selections?: PromptReference[];
   paths?: ProjectPromptReference[];
   tasks?: AssignmentTaskReference[];
+  /** Leaves the running turn of that conversation alone. */
+  isNext?: boolean;
   /** An earlier message where the user reads, which goes with everything after it unless the reply is refused. */
   replaces?: string;
 }

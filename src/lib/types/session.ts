@@ -28,8 +28,6 @@ interface SessionStatusDetails {
   startedAt?: number;
   /** When the working harness last reported anything; only told to whoever asks. */
   heardAt?: number;
-  /** The user's messages that wait for the current step; only told to whoever asks. */
-  heldMessageIds?: string[];
   steps?: VantlePrepareStep[];
   activity?: SessionActivity;
 }

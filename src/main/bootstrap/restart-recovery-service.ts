@@ -195,7 +195,8 @@ export class RestartRecoveryService {
 
   /** The newest prompt and what followed. */
   async #lastTurn({ projectId, id }: Thread): Promise<AgentMessage[]> {
-    const { messages } = await this.#threads.loadMessagePage(projectId, id, undefined, RECENT_MESSAGES);
+    const page = await this.#threads.loadMessagePage(projectId, id, undefined, RECENT_MESSAGES);
+    const messages = page.messages.filter(({ unread }) => !unread);
     return messages.slice(
       Math.max(
         0,

@@ -6,7 +6,12 @@ import { assistantResultText, hasResultTag } from '../../lib/conversation/assist
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
-import { INLINE_ARTIFACT_ID_PREFIX, MESSAGE_ORIGINS, MESSAGE_VISIBILITIES } from '../../lib/types/agent-message.ts';
+import {
+  INLINE_ARTIFACT_ID_PREFIX,
+  MESSAGE_ORIGINS,
+  MESSAGE_VISIBILITIES,
+  UNREAD_MARKS,
+} from '../../lib/types/agent-message.ts';
 import type {
   AgentMessage,
   AgentPart,
@@ -14,6 +19,7 @@ import type {
   MessageOrigin,
   MessageRole,
   MessageVisibility,
+  UnreadMark,
   UserMessageSummary,
 } from '../../lib/types/agent-message.ts';
 import type { Row, SqlValue, Statement } from '../../lib/types/database.ts';
@@ -65,6 +71,7 @@ export interface EncodedAgentMessage {
   generationMs: number | null;
   error: string | null;
   structuredOutputJson: string | null;
+  unread: UnreadMark | null;
 }
 
 const COLUMNS: readonly (readonly [column: string, field: keyof EncodedAgentMessage])[] = [
@@ -105,10 +112,13 @@ const COLUMNS: readonly (readonly [column: string, field: keyof EncodedAgentMess
   ['generation_ms', 'generationMs'],
   ['error', 'error'],
   ['structured_output', 'structuredOutputJson'],
+  ['unread', 'unread'],
 ];
 const IDENTITY: ReadonlySet<string> = new Set(['id', 'thread_id', 'session_id']);
-/** Hashed in column order; the rest is the row's identity or follows from another column. */
-const UNHASHED: ReadonlySet<string> = new Set([...IDENTITY, 'content_hash', 'tokens_total']);
+/** Whoever writes a message again may have read it before its agent did, so only `setUnread` changes the mark. */
+const WRITTEN_ONCE: ReadonlySet<string> = new Set([...IDENTITY, 'unread']);
+/** Hashed in column order; the rest is the row's identity, changes apart from it or follows from another column. */
+const UNHASHED: ReadonlySet<string> = new Set([...WRITTEN_ONCE, 'content_hash', 'tokens_total']);
 
 const NOT_READ: ReadonlySet<string> = new Set([
   'thread_id',
@@ -125,7 +135,7 @@ export const MESSAGE_COLUMNS_SQL = COLUMNS.map(([column]) => column)
 // An id belongs to one thread and session for life, so a write never takes over another's row.
 const WRITE_SQL = `INSERT INTO agent_messages (${COLUMNS.map(([column]) => column).join(', ')})
 VALUES (${COLUMNS.map(() => '?').join(', ')})
-ON CONFLICT(id) DO UPDATE SET ${COLUMNS.filter(([column]) => !IDENTITY.has(column))
+ON CONFLICT(id) DO UPDATE SET ${COLUMNS.filter(([column]) => !WRITTEN_ONCE.has(column))
   .map(([column]) => `${column} = excluded.${column}`)
   .join(', ')}
 WHERE agent_messages.thread_id = excluded.thread_id AND agent_messages.session_id IS excluded.session_id`;
@@ -171,6 +181,7 @@ export function encodeAgentMessage(message: AgentMessage, threadId: string, sess
     error: message.error ?? null,
     // Null is a result as well.
     structuredOutputJson: message.structuredOutput === undefined ? null : JSON.stringify(message.structuredOutput),
+    unread: message.unread ?? null,
   } satisfies EncodedAgentMessage;
   return { ...row, contentHash: hashPersistedRow(row) };
 }
@@ -227,6 +238,7 @@ export function rowToMessage(row: Row, includeTransport = false): AgentMessage {
     generationMs: number(row, 'generation_ms'),
     error: text(row, 'error'),
     structuredOutput: json(row, 'structured_output'),
+    unread: oneOf(UNREAD_MARKS, row['unread']),
   });
 }
 

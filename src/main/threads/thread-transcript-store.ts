@@ -1,6 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
-import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  ProviderDeltaOutcome,
+  UnreadMark,
+  UserMessageSummary,
+} from '../../lib/types/agent-message.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import type { Row, SqlValue, Statement, WorkerQueryResult, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { AgentMessageRepo, MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';
 import {
@@ -117,6 +123,25 @@ export class ThreadTranscriptStore {
   ): Promise<void> {
     await this.#write(buildSaveSubagentStatements(threadId, sessionId, maskMessages(threadId, messages)));
     this.#onChange(projectId, threadId);
+  }
+
+  /** What no agent has read, as it was sent, oldest first. Read and written here and now, so that nobody takes a message twice. */
+  unread(threadId: string, ...marks: readonly UnreadMark[]): AgentMessage[] {
+    return this.#repo.loadUnread(threadId).filter(({ unread }) => unread && marks.includes(unread));
+  }
+
+  /** Null once an agent has the messages. With a time, they stand there in the conversation. */
+  setUnread(
+    { projectId, id }: Pick<Thread, 'projectId' | 'id'>,
+    messages: readonly Pick<AgentMessage, 'id'>[],
+    mark: UnreadMark | null,
+    at?: number,
+  ): void {
+    if (messages.length === 0) return;
+    const ids = messages.map((message) => message.id);
+    this.#repo.setUnread(id, ids, mark, at);
+    if (at !== undefined) this.forgetUserMessages(projectId, id);
+    this.#onChange(projectId, id);
   }
 
   /** The newest messages before a position. */

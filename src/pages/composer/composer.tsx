@@ -5,6 +5,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { answerByComposer } from '../cards/words-for-cards.ts';
 import { KeptChanges } from '../changes/kept-changes.tsx';
 import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
+import { canSendNext } from '../state/outbox.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -38,7 +39,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const offers = useStore(catalogs.list);
   const installed = useStore(harnesses.rows);
   const toldAt = useRef(0);
-  const isNext = useSelected(outbox.next, (next) => next.has(thread.id));
   const spoken = useSelected(workspace.spoken, (now) => (now?.threadId === thread.id ? now : null));
   const busy = isThreadBusyStatus(thread.status);
   const locked = thread.userInputLocked;
@@ -153,13 +153,13 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           <Slot name="ComposerPick" props={{ thread }} />
           <span className="send">
             <Slot name="ComposerButton" props={{ thread }} />
-            {busy && !isEmpty(draft) && !isNext && !spoken && (
+            {canSendNext(thread, draft) && !spoken && (
               <button
                 type="button"
                 className="quiet"
                 disabled={locked}
                 title="Leaves the running turn alone"
-                onClick={() => outbox.sendNext(thread)}
+                onClick={() => void outbox.send(thread, true)}
               >
                 Send next
               </button>

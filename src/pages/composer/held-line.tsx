@@ -6,22 +6,7 @@ import { size } from '../../lib/sizes.ts';
 /** Stands above a message that waits: for the end of a turn, or for room on its machine. */
 export function HeldLine({ threadId }: { threadId: string }) {
   const { outbox } = useWorkspace();
-  const isNext = useSelected(outbox.next, (next) => next.has(threadId));
   const gate = useSelected(outbox.held, (held) => held.get(threadId));
-  if (isNext) {
-    return (
-      <div className="strip" role="status">
-        <div className="col">
-          <Mark name="pause" label="Waits" />
-          <span className="now cut">Sent when this turn has ended</span>
-          <span className="push" />
-          <button type="button" className="quiet" onClick={() => outbox.release(threadId)}>
-            Don’t wait
-          </button>
-        </div>
-      </div>
-    );
-  }
   if (!gate?.wait) return null;
   const { memoryAvailableBytes, memoryFloorBytes } = gate.wait;
   const where = gate.target.kind === 'device' ? '' : `${gate.target.name}: `;

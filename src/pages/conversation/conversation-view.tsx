@@ -8,6 +8,7 @@ import {
 import type { ForeignRun } from '../../lib/types/thread-transfer.ts';
 import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
+import { NextMessages } from '../composer/next-messages.tsx';
 import type { Conversation } from '../state/conversation.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -85,16 +86,15 @@ function Open({
   open: OpenThread;
   foreignRun: ForeignRun | undefined;
 }) {
-  const { features, heldSteers, threads, waiting, navigation } = useWorkspace();
+  const { features, threads, waiting, navigation } = useWorkspace();
   const words = features.answers.find(({ takes }) => takes(thread)) ?? PLAIN_WORDS;
 
   const load = useStore(conversation.load);
   const { messages, grewAtStart } = useStore(conversation.shown);
   const [read] = useState(makeTurnReader);
   const turns = useMemo(() => read(messages), [read, messages]);
-  const held = useStore(heldSteers.ids);
   // Words that the agent has not read yet stand behind what it is at.
-  const current = turns.findLast(({ ask }) => !ask || !held.has(ask.message.id));
+  const current = turns.findLast(({ ask }) => !ask?.message.unread);
   const cards = useSelected(waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
   const [leftAt] = useState(() => navigation.leftAt(thread.id));
   const isPast = load.state === 'ready' && load.hasNewer;
@@ -159,6 +159,7 @@ function Open({
         <>
           <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : current} cards={cards} />
           <HeldLine threadId={thread.id} />
+          <NextMessages thread={thread} conversation={conversation} />
         </>
       )}
     </>

@@ -1,8 +1,7 @@
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Command, Feature } from '../feature.ts';
 import { showsConversation } from '../state/conditions.ts';
-import { isEmpty } from '../state/drafts.ts';
+import { canSendNext } from '../state/outbox.ts';
 import { isAtWork } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
 
@@ -28,8 +27,8 @@ export const conversation: Feature = {
       title: 'Send the message when this turn has ended',
       also: 'queue next',
       ...onThread({
-        when: (thread, { drafts }) => isThreadBusyStatus(thread.status) && !isEmpty(drafts.of(thread).get()),
-        run: (thread, { outbox }) => outbox.sendNext(thread),
+        when: (thread, { drafts }) => canSendNext(thread, drafts.of(thread).get()),
+        run: (thread, { outbox }) => void outbox.send(thread, true),
       }),
     },
     {

@@ -200,7 +200,7 @@ function groupsOf(messages: readonly AgentMessage[]): AgentMessage[][] {
 const isAsk = (message: AgentMessage): boolean =>
   message.role === 'user' && !message.parts.some((part) => part.type === 'user-presentation');
 
-function askOf(message: AgentMessage): Ask {
+export function askOf(message: AgentMessage): Ask {
   const quote = message.parts.find((part) => part.type === 'reply');
   return {
     message,

@@ -49,6 +49,8 @@ const STREAM_PAGE = 100;
 export class Conversation {
   readonly load = new Store<ConversationLoad>({ state: 'loading' });
   readonly shown = new Store<Shown>({ messages: [], grewAtStart: false });
+  /** Messages for the next turn. They join the conversation with it. */
+  readonly next = new Store<Messages>([]);
   readonly status = new Store<SessionStatus | null>(null);
   readonly usage = new Store<UsageUpdatedEvent | null>(null);
   /** Why the last message, though kept, led to no turn. */
@@ -173,13 +175,13 @@ export class Conversation {
   }
 
   /** Shows the message at once; should it not be kept, it goes again and the failure is the caller's. */
-  async send(draft: Draft, addressee: () => Promise<Thread>, id = messageId()): Promise<void> {
+  async send(draft: Draft, addressee: () => Promise<Thread>, id = messageId(), isNext = false): Promise<void> {
     const message = outgoingMessage(draft, id);
     if (draft.replaces) {
       this.#replaced = draft.replaces;
       this.#live = this.#unsent();
     }
-    this.#live = new Map(this.#live).set(id, asShown(message, this.#thread()));
+    this.#live = new Map(this.#live).set(id, asShown(message, this.#thread(), isNext));
     this.#sending.add(id);
     this.isSending.set(true);
     this.failure.set(null);
@@ -187,7 +189,7 @@ export class Conversation {
     void this.goToEnd();
     try {
       const thread = await addressee();
-      const deliveredId = await deliver(this.#api, thread, message);
+      const deliveredId = await deliver(this.#api, thread, message, isNext);
       if (draft.replaces) await this.#readNewest();
       // In another conversation it is another message, and here only a sign of it.
       if (deliveredId !== id) {
@@ -198,8 +200,10 @@ export class Conversation {
       await this.#readNewest();
       if (draft.replaces) this.#replaced = undefined;
       this.#forget(id);
-      if (!this.#stored.some((stored) => stored.id === id)) throw error;
-      this.failure.set(sentenceOf(error));
+      const stored = this.#stored.find((each) => each.id === id);
+      if (!stored) throw error;
+      // One that was stopped says so itself.
+      if (!stored.unread) this.failure.set(sentenceOf(error));
     } finally {
       this.#sending.delete(id);
       this.isSending.set(this.#sending.size > 0);
@@ -369,7 +373,10 @@ export class Conversation {
     this.#frame = 0;
     const replaced = this.#stored.findIndex(({ id }) => id === this.#replaced);
     const stored = replaced === -1 ? this.#stored : this.#stored.slice(0, replaced);
-    this.shown.set({ messages: this.#hasNewer ? this.#stored : mergeMessages(stored, this.#live), grewAtStart });
+    const messages = this.#hasNewer ? this.#stored : mergeMessages(stored, this.#live);
+    const next = messages.filter(({ unread }) => unread === 'turn');
+    if (next.length || this.next.get().length) this.next.set(next);
+    this.shown.set({ messages: next.length ? messages.filter((each) => !next.includes(each)) : messages, grewAtStart });
   }
 
   #hasOlder(): boolean {

@@ -175,6 +175,24 @@ export class Drafts {
     this.#saveNow(threadId, entry);
   }
 
+  /** What was sent comes back, in front of what stands here now; a crash on the way loses neither. False when it is too late. */
+  async takeBack(thread: Thread, id: string, draft: Draft, release: () => Promise<boolean>): Promise<boolean> {
+    const store = this.of(thread);
+    const entry = this.#entries.get(thread.id);
+    if (!entry) return false;
+    entry.sent = [...entry.sent, { id, draft }];
+    keepSent(thread.id, entry.sent);
+    this.#saveNow(thread.id, entry);
+    try {
+      const isBack = await release();
+      const now = store.get();
+      if (isBack) store.set({ ...draft, ...now, ...joined(draft, now) });
+      return isBack;
+    } finally {
+      this.settle(thread.id, id);
+    }
+  }
+
   #saveNow(threadId: string, entry: Entry): void {
     keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry) });
     void this.#save(threadId, entry);

@@ -65,5 +65,8 @@ export function inOrder(a: AgentMessage, b: AgentMessage): number {
 /** A freshly read newest page takes the place of everything from its first message on. */
 export function withNewestPage(known: Messages, page: Messages): Messages {
   const first = page[0];
-  return first ? [...known.filter((message) => inOrder(message, first) < 0), ...page] : [];
+  if (!first) return [];
+  // A message that waited stands where it was read.
+  const moved = new Set(page.map(({ id }) => id));
+  return [...known.filter((message) => inOrder(message, first) < 0 && !moved.has(message.id)), ...page];
 }

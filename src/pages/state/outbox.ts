@@ -1,21 +1,23 @@
 import { messageId } from '../../lib/ids.ts';
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { Conversation } from './conversation.ts';
 import { isEmpty, joined, type Draft } from './drafts.ts';
 import { withMarksBurned } from './picture-marks.ts';
 import { Store } from './store.ts';
-import { isAtWork } from './threads.ts';
 import type { Workspace } from './workspace.ts';
 
 const LOOK_MS = 5_000;
+
+/** One that takes the place of an earlier message ends what followed that. */
+export const canSendNext = ({ status }: Thread, draft: Draft): boolean =>
+  isThreadBusyStatus(status) && !isEmpty(draft) && !draft.replaces;
 
 /** Sends what stands in a composer. What finds no room on its machine stays there, and is sent once there is some. */
 export class Outbox {
   /** By thread: why its message waits. */
   readonly held = new Store<ReadonlyMap<string, ThreadResourceGate>>(new Map());
-  /** Threads whose message goes as soon as their turn has ended. */
-  readonly next = new Store<ReadonlySet<string>>(new Set());
   readonly #workspace: Workspace;
   /** By thread: whether its newest message on the way is taken. The first may open the turn that the next ones join. */
   readonly #sending = new Map<string, Promise<boolean>>();
@@ -23,10 +25,10 @@ export class Outbox {
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
-    workspace.threads.all.subscribe(() => this.#sendNext());
   }
 
-  async send(thread: Thread): Promise<void> {
+  /** The next message leaves the running turn alone. */
+  async send(thread: Thread, isNext = false): Promise<void> {
     const { drafts } = this.#workspace;
     const draft = drafts.of(thread).get();
     if (isEmpty({ ...draft, text: draft.text.trim() })) return;
@@ -37,7 +39,7 @@ export class Outbox {
     this.release(thread.id);
     const id = messageId();
     drafts.letGo(thread, id);
-    const sent = this.#deliver(thread, id, draft, this.#sending.get(thread.id));
+    const sent = this.#deliver(thread, id, draft, isNext, this.#sending.get(thread.id));
     this.#sending.set(thread.id, sent);
     const isTaken = await sent;
     drafts.settle(thread.id, id);
@@ -48,7 +50,13 @@ export class Outbox {
   }
 
   /** Answers whether the message was taken. */
-  async #deliver(thread: Thread, id: string, draft: Draft, earlier: Promise<boolean> | undefined): Promise<boolean> {
+  async #deliver(
+    thread: Thread,
+    id: string,
+    draft: Draft,
+    isNext: boolean,
+    earlier: Promise<boolean> | undefined,
+  ): Promise<boolean> {
     const { api, drafts, notices, threads } = this.#workspace;
     const next = drafts.of(thread).get();
     try {
@@ -61,6 +69,7 @@ export class Outbox {
           return this.#workspace.requireModel(threads.get(thread.id) ?? thread);
         },
         id,
+        isNext,
       );
       return true;
     } catch (error) {
@@ -84,24 +93,8 @@ export class Outbox {
     }
   }
 
-  /** Leaves the running turn alone: the message is the next one. */
-  sendNext(thread: Thread): void {
-    this.next.update((next) => new Set(next).add(thread.id));
-  }
-
-  #sendNext(): void {
-    for (const id of this.next.get()) {
-      const thread = this.#workspace.threads.get(id);
-      if (isAtWork(thread)) continue;
-      this.release(id);
-      // What somebody stopped is not gone on with behind their back.
-      if (thread && thread.status !== 'interrupted') void this.send(thread);
-    }
-  }
-
   /** The message stays where it is and is no longer sent by itself. */
   release(threadId: string): void {
-    if (this.next.get().has(threadId)) this.next.update((next) => new Set([...next].filter((id) => id !== threadId)));
     if (!this.held.get().has(threadId)) return;
     this.held.update((held) => new Map([...held].filter(([id]) => id !== threadId)));
   }

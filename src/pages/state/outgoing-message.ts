@@ -31,7 +31,11 @@ export function outgoingMessage(draft: Draft, id: string): OutgoingMessage {
 }
 
 /** As it stands in the thread until that has it. */
-export function asShown({ id, text, files, answers, selections }: OutgoingMessage, thread?: Thread): AgentMessage {
+export function asShown(
+  { id, text, files, answers, selections }: OutgoingMessage,
+  thread: Thread | undefined,
+  isNext: boolean,
+): AgentMessage {
   return {
     id,
     role: 'user',
@@ -43,11 +47,17 @@ export function asShown({ id, text, files, answers, selections }: OutgoingMessag
     ],
     references: selections,
     createdAt: Date.now(),
+    ...(isNext && { unread: 'turn' }),
   };
 }
 
-/** Answers the id under which the message is kept: a reply may go to another conversation. */
-export async function deliver(api: PageApi, thread: Thread, message: OutgoingMessage): Promise<string> {
+/** The next message leaves a running turn alone. Answers the id under which it is kept: a reply may go to another conversation. */
+export async function deliver(
+  api: PageApi,
+  thread: Thread,
+  message: OutgoingMessage,
+  isNext: boolean,
+): Promise<string> {
   const { id, text, answers, replaces, selections, paths, tasks } = message;
   const attachments = message.files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
   if (answers) {
@@ -63,6 +73,7 @@ export async function deliver(api: PageApi, thread: Thread, message: OutgoingMes
       paths,
       tasks,
       ...(replaces && { replaces }),
+      ...(isNext && { isNext }),
     });
     return delivered.id;
   }
@@ -83,7 +94,7 @@ export async function deliver(api: PageApi, thread: Thread, message: OutgoingMes
   if (replaces) await api.invoke('agent:sendInstead', replaces, ...prompt);
   else if (isThreadBusyStatus(thread.status)) {
     await api.invoke(
-      'agent:steerPrompt',
+      isNext ? 'agent:sendNext' : 'agent:steerPrompt',
       thread.projectId,
       thread.id,
       text,

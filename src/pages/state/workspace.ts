@@ -19,7 +19,6 @@ import { Drafts } from './drafts.ts';
 import { EarlyWords } from './early-words.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
-import { HeldSteers } from './held-steers.ts';
 import { Navigation, type Sheet } from './navigation.ts';
 import { NotedThreads } from '../notes/noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
@@ -34,6 +33,7 @@ import { isGone, settingsForNew } from './settings-for-new.ts';
 import { once, Store } from './store.ts';
 import type { ThreadHit } from './thread-search.ts';
 import { isUntouched, Threads } from './threads.ts';
+import { UnreadMessages } from './unread-messages.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
 import { WorkFolders } from '../files/work-folder.ts';
 import type { ComposerHandle } from '../composer/composer.tsx';
@@ -84,7 +84,7 @@ export class Workspace {
   readonly citedFiles: CitedFiles;
   readonly outbox: Outbox;
   readonly earlyWords: EarlyWords;
-  readonly heldSteers: HeldSteers;
+  readonly unreadMessages: UnreadMessages;
   readonly notedThreads: NotedThreads;
   /** The thread on the screen, once the page has heard of it. */
   readonly open = new Store<OpenThread | null>(null);
@@ -118,7 +118,7 @@ export class Workspace {
     this.citedFiles = new CitedFiles(api);
     this.outbox = new Outbox(this);
     this.earlyWords = new EarlyWords(this.drafts, this.outbox);
-    this.heldSteers = new HeldSteers(api, this.notices, this.drafts);
+    this.unreadMessages = new UnreadMessages(this);
     this.notedThreads = new NotedThreads(api);
     this.navigation.place.subscribe(() => this.#followOpenThread());
     this.threads.all.subscribe(() => this.#followOpenThread());
@@ -197,7 +197,6 @@ export class Workspace {
     if (open?.threadId === thread?.id) return;
     open?.close();
     this.open.set(thread ? new OpenThread(this.api, this.notices, this.threads, thread.id) : null);
-    if (thread) void this.heldSteers.recall(thread);
     this.api.send('app:setOpenThread', thread ? { projectId: thread.projectId, threadId: thread.id } : null);
   }
 

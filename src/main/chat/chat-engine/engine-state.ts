@@ -28,20 +28,6 @@ import type { TurnStreamEntry } from './messages/turn-stream-cache.ts';
 import type { ImageDescriptorSession } from './media/vision-calls.ts';
 import type { DocumentTurnKind } from './workflows/document-turns.ts';
 
-/** A user's steer that can still be taken back. */
-export interface HeldSteer {
-  projectId: string;
-  /** The thread. */
-  conversationId: string;
-  userMessageId: string;
-  deliverMidTurn(): Promise<void>;
-  deliverAfterTurn(): Promise<void>;
-  /** Removes what the steer left behind. */
-  discard(): Promise<void>;
-  /** The one that was held already when this came. */
-  earlier?: HeldSteer | undefined;
-}
-
 export interface ChildSessionOwner {
   projectId: string;
   threadId: string;
@@ -157,7 +143,6 @@ const sessionNotes = () =>
 /** Somebody waits for these, and is told when their session ends: `retireSessionState` says how. */
 const sessionWaits = () => ({
   completionWaiters: new Map<string, CompletionWaiter>(),
-  heldSteers: new Map<string, HeldSteer>(),
   sessionIdleFinalizationWaiters: new Map<string, IdleWaiter[]>(),
   /** By card id. */
   pendingImageDescriptorDecisions: new Map<string, PendingImageDescriptorDecision>(),

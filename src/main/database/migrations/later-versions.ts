@@ -103,3 +103,20 @@ export const v013: Migration = {
   apply: (connection) =>
     connection.exec('CREATE INDEX IF NOT EXISTS idx_threads_project_scope ON threads (project_id, scope_bucket_id)'),
 };
+
+export const v014: Migration = {
+  version: 14,
+  summary: 'messages tell whether their agent has read them',
+  apply(connection) {
+    addColumn(
+      connection,
+      tableColumns(connection, 'agent_messages'),
+      'agent_messages',
+      'unread',
+      "TEXT CHECK (unread IN ('step','turn','stopped'))",
+    );
+    connection.exec(
+      'CREATE INDEX IF NOT EXISTS idx_agent_messages_unread ON agent_messages (thread_id) WHERE unread IS NOT NULL',
+    );
+  },
+};

@@ -1,4 +1,9 @@
-import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  ProviderDeltaOutcome,
+  UnreadMark,
+  UserMessageSummary,
+} from '../../../lib/types/agent-message.ts';
 import type { AssistantPreview } from '../../../lib/types/assistant.ts';
 import type { Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult } from '../../../lib/types/database.ts';
 import {
@@ -17,6 +22,7 @@ import {
   buildLoadMessageSql,
   buildLoadPageSql,
   buildLoadSessionPageSql,
+  buildLoadUnreadSql,
   buildLoadUserMessagesPageSql,
 } from './agent-message-statements.ts';
 import type { MessagePosition, PageStatement } from './agent-message-statements.ts';
@@ -144,6 +150,24 @@ export class AgentMessageRepo {
       hasOlder: older.length > half,
       hasNewer: newer.length > half,
     };
+  }
+
+  /** What no agent has read, as it was sent, oldest first. */
+  loadUnread(threadId: string): AgentMessage[] {
+    return this.#messages(buildLoadUnreadSql(threadId), true);
+  }
+
+  /** Null once an agent has the messages. With a time, they stand there in the conversation. */
+  setUnread(threadId: string, ids: readonly string[], mark: UnreadMark | null, at?: number): void {
+    this.#database.run(
+      `UPDATE agent_messages SET unread = ?, created_at = coalesce(?, created_at), completed_at = coalesce(?, completed_at)
+WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
+      mark,
+      at ?? null,
+      at ?? null,
+      threadId,
+      JSON.stringify(ids),
+    );
   }
 
   deleteByIds(threadId: string, ids: readonly string[]): void {

@@ -87,6 +87,11 @@ export function buildLoadUserMessagesPageSql(threadId: string, after?: MessagePo
   );
 }
 
+/** What no agent has read, oldest first. */
+export function buildLoadUnreadSql(threadId: string): PageStatement {
+  return page(MESSAGE_COLUMNS_SQL, 'unread IS NOT NULL', [threadId], OLDEST_FIRST, undefined);
+}
+
 /** One child agent's transcript, oldest first. */
 export function buildLoadSessionPageSql(threadId: string, sessionId: string, after?: MessagePosition): PageStatement {
   return page(MESSAGE_COLUMNS_SQL, 'session_id = ?', [threadId, sessionId], OLDEST_FIRST, afterPosition(after));

@@ -118,10 +118,12 @@ CREATE TABLE IF NOT EXISTS agent_messages (
   context_estimated INTEGER,
   generation_ms INTEGER,
   error TEXT,
-  structured_output TEXT
+  structured_output TEXT,
+  unread TEXT CHECK (unread IN ('step','turn','stopped'))
 );
 CREATE INDEX IF NOT EXISTS idx_agent_messages_thread_timeline ON agent_messages (thread_id, session_id, created_at, id);
 CREATE INDEX IF NOT EXISTS idx_agent_messages_analytics ON agent_messages (created_at, role, harness_id);
+CREATE INDEX IF NOT EXISTS idx_agent_messages_unread ON agent_messages (thread_id) WHERE unread IS NOT NULL;
 CREATE TABLE IF NOT EXISTS attachment_grants (
   message_id TEXT NOT NULL,
   thread_id TEXT NOT NULL,

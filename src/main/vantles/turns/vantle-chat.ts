@@ -18,7 +18,7 @@ import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import { Logger } from '../../base/logger.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
-import { STOPPED_EARLY } from '../../chat/chat-engine/turns/turn-preparation.ts';
+import { StoppedEarlyError } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
 import { dropRun } from './drop-run.ts';
@@ -162,7 +162,7 @@ export class VantleChat {
       const { projectId, id, sessionId = '', settings } = thread;
       // First, or the thread would show the end of the preparation as a failure.
       await engine.threadManager.setStatus(projectId, id, 'interrupted', { read: true });
-      ending.abort(new Error(STOPPED_EARLY));
+      ending.abort(new StoppedEarlyError());
       const idle = { type: 'session.status', sessionId, status: { state: 'idle' } } as const;
       return engine.units.turns.handleDriverEvent(settings?.harnessId ?? DEFAULT_AGENT_ID, idle);
     }
@@ -185,7 +185,7 @@ export class VantleChat {
   /** Forgets the thread's turn. Answers whether there was one. */
   async release(projectId: string, threadId: string): Promise<boolean> {
     const place = { projectId, threadId };
-    this.#starting.get(threadId)?.abort(new Error(STOPPED_EARLY));
+    this.#starting.get(threadId)?.abort(new StoppedEarlyError());
     const binding = await this.#bindings.read(place);
     if (!binding) return false;
     const { vantleId, runId, finished } = binding;

@@ -43,7 +43,9 @@ const VERBS: Record<ToolKind, [string, string, string]> = {
 /** The call was never made. */
 export const wasRefused = ({ state }: ToolPart): boolean =>
   state.metadata?.['refused'] === true ||
-  /^(The user rejected this action\.|Codex \w+ was declined$)/.test(state.error ?? '');
+  /^(The user (rejected this action|doesn't want to proceed with this tool use)\.|Codex \w+ was declined$)/.test(
+    state.error ?? '',
+  );
 
 /** How a call reads: verb, target and what the agent says of it. */
 export function lineOf(part: ToolPart, folder: string, utilities: NamedUtilities = []): ToolLine {

@@ -135,8 +135,8 @@ function claimChildWrites(host: ChatEngine, parentSessionId: string, part: ToolP
 function deliverHeldSteer(host: ChatEngine, sessionId: string): void {
   const steers = host.units['turns-steer'];
   const root = steers.rootSessionIdForSteer(sessionId);
-  if (!host.state.heldSteers.has(root) || hasOpenTool(host, root)) return;
-  inBackground(host, 'Steer delivery failed', () => steers.flushHeldSteers(root, 'mid-turn'));
+  if (!hasOpenTool(host, root))
+    inBackground(host, 'Steer delivery failed', () => steers.flushHeldSteers(root, 'mid-turn'));
 }
 
 export function hasOpenTool(host: ChatEngine, rootSessionId: string): boolean {

@@ -70,9 +70,16 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       const message = await host.steerPrompt(...ids, validatePrompt(text), await this.#promptOptions(ids, options));
       return {
         message,
-        held: [...host.state.heldSteers.values()].some((steer) => steer.userMessageId === message.id),
+        held: host.threadManager.transcripts.unread(ids[1], 'step').some(({ id }) => id === message.id),
       };
     });
+    ipc.handle('agent:sendNext', async (_event, projectId, threadId, text, ...options) => {
+      const ids = threadIds(projectId, threadId);
+      return host.units['turns-steer'].sendNext(...ids, validatePrompt(text), await this.#promptOptions(ids, options));
+    });
+    ipc.handle('agent:sendUnread', (_event, projectId, threadId, userMessageId) =>
+      host.units['turns-steer'].sendUnread(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
+    );
 
     ipc.handle('agent:sendDirectReply', (_event, reply) => host.units['direct-reply'].send(reply));
     ipc.handle('agent:discardSteer', (_event, projectId, threadId, userMessageId) =>

@@ -5,6 +5,7 @@ import type {
   AgentMessage,
   AgentPart,
   MessageReference,
+  UnreadMark,
   UserPresentation,
 } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
@@ -36,6 +37,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     presentation?: UserPresentation,
     dispatchOrigin: DispatchOrigin = 'user',
     visiblePrompt = false,
+    unread?: UnreadMark,
   ): Promise<AgentMessage> {
     const { chatAttachmentAllowlists } = this.host.state;
     chatAttachmentAllowlists.delete(threadId);
@@ -66,6 +68,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
       ...(visible && projectReferences.length > 0 && { projectReferences: [...projectReferences] }),
       createdAt: now,
       completedAt: now,
+      ...(unread && { unread }),
     };
     await this.host.threadManager.upsertMessages(projectId, threadId, [message]);
     return message;

@@ -1,4 +1,3 @@
-import { inOrder } from '../turns/chat-engine-turns-steer.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
 /** What the user is doing. */
@@ -7,13 +6,5 @@ export class ChatEngineMessages extends EngineUnit {
   touchUserActivity(): void {
     this.host.state.lastUserActivityAt = Date.now();
     for (const card of this.host.pendingQuestions.values()) this.host.units.questions.schedulePendingQuestion(card);
-  }
-
-  /** Messages that may still be taken back, and so open no turn. */
-  heldSteerMessageIds(threadId: string): Set<string> {
-    const held = [...this.host.state.heldSteers.values()]
-      .flatMap(inOrder)
-      .filter(({ conversationId }) => conversationId === threadId);
-    return new Set(held.map(({ userMessageId }) => userMessageId));
   }
 }

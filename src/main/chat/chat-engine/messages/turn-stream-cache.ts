@@ -116,10 +116,9 @@ async function completedTurnBoundaries(
   projectId: string,
   threadId: string,
 ): Promise<Omit<CompletedTurn, 'parts'>[]> {
-  const held = host.units.messages.heldSteerMessageIds(threadId);
   const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, COMPLETED_TURN_ROWS);
   const prompts = messages.flatMap((message, index) =>
-    opensTurn(message, held) && message.createdAt > 0 ? [{ at: message.createdAt, index }] : [],
+    opensTurn(message) && message.createdAt > 0 ? [{ at: message.createdAt, index }] : [],
   );
   const spans: Omit<CompletedTurn, 'parts'>[] = [];
   for (let newer = prompts.length - 1; newer > 0; newer -= 1) {

@@ -68,6 +68,7 @@ function isRequest(message: AgentMessage): boolean {
   return (
     message.role === 'user' &&
     message.origin !== 'orchestrator' &&
+    !message.unread &&
     !isActivityOnly(message) &&
     !isActionChip(message.parts)
   );

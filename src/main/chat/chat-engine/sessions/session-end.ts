@@ -16,7 +16,6 @@ const CARD_ENDS = {
 const WAIT_ENDS: Record<keyof SessionWaits, End> = {
   ...CARD_ENDS,
   completionWaiters: (host, sessionId) => rejectCompletionWaiter(host, sessionId, 'The session was closed.'),
-  heldSteers: ({ units }, sessionId) => units['turns-steer'].clearHeldSteers(sessionId),
   pendingToolCreations: ({ units }, sessionId) => units.permissions.dropSessionCreations(sessionId),
   sessionIdleFinalizationWaiters: releaseIdleWaiters,
 };

@@ -56,8 +56,7 @@ export async function getSessionStatus(
   if (thread.status === 'working-paused') return restoredRetryWaitStatus(host, thread, threadId);
   if (live?.state !== 'working') return live ?? null;
   const heardAt = host.sessionRegistry.get(sessionId)?.lastWorkEventAt;
-  const heldMessageIds = [...host.units.messages.heldSteerMessageIds(threadId)];
-  return { ...live, ...(heardAt !== undefined && { heardAt }), ...(heldMessageIds.length > 0 && { heldMessageIds }) };
+  return { ...live, ...(heardAt !== undefined && { heardAt }) };
 }
 
 /** The paused card of a thread whose live state went with an earlier process. */

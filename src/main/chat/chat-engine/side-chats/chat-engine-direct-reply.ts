@@ -40,8 +40,12 @@ export class ChatEngineDirectReply extends EngineUnit {
       projectReferences: await validateProjectReferences(this.host, projectId, paths, scopeBucketId),
       taskReferences: tasks,
     };
-    const deliver = (id?: string) =>
-      this.host.sendPrompt(projectId, thread.id, settings, text, { ...options, userMessageId: id });
+    const deliver = (id?: string) => {
+      const words = { ...options, userMessageId: id };
+      return reply.isNext
+        ? this.host.units['turns-steer'].sendNext(projectId, thread.id, text, words)
+        : this.host.sendPrompt(projectId, thread.id, settings, text, words);
+    };
 
     if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
       const delivered = await deliver(userMessageId);
@@ -124,6 +128,7 @@ function validateDirectReply(input: unknown) {
     paths,
     tasks,
     replaces,
+    isNext,
   } = assertRecord(input, 'Reply');
   const target = assertRecord(value, 'Reply target');
   return {
@@ -142,6 +147,7 @@ function validateDirectReply(input: unknown) {
     selections: validatePromptReferences(selections),
     paths,
     tasks: validateTaskReferences(tasks),
+    isNext: isNext === true,
     replaces: replaces === undefined ? undefined : validateMessageId(replaces),
     ...(userMessageId !== undefined && { userMessageId: validateEntityId(userMessageId, 'User message ID') }),
   };

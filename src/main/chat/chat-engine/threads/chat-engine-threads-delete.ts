@@ -83,8 +83,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 
   /** The session forgets the same messages, or it is given up: the next prompt then replays the kept ones to a new one. */
   async #trimSession(thread: Thread, sessionId: string, kept: AgentMessage[]): Promise<void> {
-    const { state, units, log } = this.host;
-    units['turns-steer'].clearHeldSteers(sessionId);
+    const { state, log } = this.host;
     forget(state, sessionId, 'messages');
 
     const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);

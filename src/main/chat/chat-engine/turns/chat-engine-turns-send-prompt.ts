@@ -1,6 +1,7 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../../lib/error-text.ts';
+import { messageId } from '../../../../lib/ids.ts';
 import { hasTag, UTILITY_TAG } from '../../../../lib/gateway/message-tags.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
@@ -13,7 +14,7 @@ import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts'
 import { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { runningTurn } from './running-turn.ts';
+import { runningTurn, wasStoppedSince } from './running-turn.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
@@ -22,7 +23,7 @@ import {
   prepareTurn,
   refuseIfStoppedSince,
   requireActiveThread,
-  STOPPED_EARLY,
+  StoppedEarlyError,
   storeMessage,
   TurnUnderWayError,
   UNARCHIVE_FIRST,
@@ -63,13 +64,16 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       promptReferences = [],
       projectReferences = [],
       taskReferences = [],
+      userMessageId = messageId(),
       origin = 'user',
       visiblePrompt = false,
       ...options
     }: PromptOptions = {},
   ): Promise<AgentMessage> {
+    const written = { id: userMessageId, createdAt: Date.now() };
     const request: DispatchRequest = {
       ...options,
+      userMessageId,
       projectId,
       threadId,
       settings,
@@ -88,13 +92,31 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const kept = origin === 'internal' && (await this.#keepForCoordinator(request));
     if (kept) return kept;
     try {
+      if (origin === 'user') await this.#refuseIfStopped(threadId, written);
       const message = await this.#dispatch(request);
       if (origin === 'internal') await this.#completeHandoff(projectId, threadId, message.id);
       return message;
     } catch (error) {
-      if (!(error instanceof TurnUnderWayError)) await this.#settleFailedDispatch(projectId, threadId, error);
+      if (error instanceof TurnUnderWayError) throw error;
+      // The next message may take the stop back.
+      const isStopped = error instanceof StoppedEarlyError || wasStoppedSince(this.host, threadId, written);
+      await this.#settleFailedDispatch(projectId, threadId, error);
+      if (origin === 'user' && isStopped) await this.#keepUnread(request);
       throw error;
     }
+  }
+
+  /** A message may still have been on its way here when its thread was stopped. */
+  async #refuseIfStopped(threadId: string, written: Pick<AgentMessage, 'id' | 'createdAt'>): Promise<void> {
+    await this.host.threadCreation.awaitReady(threadId);
+    if (wasStoppedSince(this.host, threadId, written)) throw new StoppedEarlyError();
+  }
+
+  /** It stands in the conversation, and its writer can send it after all. */
+  async #keepUnread(request: DispatchRequest): Promise<void> {
+    const { projectId, threadId: id } = request;
+    const message = await storeMessage(this.host, request);
+    this.host.threadManager.transcripts.setUnread({ projectId, id }, [message], 'stopped');
   }
 
   /** A run on a Vantle takes no further words, and goes on as it was. */
@@ -261,7 +283,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     try {
       refuseIfStoppedSince(thread, await requireActiveThread(host, projectId, threadId));
       // The stop may still be on its way to the thread.
-      if (host.state.userAbortedSessions.has(turn.sessionId)) throw new Error(STOPPED_EARLY);
+      if (host.state.userAbortedSessions.has(turn.sessionId)) throw new StoppedEarlyError();
       this.#register(request, turn);
       timer.mark('dispatchStart');
       await this.#deliver(request, turn);
@@ -388,6 +410,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     try {
       const thread = await threadManager.getThread(projectId, threadId);
       if (!thread || !isThreadBusyStatus(thread.status) || runningTurn(this.host, thread.sessionId)) return;
+      if (await threadManager.wasStoppedByUser(projectId, threadId)) {
+        await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+        return;
+      }
       const text = errorText(error);
       log.info('A turn failed before its harness was dispatched', {
         projectId,

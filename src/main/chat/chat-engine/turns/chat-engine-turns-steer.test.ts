@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { InactiveQuestionTurnError, SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
-import type { SubagentActivity } from '../../../../lib/types/agent-message.ts';
+import { type SubagentActivity, UNREAD_MARKS } from '../../../../lib/types/agent-message.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 /** A thread whose agent works until the test lets it go. */
@@ -27,6 +27,8 @@ async function working(driver = new ScriptedDriver({ holdsTurns: true })) {
         'userMessageId' in event && event.type.startsWith('steer.') ? [`${event.type} ${event.userMessageId}`] : [],
       ),
     stored: async () => (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).map(({ id }) => id),
+    unread: () =>
+      engine.threadManager.transcripts.unread('t', ...UNREAD_MARKS).map(({ id, unread }) => `${id} ${unread}`),
     settled: () =>
       vi.waitFor(async () =>
         expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'),
@@ -62,7 +64,7 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
   const end = thread.turn.tool('bash', { command: 'make' });
   for (const id of ['m1', 'm2', 'm3']) await thread.steer(`Words ${id}`, id);
   expect(thread.driver.steers).toEqual([]);
-  expect(await thread.engine.getSessionStatus(TEST_PROJECT, 't')).toMatchObject({ heldMessageIds: ['m1', 'm2', 'm3'] });
+  expect(thread.unread()).toEqual(['m1 step', 'm2 step', 'm3 step']);
   await thread.engine.units['turns-steer'].discardSteer(TEST_PROJECT, 't', 'm2');
   expect(await thread.stored()).not.toContain('m2');
   end('made');
@@ -131,35 +133,70 @@ test('words wait for a sub-agent whose report the agent waits for', async () => 
   thread.turn.idle();
 });
 
-test('words that still wait when the turn ends open the next one', async () => {
+test('all words that still wait when the turn ends open the next one, and one that is refused leaves them unread', async () => {
   await using thread = await working();
+  const { driver, engine } = thread;
   thread.turn.tool('bash');
-  await thread.steer('Then the next thing.', 'm1');
+  for (const id of ['m1', 'm2', 'm3']) await thread.steer(`Words ${id}`, id);
+  const send = driver.sendPrompt.bind(driver);
+  driver.sendPrompt = () => Promise.reject(new Error('The agent is gone.'));
   thread.turn.idle();
-  await vi.waitFor(() => expect(thread.steers()).toEqual(['steer.held m1', 'steer.delivered m1']));
-  expect(thread.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Then the next thing.']);
+  await vi.waitFor(() => expect(thread.steers()).toContain('steer.released m3'));
+  expect(thread.unread()).toEqual(['m1 stopped', 'm2 stopped', 'm3 stopped']);
+  driver.sendPrompt = send;
+  await engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm2');
   await thread.settled();
-  expect((await thread.stored()).filter((id) => id === 'm1')).toHaveLength(1);
+  expect(driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Words m2']);
+
+  await using next = await working();
+  next.turn.tool('bash');
+  for (const id of ['m1', 'm2', 'm3']) await next.steer(`Words ${id}`, id);
+  next.turn.idle();
+  await vi.waitFor(() => expect(next.steers()).toContain('steer.delivered m3'));
+  expect(next.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Words m1\n\nWords m2\n\nWords m3']);
+  await next.settled();
+  expect((await next.stored()).filter((id) => id.startsWith('m') && id.length === 2)).toEqual(['m1', 'm2', 'm3']);
+  expect(next.unread()).toEqual([]);
 });
 
-test('words that open no turn do not hold up those behind them', async () => {
+test('a message for the next turn leaves the running one alone, and stays unread when that breaks off', async () => {
   await using thread = await working();
-  thread.turn.tool('bash');
-  for (const id of ['m1', 'm2']) await thread.steer(`Words ${id}`, id);
-  const send = thread.driver.sendPrompt.bind(thread.driver);
-  thread.driver.sendPrompt = (path, options) =>
-    options.userMessageId === 'm1' ? Promise.reject(new Error('The agent is gone.')) : send(path, options);
+  const { driver, engine } = thread;
+  const leave = (text: string, userMessageId: string) =>
+    engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', text, { userMessageId, promptContext: 'Line 3.' });
+  driver.play((turn) => turn.accept());
+  await leave('Then test it.', 'm1');
+  thread.turn.tool('bash')('made');
+  thread.turn.complete(thread.turn.say('Built.'));
+  expect([driver.steers, thread.unread()]).toEqual([[], ['m1 turn']]);
   thread.turn.idle();
-  await vi.waitFor(() => expect(thread.steers().slice(2)).toEqual(['steer.released m1', 'steer.delivered m2']));
+  await vi.waitFor(() => expect(driver.prompts.map(({ text }) => text)).toHaveLength(2));
+  expect([driver.prompts[1]?.text, thread.unread()]).toEqual([
+    expect.stringMatching(/Line 3\.[^]*Then test it\.$/),
+    [],
+  ]);
+  await leave('And ship it.', 'm2');
+  await engine.abort(TEST_PROJECT, 't');
+  expect([driver.prompts.length, thread.unread()]).toEqual([2, ['m2 turn']]);
 });
 
-test('a stop lets go of waiting words and keeps them in the conversation', async () => {
+test('a stop leaves waiting words in the conversation, marked, until their writer sends them', async () => {
   await using thread = await working();
+  const { driver, engine } = thread;
   thread.turn.tool('bash');
-  await thread.steer('Too late.', 'm1');
-  await thread.engine.abort(TEST_PROJECT, 't');
+  await thread.steer('Use port 8080.', 'm1');
+  await engine.abort(TEST_PROJECT, 't');
   expect(thread.steers()).toEqual(['steer.held m1', 'steer.released m1']);
-  expect([await thread.stored(), thread.driver.prompts.length]).toEqual([expect.arrayContaining(['m1']), 1]);
+  expect([thread.unread(), driver.prompts.length]).toEqual([['m1 stopped'], 1]);
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Go on.');
+  await thread.settled();
+  expect(thread.unread()).toEqual(['m1 stopped']);
+  await engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm1');
+  await thread.settled();
+  expect([driver.prompts.map(({ text }) => text), thread.unread()]).toEqual([
+    ['Build it.', 'Go on.', 'Use port 8080.'],
+    [],
+  ]);
 });
 
 test('words that meet the end of a turn become the next one, and a harness that is gone is told of', async () => {

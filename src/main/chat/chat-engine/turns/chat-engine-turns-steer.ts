@@ -2,22 +2,30 @@ import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
-import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
+import { type AgentMessage, UNREAD_MARKS, type UnreadMark } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
-import type { HeldSteer } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { runningTurn } from './running-turn.ts';
+import { runningTurn, wasStoppedSince } from './running-turn.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
-import { type PromptOptions, STOPPED_EARLY } from './turn-preparation.ts';
+import {
+  describeImages,
+  type PromptOptions,
+  requireActiveThread,
+  StoppedEarlyError,
+  TurnUnderWayError,
+} from './turn-preparation.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-signals.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
+/** Stands between what the user pointed at and their words. */
+const BEFORE_WORDS = '\n\nUser message:\n';
 
 /** Words on their way into a running turn. They are part of the conversation already. */
 interface Steer {
@@ -25,17 +33,17 @@ interface Steer {
   driver: AgentDriver;
   settings: ThreadSettings;
   message: AgentMessage;
-  /** What the user typed. */
-  text: string;
-  references: readonly MessageReference[];
-  /** With what the user pointed at in front of the words. */
-  driverText: string;
-  attachments: readonly PromptAttachment[];
   /** The same words as a turn of their own. */
-  sendAsTurn(): Promise<AgentMessage>;
+  sendAsTurn(): Promise<unknown>;
 }
 
-/** Words of the user that join a running turn. */
+/** What a message may say and point at. */
+type Words = Omit<PromptOptions, 'origin' | 'visiblePrompt'>;
+
+/**
+ * Words of the user that join a running turn, or wait for one to take them in. What waits is marked in the conversation
+ * itself, so it outlives the app; nothing else remembers it.
+ */
 export class ChatEngineTurnsSteer extends EngineUnit {
   /**
    * Resolves with the user's message, which may still be held back then. Without a running turn the words open one, and
@@ -45,19 +53,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     projectId: string,
     threadId: string,
     text: string,
-    options: Omit<PromptOptions, 'origin' | 'visiblePrompt'> & { settings?: ThreadSettings } = {},
+    options: Words & { settings?: ThreadSettings } = {},
   ): Promise<AgentMessage> {
-    const {
-      attachments = [],
-      userMessageId = messageId(),
-      promptContext,
-      promptReferences = [],
-      projectReferences = [],
-      presentation,
-      taskReferences = [],
-    } = options;
+    const { settings: chosen, ...words } = options;
     const { host } = this;
     const { units } = host;
+    const turn: PromptOptions = { ...words, userMessageId: options.userMessageId ?? messageId() };
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     validateBoundedString(text, 'Prompt', 0, MAX_PROMPT_LENGTH);
@@ -67,19 +68,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     const settings = thread.settings ?? {};
-    const turn: PromptOptions = {
-      attachments,
-      userMessageId,
-      promptContext,
-      promptReferences,
-      projectReferences,
-      presentation,
-      taskReferences,
-      assignmentContext: options.assignmentContext,
-      specAction: options.specAction,
-    };
-    const sendAsTurn = () =>
-      units['turns-send-prompt'].sendPrompt(projectId, threadId, options.settings ?? settings, text, turn);
+    const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(projectId, threadId, chosen ?? settings, text, turn);
     const record = runningTurn(host, thread.sessionId);
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();
@@ -88,98 +77,110 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       return sendAsTurn();
     }
 
-    turn.assignmentContext ??= await assignmentContextOf(host, thread, text, taskReferences);
-    const context = promptContextText(turn);
-    const driverText = context ? `${context}\n\nUser message:\n${text}` : text;
-    const message = await units['messages-write'].persistOutboundMessage(
-      projectId,
-      threadId,
-      userMessageId,
-      text,
-      driverText,
-      attachments,
-      promptReferences,
-      projectReferences,
-      presentation,
+    turn.assignmentContext ??= await assignmentContextOf(host, thread, text, turn.taskReferences ?? []);
+    const { evidence, note } = await describeImages(
+      host,
+      { projectId, threadId, settings, attachments: turn.attachments ?? [] },
+      record.projectPath,
+      record.sessionId,
     );
-    const steer: Steer = {
-      record,
-      driver,
-      settings,
-      message,
-      text,
-      references: promptReferences,
-      driverText,
-      attachments,
-      sendAsTurn,
-    };
+    const message = await this.#store(thread, text, turn, [evidence, note]);
     const root = this.rootSessionIdForSteer(record.sessionId);
     const isBusy = hasOpenTool(host, root);
     // A step that waits for the user's answer ends with whatever the user says.
     const questions = isBusy ? units['questions-ask'].openQuestions(root) : [];
-    if (host.state.heldSteers.has(root) || (isBusy && questions.length === 0))
-      this.trackHeldSteer(root, this.#held(steer));
-    else await this.#deliver(steer);
+    try {
+      if (wasStoppedSince(host, threadId, message)) throw new StoppedEarlyError();
+      if (this.isHolding(threadId) || (isBusy && questions.length === 0)) this.trackHeldSteer(root, thread, message);
+      else await this.#deliver({ record, driver, settings, message, sendAsTurn });
+    } catch (error) {
+      this.#leaveUnread(thread, message);
+      throw error;
+    }
     for (const question of questions) await units['questions-ask'].giveWay(question);
     return message;
   }
 
+  /** The running turn is left alone: the next one begins with these words. A turn that breaks off gives them back. */
+  async sendNext(projectId: string, threadId: string, text: string, words: Words): Promise<AgentMessage> {
+    const { host } = this;
+    const thread = await requireActiveThread(host, projectId, threadId);
+    const message = await this.#store(thread, text, words, [], 'turn');
+    // The turn may have ended meanwhile.
+    await host.state.sessionIdleFinalizations.get(thread.sessionId ?? '');
+    await this.#beginNextTurn(threadId);
+    return message;
+  }
+
+  /** What a stop had left unread is sent after all. */
+  async sendUnread(projectId: string, threadId: string, userMessageId: string): Promise<void> {
+    const { threadManager } = this.host;
+    const thread = await requireActiveThread(this.host, projectId, threadId);
+    const message = this.#unread(threadId, userMessageId);
+    if (!message) return;
+    await threadManager.clearStoppedByUser(projectId, threadId);
+    await this.#sendTogether(thread, [message]);
+  }
+
+  /** Whether something waits for the thread's agent to be between two steps. */
+  isHolding(threadId: string): boolean {
+    return this.host.threadManager.transcripts.unread(threadId, 'step').length > 0;
+  }
+
   /** What is held already goes first. */
-  trackHeldSteer(rootSessionId: string, steer: HeldSteer): void {
-    const earlier = this.host.state.heldSteers.get(rootSessionId);
-    this.host.state.heldSteers.set(rootSessionId, earlier ? { ...steer, earlier } : steer);
-    this.#announce('steer.held', rootSessionId, steer);
+  trackHeldSteer(rootSessionId: string, thread: Pick<Thread, 'projectId' | 'id'>, message: AgentMessage): void {
+    this.host.threadManager.transcripts.setUnread(thread, [message], 'step');
+    this.#announce('steer.held', rootSessionId, message);
   }
 
   /** Nothing happens when none is held. Never rejects: the words stay in the conversation whatever becomes of them. */
   async flushHeldSteers(sessionId: string, mode: 'mid-turn' | 'after-turn'): Promise<void> {
     const root = this.rootSessionIdForSteer(sessionId);
-    const held = inOrder(this.host.state.heldSteers.get(root));
-    // A turn that opens now takes the later ones in, as any running turn does.
-    const due = mode === 'mid-turn' ? held : held.slice(0, 1);
-    this.#keep(root, held.slice(due.length));
-    for (const steer of due) {
+    const record = this.host.sessionRegistry.get(root);
+    const { transcripts } = this.host.threadManager;
+    const thread = record && this.host.threadManager.findThread(record.threadId);
+    // A side chat belongs to the thread as well.
+    if (thread?.sessionId !== root) return;
+    if (mode === 'after-turn') return this.#beginNextTurn(thread.id);
+    const driver = this.host.units.turns.sessionDriver(root);
+    if (!record || !driver?.steerPrompt) return;
+    const due = transcripts.unread(thread.id, 'step');
+    transcripts.setUnread(thread, due, null);
+    for (const message of due) {
       try {
-        await (mode === 'mid-turn' ? steer.deliverMidTurn() : steer.deliverAfterTurn());
-        this.#announce('steer.delivered', root, steer);
+        if (wasStoppedSince(this.host, thread.id, message)) throw new StoppedEarlyError();
+        const sendAsTurn = () => this.#sendTogether(thread, [message]);
+        await this.#deliver({ record, driver, settings: thread.settings ?? {}, message, sendAsTurn });
+        this.#announce('steer.delivered', root, message);
       } catch (error) {
-        this.host.log.error(
-          mode === 'mid-turn' ? 'Held steer delivery failed:' : 'Held steer after-turn delivery failed:',
-          error,
-        );
-        this.#announce('steer.released', root, steer);
-        // No turn opened that could take the later ones in.
-        if (mode === 'after-turn') return this.flushHeldSteers(root, mode);
+        this.host.log.error('Held steer delivery failed:', error);
+        this.#leaveUnread(thread, message);
+        this.#announce('steer.released', root, message);
       }
     }
   }
 
-  /** Too late for a steer that the harness has. */
-  async discardSteer(projectId: string, threadId: string, userMessageId: string): Promise<void> {
+  /** The message goes back to whoever wrote it. False when an agent has it already. */
+  async discardSteer(projectId: string, threadId: string, userMessageId: string): Promise<boolean> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
-    for (const [root, newest] of this.host.state.heldSteers) {
-      const held = inOrder(newest);
-      const steer = held.find(
-        (each) =>
-          each.projectId === projectId && each.conversationId === threadId && each.userMessageId === userMessageId,
-      );
-      if (!steer) continue;
-      this.#keep(
-        root,
-        held.filter((each) => each !== steer),
-      );
-      await steer.discard();
-      return this.#announce('steer.discarded', root, steer);
-    }
+    const { threadManager } = this.host;
+    const message = this.#unread(threadId, userMessageId);
+    if (!message) return false;
+    await threadManager.deleteAppMessages(projectId, threadId, [message.id]);
+    this.#announce('steer.discarded', threadManager.findThread(threadId)?.sessionId ?? '', message);
+    return true;
   }
 
-  /** Its message stays in the conversation. */
+  /** Nobody delivers them by themselves any more. They stay in the conversation, marked as unread. */
   clearHeldSteers(sessionId: string): void {
     const root = this.rootSessionIdForSteer(sessionId);
-    const held = inOrder(this.host.state.heldSteers.get(root));
-    this.#keep(root, []);
-    for (const steer of held) this.#announce('steer.released', root, steer);
+    const record = this.host.sessionRegistry.get(root);
+    if (!record) return;
+    const { transcripts } = this.host.threadManager;
+    const held = transcripts.unread(record.threadId, 'step');
+    transcripts.setUnread({ projectId: record.projectId, id: record.threadId }, held, 'stopped');
+    for (const message of held) this.#announce('steer.released', root, message);
   }
 
   /** A sub-agent holds none of its own. */
@@ -187,47 +188,103 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return this.host.state.childSessionOwners.get(sessionId)?.parentSessionId ?? sessionId;
   }
 
-  #held(steer: Steer): HeldSteer {
-    const {
-      record: { projectId, threadId },
-      message,
-    } = steer;
-    return {
-      projectId,
-      conversationId: threadId,
-      userMessageId: message.id,
-      deliverMidTurn: () => this.#deliver(steer),
-      deliverAfterTurn: async () => {
-        await steer.sendAsTurn();
-      },
-      discard: () => this.host.threadManager.deleteAppMessages(projectId, threadId, [message.id]),
-    };
+  /** Everything that waits opens one turn. What was to leave the turn before alone needs that to have ended well. */
+  async #beginNextTurn(threadId: string): Promise<void> {
+    const { threadManager } = this.host;
+    const thread = threadManager.findThread(threadId);
+    if (!thread || runningTurn(this.host, thread.sessionId)) return;
+    const { sessionId = '' } = thread;
+    const isOver = thread.status === 'completed' && !this.host.units['turns-send-prompt'].isStarting(threadId);
+    const due = threadManager.transcripts.unread(threadId, 'step', isOver ? 'turn' : 'step');
+    if (due.length === 0) return;
+    try {
+      await this.#sendTogether(thread, due);
+      for (const message of due) this.#announce('steer.delivered', sessionId, message);
+    } catch (error) {
+      this.host.log.error('Held steer after-turn delivery failed:', error);
+      for (const message of due) this.#announce('steer.released', sessionId, message);
+    }
   }
 
-  async #deliver(steer: Steer): Promise<void> {
+  /** The answer stands below all of them. */
+  async #sendTogether(thread: Thread, messages: readonly AgentMessage[]): Promise<void> {
     const { host } = this;
-    const { record, driver, settings, message, driverText, attachments } = steer;
+    const { transcripts } = host.threadManager;
+    const { projectId, id, settings = {}, sessionId = '' } = thread;
+    const prompts = messages.map(promptOf);
+    transcripts.setUnread(thread, messages, null, Date.now());
+    try {
+      await host.sendPrompt(projectId, id, settings, joined(prompts.map(({ text }) => text)), {
+        userMessageId: messages.at(-1)?.id,
+        promptContext: joined(prompts.map(({ context }) => context)),
+        attachments: prompts.flatMap(({ attachments }) => attachments),
+        onlyAtRest: true,
+      });
+    } catch (error) {
+      const isUnderWay = error instanceof TurnUnderWayError;
+      transcripts.setUnread(thread, messages, isUnderWay ? 'step' : 'stopped');
+      if (!isUnderWay) throw error;
+      if (!hasOpenTool(host, sessionId)) await this.flushHeldSteers(sessionId, 'mid-turn');
+    }
+  }
+
+  #unread(threadId: string, userMessageId: string): AgentMessage | undefined {
+    const { transcripts } = this.host.threadManager;
+    return transcripts.unread(threadId, ...UNREAD_MARKS).find(({ id }) => id === userMessageId);
+  }
+
+  #leaveUnread(thread: Thread, message: AgentMessage): void {
+    this.host.threadManager.transcripts.setUnread(thread, [message], 'stopped');
+  }
+
+  /** With what the user pointed at in front of the words, for the agent alone. */
+  #store(
+    { projectId, id }: Thread,
+    text: string,
+    words: Words,
+    more: readonly (string | undefined)[] = [],
+    unread?: UnreadMark,
+  ): Promise<AgentMessage> {
+    const context = joined([promptContextText(words), ...more]);
+    return this.host.units['messages-write'].persistOutboundMessage(
+      projectId,
+      id,
+      words.userMessageId ?? messageId(),
+      text,
+      context ? `${context}${BEFORE_WORDS}${text}` : text,
+      words.attachments ?? [],
+      words.promptReferences ?? [],
+      words.projectReferences ?? [],
+      words.presentation,
+      'user',
+      false,
+      unread,
+    );
+  }
+
+  async #deliver({ record, driver, settings, message, sendAsTurn }: Steer): Promise<void> {
+    const { host } = this;
     const { sessionId, projectId, threadId, projectPath } = record;
     const outbound = host.state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
     host.state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
     const isTaken = await this.reachesTurn(record, driver, async () => {
       const thread = await host.threadManager.getThread(projectId, threadId);
       if (thread) await host.units.utilities?.rearmSteerUtilities({ driver, thread, sessionId, projectPath, settings });
-      await deliverWorkPrompt(host, projectId, threadId, message, driverText, async (text) => {
+      await deliverWorkPrompt(host, projectId, threadId, message, sentText(message), async (text) => {
         await driver.steerPrompt?.(projectPath, {
           sessionId,
           settings,
           text,
-          attachments: [...attachments],
+          attachments: attachmentsOf(message),
           userMessageId: message.id,
         });
       });
     });
     if (!isTaken) {
-      await steer.sendAsTurn();
+      await sendAsTurn();
       return;
     }
-    this.#addToMemoryInput(steer);
+    this.#addToMemoryInput(sessionId, settings, message);
     // What the turn changes from now on is shown with these words.
     await host.checkpointManager
       .rebindActiveSource(projectId, threadId, message.id)
@@ -261,17 +318,17 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     handleSessionIdleSignal(host, sessionId);
     await awaitSessionIdleFinalization(host, sessionId);
     // The stop was meant for these words, too.
-    if (host.state.userAbortedSessions.has(sessionId)) throw new Error(STOPPED_EARLY);
+    if (host.state.userAbortedSessions.has(sessionId)) throw new StoppedEarlyError();
     return false;
   }
 
   /** What the user adds on the way may be worth remembering too. */
-  #addToMemoryInput({ record: { sessionId }, settings, text, references }: Steer): void {
+  #addToMemoryInput(sessionId: string, settings: ThreadSettings, { parts, references = [] }: AgentMessage): void {
     const { units, state } = this.host;
     if (!units.memory) return;
     const earlier = state.pendingMemoryDecisions.get(sessionId);
     state.pendingMemoryDecisions.set(sessionId, {
-      userMessage: earlier ? `${earlier.userMessage}\n\n${text}` : text,
+      userMessage: [earlier?.userMessage, textOfParts(parts)].filter(Boolean).join('\n\n'),
       settings,
       references: [...(earlier?.references ?? []), ...references],
     });
@@ -283,18 +340,26 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return state === 'working' || state === 'waiting';
   }
 
-  #keep(root: string, held: readonly HeldSteer[]): void {
-    const newest = held.reduce<HeldSteer | undefined>((earlier, steer) => ({ ...steer, earlier }), undefined);
-    if (newest) this.host.state.heldSteers.set(root, newest);
-    else this.host.state.heldSteers.delete(root);
-  }
-
-  #announce(type: SteerEvent['type'], sessionId: string, { userMessageId }: HeldSteer): void {
-    this.host.broadcast({ type, sessionId, userMessageId });
+  #announce(type: SteerEvent['type'], sessionId: string, { id }: AgentMessage): void {
+    this.host.broadcast({ type, sessionId, userMessageId: id });
   }
 }
 
-/** Oldest first. */
-export function inOrder(newest: HeldSteer | undefined): HeldSteer[] {
-  return newest ? [...inOrder(newest.earlier), newest] : [];
+const joined = (texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n');
+
+const sentText = ({ parts, transportParts }: AgentMessage): string => textOfParts(transportParts ?? parts);
+
+const attachmentsOf = ({ parts }: AgentMessage): PromptAttachment[] =>
+  parts.flatMap((part) =>
+    part.type === 'file' ? [{ mime: part.mime, url: part.url, ...(part.filename && { filename: part.filename }) }] : [],
+  );
+
+/** A stored message as it can be sent again. */
+function promptOf(message: AgentMessage): { text: string; context: string; attachments: PromptAttachment[] } {
+  const sent = sentText(message);
+  const own = `${BEFORE_WORDS}${textOfParts(message.parts)}`;
+  const attachments = attachmentsOf(message);
+  return sent.endsWith(own)
+    ? { text: own.slice(BEFORE_WORDS.length), context: sent.slice(0, -own.length), attachments }
+    : { text: sent, context: '', attachments };
 }

@@ -45,7 +45,7 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
   } catch (error) {
     host.log.error('Session idle finalization failed:', { sessionId }, error);
   }
-  if (host.state.heldSteers.has(sessionId)) await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
+  await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
 }
 
 /** Also for a session that has not gone idle yet: a harness may exit a moment before anybody hears of it. */

@@ -8,14 +8,9 @@ export function isActivityOnly({ parts }: AgentMessage): boolean {
   );
 }
 
-/** Whether a user message began a turn of its own, and did not only urge on the one before it. */
-export function opensTurn(message: AgentMessage, heldSteerIds: ReadonlySet<string>): boolean {
-  return (
-    message.role === 'user' &&
-    message.origin !== 'orchestrator' &&
-    !isActivityOnly(message) &&
-    !heldSteerIds.has(message.id)
-  );
+/** Whether a user message began a turn of its own, and did not only urge on the one before it or go unread. */
+export function opensTurn(message: AgentMessage): boolean {
+  return message.role === 'user' && message.origin !== 'orchestrator' && !isActivityOnly(message) && !message.unread;
 }
 
 /** The text that answers the user; work on the way to it, and what a failed turn left, is none. */

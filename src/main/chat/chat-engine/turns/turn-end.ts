@@ -244,7 +244,7 @@ function chooseFollowUp(
   const owed = units['capacity-continue'].owed(sessionId);
   const answered = messages.some((message) => visibleAnswer(message) !== '');
   if (answered && !owed) units['capacity-continue'].succeed(sessionId);
-  if (state.heldSteers.has(sessionId)) return undefined;
+  if (units['turns-steer'].isHolding(record.threadId)) return undefined;
   if (owed) return { owed };
   if (hasAnswerContract) return undefined;
   const attempts = state.incompleteTurnRecoveryAttempts.get(sessionId) ?? 0;
@@ -257,9 +257,8 @@ function chooseFollowUp(
 async function chooseCorrection(turn: EndingTurn, messages: readonly AgentMessage[]): Promise<FollowUp | undefined> {
   const { host, record, userMessageId, hasAnswerContract } = turn;
   const { sessionId } = record;
-  const { heldSteers, planningSessions } = host.state;
-  const isOver = () => isStopped(turn) || hasAnswerContract || heldSteers.has(sessionId);
-  if (isOver() || planningSessions.has(sessionId)) return undefined;
+  const isOver = () => isStopped(turn) || hasAnswerContract || host.units['turns-steer'].isHolding(record.threadId);
+  if (isOver() || host.state.planningSessions.has(sessionId)) return undefined;
   const correction =
     (await diagramCorrection(host, record, userMessageId, messages)) ??
     (await unmetRequestCorrection(host, record, userMessageId, messages));

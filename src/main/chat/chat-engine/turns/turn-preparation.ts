@@ -44,7 +44,6 @@ import { registerSession } from '../sessions/session-registry.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 import { describePromptAttachments } from '../media/image-evidence.ts';
 
-export const STOPPED_EARLY = 'The turn was stopped before it started.';
 export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
 const LABEL_LENGTH = 120;
 const BLIND_MODEL_NOTE =
@@ -75,6 +74,14 @@ export interface DispatchRequest {
   onlyAtRest?: boolean;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;
+}
+
+export class StoppedEarlyError extends Error {
+  override readonly name = 'StoppedEarlyError';
+
+  constructor() {
+    super('The turn was stopped before it started.');
+  }
 }
 
 /** The prompt was only for a thread at rest. */
@@ -348,7 +355,7 @@ export async function requireActiveThread(host: ChatEngine, projectId: string, t
 /** A stop from before the prompt does not count: the app may go on with what the user stopped. */
 export function refuseIfStoppedSince(before: Thread, { settings }: Thread): void {
   const stoppedAt = settings?.stoppedByUserAt;
-  if (stoppedAt !== undefined && stoppedAt !== before.settings?.stoppedByUserAt) throw new Error(STOPPED_EARLY);
+  if (stoppedAt !== undefined && stoppedAt !== before.settings?.stoppedByUserAt) throw new StoppedEarlyError();
 }
 
 /** The account belongs to the session before anybody looks for its driver. */
@@ -400,9 +407,14 @@ function documentsInstruction({ database }: ChatEngine, { projectId, id }: Threa
 }
 
 /** A model that sees no images gets words in their place. */
-async function describeImages(
+export async function describeImages(
   host: ChatEngine,
-  { projectId, threadId, settings, attachments }: DispatchRequest,
+  {
+    projectId,
+    threadId,
+    settings,
+    attachments,
+  }: Pick<DispatchRequest, 'projectId' | 'threadId' | 'settings' | 'attachments'>,
   projectPath: string,
   sessionId: string,
 ): Promise<ImagesInWords> {

@@ -52,12 +52,9 @@ function expectAtRest({ engine, checkpoints }: TestEngine, threadId: string): vo
   expect(checkpoints.closed.toSorted(), 'each turn is closed once').toEqual(
     checkpoints.all.map(({ id }) => id).toSorted(),
   );
-  expect([
-    state.sessionWatchdogs.size,
-    state.sessionIdleFinalizations.size,
-    state.completionWaiters.size,
-    state.heldSteers.size,
-  ]).toEqual([0, 0, 0, 0]);
+  expect([state.sessionWatchdogs.size, state.sessionIdleFinalizations.size, state.completionWaiters.size]).toEqual([
+    0, 0, 0,
+  ]);
   expect([...engine.sessionStatuses.values()].filter(({ state: now }) => now === 'working')).toEqual([]);
 }
 
@@ -427,7 +424,7 @@ describe('what the user does meanwhile', () => {
     await say(engine, 'thread', 'Do it');
     const thread = await rest(running, 'thread', 'interrupted');
     expect([await next, thread?.status, driver.prompts.length]).toEqual([
-      'Error: The turn was stopped before it started.',
+      'StoppedEarlyError: The turn was stopped before it started.',
       'interrupted',
       1,
     ]);

@@ -10,10 +10,9 @@ export async function currentTurnStartTs(
   projectId: string,
   threadId: string,
 ): Promise<number | undefined> {
-  const held = host.units.messages.heldSteerMessageIds(threadId);
   for (const rows of [NEAR_BOUNDARY_ROWS, WIDE_BOUNDARY_ROWS]) {
     const { messages, hasOlder } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, rows);
-    const boundary = messages.findLast((message) => opensTurn(message, held));
+    const boundary = messages.findLast(opensTurn);
     if (boundary) return boundary.createdAt || undefined;
     if (!hasOlder) return undefined;
   }

@@ -26,6 +26,7 @@ export async function stopTurn(
   threadId: string,
   options: StopOptions = {},
 ): Promise<void> {
+  const askedAt = Date.now();
   validateEntityId(projectId, 'Project ID');
   validateEntityId(threadId, 'Thread ID');
   const { units, state, threadManager } = host;
@@ -37,7 +38,7 @@ export async function stopTurn(
   if (state.vantleChat?.remote(thread)) {
     // Out of reach it goes on, and the user must hear that it does.
     await state.vantleChat.stop(thread);
-    if (byUser) await threadManager.markStoppedByUser(projectId, threadId);
+    if (byUser) await threadManager.markStoppedByUser(projectId, threadId, askedAt);
     return host.threadStopped.run(projectId, threadId);
   }
   // Before the harness hears of it: its idle, and often an error, come while it stops.
@@ -46,7 +47,7 @@ export async function stopTurn(
   else releaseParkedThreadGates(host, projectId, threadId);
   if (byUser) {
     units.messages.touchUserActivity();
-    await threadManager.markStoppedByUser(projectId, threadId);
+    await threadManager.markStoppedByUser(projectId, threadId, askedAt);
     if (isUnderWay(thread.status)) await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     await host.threadStopped.run(projectId, threadId);
   }

@@ -6,7 +6,7 @@ import type { ForkOrigin } from '../../../threads/thread-manager-fork.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RemoteTurns } from '../engine-services.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
-import { STOPPED_EARLY, storeMessage, titleByFirstMessage } from './turn-preparation.ts';
+import { StoppedEarlyError, storeMessage, titleByFirstMessage } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
 import { ensureSession } from '../threads/thread-session.ts';
 import { setSessionStatus, publishWorkingNote } from '../sessions/shown-status.ts';
@@ -47,7 +47,7 @@ export async function bindVantlePiTurn(
   if (!stoppedBefore && (await host.threadManager.wasStoppedByUser(projectId, threadId))) {
     // The preparation went on to tell how far it was.
     setSessionStatus(host, sessionId, { state: 'idle' });
-    throw new Error(STOPPED_EARLY);
+    throw new StoppedEarlyError();
   }
   const driver = await runtime.driver();
   await driver.adoptSessionPath(prepared.root, sessionId, thread.title);
