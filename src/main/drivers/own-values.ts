@@ -4,24 +4,24 @@ const LOOP = /\bfor\s+([a-z_]\w{0,63})\s+in\s+([^;\n$`]{1,400})/gi;
 const USE = /\$(?:\{(\w{1,64})(?::?[-=]([^{}]{0,400}))?\}|(\w{1,64}))/g;
 /** A value may itself hold variables. */
 const MAX_ROUNDS = 3;
-const MAX_GROWTH = 10_000;
+/** Values that hold each other could fill the memory. */
+const MAX_GROWTH = 100_000;
 
 /** A text of commands with the values that it gives its own variables, as a shell would read it. */
 export function withOwnValues(text: string, values: Iterable<readonly [string, string]> = []): string {
+  const given = [...values];
   let written = text;
-  for (
-    let round = 0;
-    round < MAX_ROUNDS && written.includes('$') && written.length < text.length + MAX_GROWTH;
-    round++
-  ) {
-    const known = new Map(values);
+  let growth = 0;
+  for (let round = 0; round < MAX_ROUNDS && written.includes('$'); round++) {
+    const known = new Map(given);
     for (const [, name = '', ...forms] of written.matchAll(ASSIGNMENT)) known.set(name, forms.find(Boolean) ?? '');
     for (const [, name = '', list = ''] of written.matchAll(LOOP)) known.set(name, list.trim());
-    const next = written.replace(
-      USE,
-      (use: string, braced?: string, fallback?: string, plain?: string) =>
-        known.get(braced ?? plain ?? '') ?? fallback ?? use,
-    );
+    const next = written.replace(USE, (use: string, braced?: string, fallback?: string, plain?: string) => {
+      const value = known.get(braced ?? plain ?? '') ?? fallback;
+      if (value === undefined || growth > MAX_GROWTH) return use;
+      growth += value.length;
+      return value;
+    });
     if (next === written) break;
     written = next;
   }

@@ -19,7 +19,7 @@ const INSTALL_SCRIPTS = ['preinstall', 'install', 'postinstall', 'prepare'];
 const MAKEFILES = ['GNUmakefile', 'makefile', 'Makefile'];
 /** They stand before the command that counts. */
 const BEFORE_COMMAND =
-  /^(?:then|do|else|if|while|until|!|\{|\(|time|sudo|env|exec|command|nohup|npx|cross-env|[@+-]?(?=rm$)|\w+=.*)$/;
+  /^(?:then|do|else|if|while|until|!|\{|\(|time|sudo|env|exec|command|nohup|npx|cross-env|\w+=.*)$/;
 const DELETING_PACKAGE = /^(?:rimraf|del-cli|shx)$/;
 const DELETING_CALL = /\b(?:rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 
@@ -65,7 +65,7 @@ function readSteps(
 }
 
 function commandWordsOf(tokens: ShellSegment['tokens']): string[] {
-  const words = tokens.map((token, at) => (at === 0 ? token.replace(/^[(@+]+(?=.)|^-(?=[a-z])/g, '') : token));
+  const words = tokens.map((token, at) => (at === 0 ? token.replace(/^\(+(?=.)/, '') : token));
   const start = words.findIndex((word) => !BEFORE_COMMAND.test(word));
   return start < 0 ? [] : words.slice(start).map((word) => word.replace(/(?<=[^(])\)+$/, ''));
 }
