@@ -12,6 +12,13 @@ export class SingleFlight<T> {
     return flight;
   }
 
+  /** For an answer that must not be older than the question: whoever asks while a job runs shares the next one. */
+  async runAnew(key: string, job: () => Promise<T>): Promise<T> {
+    const running = this.running.get(key);
+    if (running) await running.catch(() => undefined);
+    return this.run(key, job);
+  }
+
   /** Nobody joins the running job any more. */
   forget(key: string): void {
     this.running.delete(key);

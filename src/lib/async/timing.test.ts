@@ -36,6 +36,10 @@ test('a flight is joined while it runs and started anew afterwards, also when it
   const [first, joined] = await Promise.allSettled([flight.run('k', job), flight.run('k', job)]);
   expect([first.status, joined.status, runs]).toEqual(['rejected', 'rejected', 1]);
   expect(await flight.run('k', job)).toBe(2);
+
+  const running = flight.run('k', job);
+  const anew = [flight.runAnew('k', job), flight.runAnew('k', job), flight.runAnew('other', job)];
+  expect(await Promise.all([running, ...anew])).toEqual([4, 5, 5, 5]);
 });
 
 test('a timeout names itself and a retry stops at what cannot pass', async () => {

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'react';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { AuditReport } from '../../lib/types/planning/audit-report.ts';
 import type { BrainstormDocument } from '../../lib/types/planning/brainstorm.ts';
@@ -49,7 +50,6 @@ interface Entry {
   trace: Store<readonly string[]>;
   watchers: number;
   timer?: ReturnType<typeof setTimeout> | undefined;
-  reading?: Promise<void> | undefined;
 }
 
 /** An ordinary thread has no engineering work, and nobody is asked for it. */
@@ -64,6 +64,7 @@ export const plannedThreadsOf = perWorkspace((workspace) => new PlannedThreads(w
 class PlannedThreads {
   readonly #workspace: Workspace;
   readonly #entries = new Map<string, Entry>();
+  readonly #reads = new SingleFlight<void>();
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -98,9 +99,7 @@ class PlannedThreads {
   /** What changed while it was read is read again. */
   async read(threadId: string): Promise<void> {
     const entry = this.of(threadId);
-    await entry.reading;
-    entry.reading ??= this.#read(threadId, entry).finally(() => (entry.reading = undefined));
-    await entry.reading;
+    await this.#reads.runAnew(threadId, () => this.#read(threadId, entry));
   }
 
   async #read(threadId: string, entry: Entry): Promise<void> {

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { waitingThreads } from './waiting.ts';
+import type { Notices } from './notices.ts';
+import { Store } from './store.ts';
+import type { ThreadMap, Threads } from './threads.ts';
+import { Waiting, waitingThreads } from './waiting.ts';
 
 test('an agent that stands still comes first, then what can be read later, each the longest wait first', () => {
   const thread = (id: string, status: Thread['status'], lastActivity: number) =>
@@ -14,4 +18,59 @@ test('an agent that stands still comes first, then what can be read later, each 
   ];
   const waiting = waitingThreads(new Map(threads.map((each) => [each.id, each])), new Map());
   expect(waiting.map(({ id }) => id)).toEqual(['question', 'late question', 'document', 'report']);
+});
+
+test('what is asked or answered while the cards are read is seen, also when a sub-agent asks', async () => {
+  const all = new Store<ThreadMap>(new Map());
+  const asked = new Set<string>();
+  const listeners: ((event: object) => void)[] = [];
+  let read = Promise.withResolvers<void>();
+  const api = {
+    on: (_channel: string, listener: (event: object) => void) => listeners.push(listener),
+    invoke: async (channel: string) => {
+      const permissions = [...asked].map((id) => ({
+        id,
+        sessionId: 's',
+        permission: 'bash',
+        patterns: [],
+        metadata: {},
+      }));
+      await read.promise;
+      return channel === 'agent:listPermissions' ? permissions : [];
+    },
+  };
+  const threads = { all, get: (id: string) => all.get().get(id) };
+  const waiting = new Waiting(api as unknown as PageApi, {} as Notices, threads as unknown as Threads);
+  const shown = () =>
+    waiting.cards
+      .get()
+      .get('thread')
+      ?.map(({ id }) => id);
+  const setStatus = (status: Thread['status']) =>
+    all.set(new Map([['thread', { id: 'thread', projectId: 'project', sessionId: 'lead', status } as Thread]]));
+  const tell = (type: string, requestId: string) => {
+    if (type === 'permission.asked') asked.add(requestId);
+    else asked.delete(requestId);
+    for (const listener of listeners) listener({ type, sessionId: 'sub-agent', requestId });
+  };
+
+  tell('permission.asked', 'one');
+  setStatus('awaiting_approval');
+  tell('permission.asked', 'two');
+  read.resolve();
+  await expect.poll(shown).toEqual(['one', 'two']);
+
+  read = Promise.withResolvers();
+  tell('permission.asked', 'three');
+  tell('permission.replied', 'one');
+  read.resolve();
+  await expect.poll(shown).toEqual(['two', 'three']);
+
+  tell('permission.replied', 'two');
+  tell('permission.replied', 'three');
+  await expect.poll(shown).toEqual([]);
+  setStatus('executing');
+  tell('permission.asked', 'four');
+  setStatus('awaiting_approval');
+  await expect.poll(shown).toEqual(['four']);
 });

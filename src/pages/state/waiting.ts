@@ -1,3 +1,4 @@
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/tools/image-descriptor.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
@@ -25,7 +26,7 @@ export class Waiting {
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #threads: Threads;
-  readonly #reading = new Map<string, Promise<void>>();
+  readonly #reads = new SingleFlight<void>();
 
   constructor(api: PageApi, notices: Notices, threads: Threads) {
     this.#api = api;
@@ -34,18 +35,17 @@ export class Waiting {
     threads.all.subscribe(() => this.#followThreads());
     api.on('agent:event', (event) => {
       if (!isEngineEvent(event)) return;
-      if (
-        event.type === 'permission.asked' ||
-        event.type === 'question.asked' ||
-        event.type === 'imageDescriptor.error'
-      )
-        this.#readSession(event.sessionId);
-      if (
-        event.type === 'permission.replied' ||
-        event.type === 'question.resolved' ||
-        event.type === 'imageDescriptor.resolved'
-      )
-        this.#drop(event.requestId);
+      switch (event.type) {
+        case 'permission.replied':
+        case 'question.resolved':
+        case 'imageDescriptor.resolved':
+          this.#drop(event.requestId);
+        // falls through: what is being read may still hold it.
+        case 'permission.asked':
+        case 'question.asked':
+        case 'imageDescriptor.error':
+          this.#readSession(event.sessionId);
+      }
     });
   }
 
@@ -156,19 +156,18 @@ export class Waiting {
   }
 
   #read(thread: Thread): Promise<void> {
-    const running = this.#reading.get(thread.id);
-    if (running) return running;
-    const reading = this.#readCards(thread).finally(() => this.#reading.delete(thread.id));
-    this.#reading.set(thread.id, reading);
-    return reading;
+    return this.#reads.runAnew(thread.id, () => this.#readCards(thread));
   }
 
   async #readCards(thread: Thread): Promise<void> {
+    const shown = this.cards.get().get(thread.id);
     const [questions, permissions, pictures] = await Promise.all([
       this.#readQuestions(thread).catch(() => []),
       this.#api.invoke('agent:listPermissions', thread.projectId, thread.id).catch(() => []),
       this.#api.invoke('agent:listImageDescriptorErrors', thread.projectId, thread.id).catch(() => []),
     ]);
+    // What was answered or written down meanwhile is newer.
+    if (this.cards.get().get(thread.id) !== shown) return this.#readCards(thread);
     this.#change(thread.id, () => [
       ...readPermissions(permissions).map((request): WaitingCard => ({ kind: 'permission', id: request.id, request })),
       ...readQuestionCards(questions).map((request): WaitingCard => ({
@@ -201,11 +200,12 @@ export class Waiting {
   }
 
   #change(threadId: string, change: (cards: readonly WaitingCard[]) => readonly WaitingCard[]): void {
-    const before = this.cards.get().get(threadId) ?? [];
-    const after = change(before);
-    if (!before.length && !after.length && this.cards.get().has(threadId)) return;
+    const before = this.cards.get().get(threadId);
+    const after = change(before ?? []);
+    const isWaiting = after.length > 0 || this.#threads.get(threadId)?.status === 'awaiting_approval';
+    if (!before?.length && !after.length && isWaiting === Boolean(before)) return;
     const next = new Map(this.cards.get());
-    if (after.length || this.#threads.get(threadId)?.status === 'awaiting_approval') next.set(threadId, after);
+    if (isWaiting) next.set(threadId, after);
     else next.delete(threadId);
     this.cards.set(next);
   }

@@ -191,9 +191,6 @@ interface StartState {
   providerCache: Map<string, ProviderCatalog[]>;
   sharedProviderCatalog: ProviderCatalogSnapshot | null;
   providerDiscovery: Promise<ProviderCatalog[]> | null;
-  catalogInvalidationInFlight: Promise<void> | null;
-  /** For changes that came while one runs. */
-  nextCatalogInvalidation: Promise<void> | null;
   /** Lets few harnesses list their models at a time. */
   catalogProbeQueue: WorkQueue;
   /** Harnesses that restart once none of their sessions is busy. */
@@ -286,8 +283,6 @@ export function createEngineState(services: EngineServices): EngineState {
     providerCache: new Map(),
     sharedProviderCatalog: null,
     providerDiscovery: null,
-    catalogInvalidationInFlight: null,
-    nextCatalogInvalidation: null,
     catalogProbeQueue: createWorkQueue(CATALOG_PROBES),
     deferredHarnessRestarts: new Set(),
     openCodeDriverIsV2: false,

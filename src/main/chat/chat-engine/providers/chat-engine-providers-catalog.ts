@@ -1,3 +1,4 @@
+import { SingleFlight } from '../../../../lib/async/single-flight.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { AcpAgent } from '../../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
@@ -12,6 +13,7 @@ import { catalogDrivers, discoverProviders } from './provider-discovery.ts';
 export class ChatEngineProvidersCatalog extends EngineUnit {
   /** Agent id to what its driver was made from, so that an unchanged agent keeps its driver. */
   readonly #acpDriverSignatures = new Map<string, string>();
+  readonly #invalidations = new SingleFlight<void>();
 
   async listProviders(projectId: string, force = false): Promise<ProviderCatalog[]> {
     const { state } = this.host;
@@ -66,20 +68,9 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     return changed;
   }
 
-  /** Harnesses offer something else now. A call that comes while one runs shares the next: the running one may have missed the change. */
+  /** Harnesses offer something else now, which a pass that runs may have missed. */
   invalidateProviderCatalogs(): Promise<void> {
-    const { state } = this.host;
-    const running = state.catalogInvalidationInFlight;
-    if (!running) {
-      const started = this.rebroadcastUpdatedCatalogs().finally(() => {
-        if (state.catalogInvalidationInFlight === started) state.catalogInvalidationInFlight = null;
-      });
-      return (state.catalogInvalidationInFlight = started);
-    }
-    return (state.nextCatalogInvalidation ??= running.then(() => {
-      state.nextCatalogInvalidation = null;
-      return this.invalidateProviderCatalogs();
-    }));
+    return this.#invalidations.runAnew('', () => this.rebroadcastUpdatedCatalogs());
   }
 
   /** Never rejects. */
