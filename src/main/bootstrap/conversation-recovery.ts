@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { openCards } from '../chat/chat-engine/cards/card-thread.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { runsOnVantle } from '../../lib/vantles/vantle.ts';
@@ -60,6 +61,7 @@ export class ConversationRecovery {
       threadManager,
       {
         isAtWork: async ({ id }) => {
+          if (openCards(chatEngine).some(({ threadId }) => threadId === id)) return true;
           await units['turns-send-prompt'].dispatchSettled(id);
           return [...sessionRegistry.values()].some(
             ({ threadId, activeTurnId }) => threadId === id && activeTurnId !== undefined,

@@ -52,7 +52,7 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
 /**
  * What instances that are gone left behind, while this one goes on. Where nobody owns the turn of a thread at work, it had
  * just ended when its instance died, or a living one is just beginning it. Answers those threads: what is still so when this
- * is called with them later was left behind.
+ * is called with them later was left behind, unless it waits for an answer.
  */
 export async function takeOverWork(
   work: InterruptedWork,
@@ -63,8 +63,8 @@ export async function takeOverWork(
   await cleanShutdownStore?.reload();
   const working = recovery.findWorkingThreads();
   const mayBegin = working.filter(
-    ({ threadId, ownerPid }) =>
-      ownerPid === null && instances.hasOtherLiveInstance() && !unownedBefore.includes(threadId),
+    ({ threadId, ownerPid, isAsking }) =>
+      ownerPid === null && instances.hasOtherLiveInstance() && (isAsking || !unownedBefore.includes(threadId)),
   );
   const orphaned = working
     .filter((thread) => !mayBegin.includes(thread))

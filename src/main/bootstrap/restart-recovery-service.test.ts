@@ -62,6 +62,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     'calling',
     'silent',
     'asking',
+    'asked first',
     'paused',
     'waiting',
     'busy',
@@ -74,7 +75,9 @@ test('each turn that a gone process left is settled by how far it had come', asy
   await leave(engine, 'calling', [said('k1', 20, [text('k1', 'I look.'), call('k1')], 30)]);
   await leave(engine, 'silent', [], null);
   await leave(engine, 'asking', [said('q1', 20, [text('q1', 'May I?'), call('q1')])]);
-  await engine.threadManager.setStatus(TEST_PROJECT, 'asking', 'awaiting_approval');
+  await leave(engine, 'asked first', [], null);
+  for (const id of ['asking', 'asked first'])
+    await engine.threadManager.setStatus(TEST_PROJECT, id, 'awaiting_approval');
   for (const id of ['paused', 'waiting']) {
     await leave(engine, id, []);
     await engine.threadManager.setStatus(TEST_PROJECT, id, 'working-paused');
@@ -103,6 +106,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   const left = recovery.findWorkingThreads();
   expect(left.map(({ threadId }) => threadId).toSorted()).toEqual([
     'answered',
+    'asked first',
     'asking',
     'busy',
     'calling',
@@ -121,7 +125,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([
     ['answered'],
     ['asking', 'calling', 'cut', 'paused'],
-    ['silent'],
+    ['asked first', 'silent'],
   ]);
   expect(result.failures).toMatchObject([{ threadId: 'cut', step: 'checkpoint' }]);
   expect(checkpoints.markActiveCompleted.mock.calls).toEqual([[TEST_PROJECT, 'answered']]);
@@ -132,6 +136,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     calling: 'interrupted',
     silent: 'interrupted',
     asking: 'interrupted',
+    'asked first': 'interrupted',
     paused: 'interrupted',
     waiting: 'working-paused',
     busy: 'executing',
@@ -157,11 +162,12 @@ test('each turn that a gone process left is settled by how far it had come', asy
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
-  for (const id of ['plain', 'worker', 'unowned', 'driven']) await createThread(id);
+  for (const id of ['plain', 'worker', 'unowned', 'asking', 'driven']) await createThread(id);
   engine.database.run("UPDATE threads SET assignment_role = 'worker', assignment_id = 'a' WHERE id = 'worker'");
   await leave(engine, 'plain', []);
   await leave(engine, 'worker', []);
-  await leave(engine, 'unowned', [], null);
+  for (const id of ['unowned', 'asking']) await leave(engine, id, [], null);
+  await engine.threadManager.setStatus(TEST_PROJECT, 'asking', 'awaiting_approval');
   await leave(engine, 'driven', [], process.ppid);
   const resumed: string[] = [];
   const marker = { reload: vi.fn(async () => {}), consume: vi.fn(async () => {}), isDeliberateStop: () => false };
@@ -186,13 +192,16 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     resumeRecoveredThreads: async (threads) => void resumed.push(...threads.map(({ id }) => id)),
   };
   await reconcileLeftWork(work, work.recovery.findWorkingThreads());
-  expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 4]);
+  expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 5]);
 
   const working = () => work.recovery.findWorkingThreads().map(({ threadId }) => threadId);
   const unowned = await takeOverWork(work);
   expect(resumed).toEqual(['plain']);
-  expect(working().toSorted()).toEqual(['driven', 'unowned']);
-  // By now it would have begun.
+  expect(working().toSorted()).toEqual(['asking', 'driven', 'unowned']);
+  // By now it would have begun. An answer may take longer.
   await takeOverWork(work, unowned);
-  expect([resumed, working()]).toEqual([['plain', 'unowned'], ['driven']]);
+  expect([resumed, working().toSorted()]).toEqual([
+    ['plain', 'unowned'],
+    ['asking', 'driven'],
+  ]);
 });

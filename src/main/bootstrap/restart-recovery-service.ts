@@ -14,11 +14,13 @@ export interface WorkingThread {
   threadId: string;
   /** The process that ran its turn; null when that is not known. */
   ownerPid: number | null;
+  /** It waits for an answer, which before a turn takes as long as the user likes. */
+  isAsking: boolean;
 }
 
 /** The conversation engine, as far as interrupted turns need it. */
 interface InterruptedConversations {
-  /** This process has a turn under way there. */
+  /** This process has a turn under way there, or a card. */
   isAtWork(thread: Thread): Promise<boolean>;
   /** The turn runs on another machine and goes on there. */
   isRemote(thread: Thread): boolean;
@@ -86,18 +88,23 @@ export class RestartRecoveryService {
 
   /**
    * At a launch asked before anybody can begin a turn: all of these are left from earlier processes.
-   * A turn that waited for an answer is among them, since its card went with the process that showed it; so is one that had
+   * Who waited for an answer is among them, since the card went with the process that showed it; so is a turn that had
    * just begun to wait for its provider, and of whose wait nothing may be written down yet.
    */
   findWorkingThreads(): WorkingThread[] {
     return this.#database
-      .all<{ project_id: string; id: string; owner_pid: number | null }>(
-        `SELECT threads.project_id, threads.id, active_turns.owner_pid FROM threads
+      .all<{ project_id: string; id: string; status: ThreadStatus; owner_pid: number | null }>(
+        `SELECT threads.project_id, threads.id, threads.status, active_turns.owner_pid FROM threads
        LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
-       WHERE threads.status IN ('planning', 'executing')
-         OR (threads.status IN ('awaiting_approval', 'working-paused') AND active_turns.turn_id IS NOT NULL)`,
+       WHERE threads.status IN ('planning', 'executing', 'awaiting_approval')
+         OR (threads.status = 'working-paused' AND active_turns.turn_id IS NOT NULL)`,
       )
-      .map(({ project_id: projectId, id: threadId, owner_pid: ownerPid }) => ({ projectId, threadId, ownerPid }));
+      .map(({ project_id: projectId, id: threadId, status, owner_pid: ownerPid }) => ({
+        projectId,
+        threadId,
+        ownerPid,
+        isAsking: status === 'awaiting_approval',
+      }));
   }
 
   /** Nothing that fails for one thread keeps it, or another one, from being settled. */

@@ -1,3 +1,5 @@
+import { succeeds } from '../../../../lib/async/succeeds.ts';
+import { withTimeout } from '../../../../lib/async/timing.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import {
   isOrchestrationChildThread,
@@ -15,6 +17,8 @@ import { ensureSession } from './thread-session.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 
+/** The user may be asked something before a turn can begin, and the other threads don't wait for the answer. */
+const LONGEST_START_MS = 10_000;
 const SPEC_CONTRACT_CONTINUATION =
   'Continue to implement the approved specification. It is the contract: go on with what is still open, and check what is done against it.';
 
@@ -36,27 +40,31 @@ export interface FallbackResume {
 
 /** Threads whose turn ended with the process that ran it, one after another. What was said before is kept in any case. */
 export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly Thread[]): Promise<void> {
-  const { state, log } = host;
   const resumes = (await host.storage.getConfig().catch(() => undefined))?.resumeWorkOnRestart !== false;
-  for (const thread of threads) {
-    const { projectId, id } = thread;
-    try {
-      if (state.vantleChat?.remote(thread)) {
-        await ensureSession(host, projectId, id);
-        await state.vantleChat.restore(thread);
-        continue;
-      }
-      await persistStreamedTurnWork(host, projectId, id, thread.sessionId ?? null);
-      const options = { allowAgentOwnedThread: isPawnThread(thread) };
-      const resumed = resumes && (await resumeThreadFromPersistedSession(host, thread, options));
-      if (!resumed) await settleInterruptedSubagents(host, thread);
-    } catch (error) {
-      log.error('Recovered thread resume failed (non-fatal):', {
-        projectId,
-        threadId: id,
-        error: errorText(error),
-      });
+  for (const thread of threads)
+    await succeeds(withTimeout(resumeRecovered(host, thread, resumes), LONGEST_START_MS, ''));
+}
+
+/** Never rejects. */
+async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolean): Promise<void> {
+  const { state, log } = host;
+  const { projectId, id } = thread;
+  try {
+    if (state.vantleChat?.remote(thread)) {
+      await ensureSession(host, projectId, id);
+      await state.vantleChat.restore(thread);
+      return;
     }
+    await persistStreamedTurnWork(host, projectId, id, thread.sessionId ?? null);
+    const options = { allowAgentOwnedThread: isPawnThread(thread) };
+    const resumed = resumes && (await resumeThreadFromPersistedSession(host, thread, options));
+    if (!resumed) await settleInterruptedSubagents(host, thread);
+  } catch (error) {
+    log.error('Recovered thread resume failed (non-fatal):', {
+      projectId,
+      threadId: id,
+      error: errorText(error),
+    });
   }
 }
 
