@@ -219,6 +219,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     const inTheMiddle = page.evaluate(async (projectId) => {
       for (let count = 0; count < 60; count += 1)
         await api.invoke('thread:create', { projectId, providerId: 'anthropic', title: `Thread ${count}` });
+      await api.invoke('tdlCleanup:toggleExclusion', { projectId, scopeBucketId: 'default', path: '.tdl/tmp' });
       const begun = new Promise<void>((resolve) => {
         api.on('project:deletionProgress', (progress) => {
           if (progress.status === 'progress' && (progress.done ?? 0) > 0) resolve();
@@ -242,8 +243,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     SELECT 'long', id, 'user', 1, json_array(json_object('type', 'text', 'text', hex(zeroblob(10000000)))) FROM threads WHERE project_id = ? LIMIT 1`)
     .run(ledger);
   database.close();
-
-  await using app = await RunningApp.start(home, { environment });
+  mentionEverywhere(home, { thread: threadLeft, project: ledger });
   const pages = () =>
     open(
       home,
@@ -252,19 +252,10 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
         Number(reader.prepare('PRAGMA page_size').get()?.['page_size']),
     );
   expect(pages()).toBeGreaterThan(20_000_000);
-  mentionEverywhere(home, { thread: threadLeft, project: ledger });
-  const outcome = await app.page.evaluate(async (projectId) => {
-    await api.invoke('tdlCleanup:toggleExclusion', { projectId, scopeBucketId: 'default', path: '.tdl/tmp' });
-    const ended = new Promise<string>((resolve) => {
-      api.on('project:deletionProgress', ({ status }) => {
-        if (status !== 'progress') resolve(status);
-      });
-    });
-    await api.invoke('project:delete', projectId);
-    return ended;
-  }, ledger);
-  expect(outcome).toBe('done');
-  expect(traces(home, [ledger, gone, moved])).toEqual([]);
+
+  await using app = await RunningApp.start(home, { environment });
+  expect((await app.page.evaluate(() => api.invoke('project:list'))).map(({ id }) => id)).not.toContain(ledger);
+  await expect.poll(() => traces(home, [ledger, gone, moved]), { timeout: 60_000 }).toEqual([]);
   expect([existsSync(folderOf(ledger)), existsSync(join(repo, 'ledger.ts'))]).toEqual([false, true]);
   await expect.poll(() => isRunning('sleep 3602')).toBe(false);
   expect(
