@@ -168,12 +168,12 @@ test('runs its commands as turns', async () => {
   expect(await claude.answer(session)).toBe('Set Theme to dark');
 });
 
-test('asks for its commands also while it plans', async () => {
+test('asks for its commands also while it plans, and stops at a refusal', async () => {
   model.script({ tool: 'EnterPlanMode' }, { run: 'touch planned' }, { text: 'Done' });
   await claude.send(session, 'Plan it');
   const { permission } = await claude.next('permission.asked');
   expect(permission.patterns).toContain('touch planned');
   await claude.driver.replyPermission(home.project, permission.id, 'reject');
   await claude.next('session.idle');
-  expect(await claude.answer(session)).toBe('Done');
+  expect(await claude.answer(session)).toBe('');
 });

@@ -115,8 +115,11 @@ export class ClaudeInteractions {
       target,
       controlResponseLine(requestId, {
         ...(reply === 'reject' ? { behavior: 'deny' } : { behavior: 'allow', updatedInput: pending.input }),
-        // The program takes no denial without a reason.
-        ...(message !== undefined ? { message } : reply === 'reject' && { message: 'The user rejected this action.' }),
+        // The program takes no denial without a reason. One without an instruction ends the turn, and it must not go on until
+        // it hears of that.
+        ...(message !== undefined
+          ? { message }
+          : reply === 'reject' && { message: 'The user rejected this action.', interrupt: true }),
       }),
     );
     this.#pendingClaudePermissions.delete(requestId);
