@@ -94,7 +94,7 @@ test('a skill is a slash command, a quota shows, and a host that is stopped ends
   await work.answered('Noted');
   await page.getByText('TDL Pi, Requests').waitFor();
 
-  model.script({ text: 'All swept' });
+  model.script({ tool: 'write', input: { path: 'swept.txt', content: 'Clean\n' } }, { text: 'All swept' });
   await page.getByRole('textbox', { name: 'Message' }).pressSequentially('/skill:ti');
   await page.getByRole('option', { name: /skill:tidy/ }).waitFor();
   await app.screenshot('pi-commands');
@@ -102,6 +102,9 @@ test('a skill is a slash command, a quota shows, and a host that is stopped ends
   await page.keyboard.press('Enter');
   await work.answered('All swept');
   expect(work.heard).toContain('Sweep first.');
+  await conversation.getByText('/skill:tidy').waitFor();
+  await conversation.getByText('1 file').waitFor();
+  await app.screenshot('pi-command-done');
 
   await work.ask('Go on', { text: 'An answer that never ends', hang: true });
   await conversation.getByText('An answer that never ends').waitFor();

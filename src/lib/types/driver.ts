@@ -65,6 +65,12 @@ export interface TurnSendOptions {
   structuredOutput?: { schema: Record<string, unknown> };
 }
 
+/** What a turn that runs a command has beside it. */
+export type CommandTurnOptions = Omit<
+  TurnSendOptions,
+  'sessionId' | 'settings' | 'text' | 'attachments' | 'historyRecap'
+>;
+
 /** What the agent of a conversation may do beside what its permission level says. */
 export type TurnRights = Pick<TurnSendOptions, 'allowedTools' | 'agent'>;
 
@@ -213,7 +219,7 @@ export interface AgentDriver {
     command: HarnessCommand,
     args: string,
     settings: ThreadSettings,
-    rights?: TurnRights,
+    turn?: CommandTurnOptions,
   ): Promise<void>;
   listTools?(projectPath: string, providerId: string, modelId: string): Promise<HarnessTool[]>;
   modelContext?(projectPath: string, modelId: string): Promise<ModelContext | null>;

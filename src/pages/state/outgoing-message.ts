@@ -106,12 +106,12 @@ export async function deliver(
       undefined,
       tasks,
     );
-  } else if (!(await runCommand(api, thread, text))) await api.invoke('agent:sendPrompt', ...prompt);
+  } else if (!(await runCommand(api, thread, text, id))) await api.invoke('agent:sendPrompt', ...prompt);
   return id;
 }
 
 /** A message that begins with a command of the agent's is one, once the agent is there to take it. */
-async function runCommand(api: PageApi, thread: Thread, text: string): Promise<boolean> {
+async function runCommand(api: PageApi, thread: Thread, text: string, id: string): Promise<boolean> {
   const [, name, args = ''] = /^\/(\S+)(?:\s+([^]*))?$/.exec(text) ?? [];
   if (
     !name ||
@@ -124,7 +124,7 @@ async function runCommand(api: PageApi, thread: Thread, text: string): Promise<b
   );
   // Where the agent finds it by itself, its work is a turn like any other.
   if (!command || (command.source === 'skill' && findAgent(command.harnessId)?.findsSkills)) return false;
-  await api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args);
+  await api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args, id);
   return true;
 }
 

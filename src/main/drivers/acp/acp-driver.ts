@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import { JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
 import type {
+  CommandTurnOptions,
   HarnessCommand,
   ModelCandidate,
   PromptAttachment,
@@ -226,8 +227,12 @@ export class AcpDriver extends SessionDriver {
     { name }: HarnessCommand,
     args: string,
     settings: ThreadSettings,
+    turn: CommandTurnOptions = {},
   ): Promise<void> {
-    await this.sendPrompt(projectPath, { sessionId, settings, text: `/${name} ${args}`.trim(), attachments: [] });
+    const text = `/${name} ${args}`.trim();
+    // Its instructions would stand before the command, which the agent knows only at the start.
+    const { systemPrompt: _instructions, ...options } = turn;
+    await this.sendPrompt(projectPath, { ...options, sessionId, settings, text, attachments: [] });
   }
 
   // Models and tools

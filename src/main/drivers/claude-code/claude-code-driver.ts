@@ -5,9 +5,9 @@ import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event
 import type {
   CliParseResult,
   CliTurnCommand,
+  CommandTurnOptions,
   HarnessCommand,
   ModelCandidate,
-  TurnRights,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
 import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
@@ -290,10 +290,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     command: HarnessCommand,
     args: string,
     settings: ThreadSettings,
-    rights?: TurnRights,
+    turn?: CommandTurnOptions,
   ): Promise<void> {
     await this.sendPrompt(projectPath, {
-      ...rights,
+      ...turn,
       sessionId,
       settings,
       text: commandPrompt(command, args, this.name),

@@ -15,12 +15,12 @@ import type {
   AgentDriver,
   CheapModelRequest,
   CheapModelResult,
+  CommandTurnOptions,
   HarnessCommand,
   IsolatedSession,
   ProcessObserver,
   TitleAttempt,
   TitleRequest,
-  TurnRights,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
@@ -260,9 +260,9 @@ export class OpenCodeDriver implements AgentDriver {
     command: HarnessCommand,
     args: string,
     settings: ThreadSettings,
-    rights?: TurnRights,
+    turn?: CommandTurnOptions,
   ): Promise<void> {
-    const options = { ...rights, sessionId, settings, text: args, attachments: [] };
+    const options = { ...turn, sessionId, settings, text: args, attachments: [] };
     return this.#run(projectPath, options, (link, runtime) =>
       this.#protocol.runCommand(link, command, options, runtime),
     );

@@ -2,11 +2,11 @@ import type { AccountUsageReading } from '../../../lib/types/providers/account-u
 import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, SubagentPart } from '../../../lib/types/agent-message.ts';
 import type {
+  CommandTurnOptions,
   CompactionContext,
   HarnessCommand,
   IsolatedSession,
   ModelCandidate,
-  TurnRights,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
@@ -182,7 +182,7 @@ export class PiDriver extends SessionDriver {
     command: HarnessCommand,
     args: string,
     settings: ThreadSettings,
-    rights?: TurnRights,
+    turn?: CommandTurnOptions,
   ): Promise<void> {
     const { turns, tdlFiles } = this.#units;
     const session = await this.requireSession(projectPath, sessionId);
@@ -190,7 +190,7 @@ export class PiDriver extends SessionDriver {
     if (turns.hasActiveTurn(sessionId)) throw new Error(`A turn is already active for session ${sessionId}`);
     // Pi lists its commands without the slash, and knows them only with it.
     const message = `/${command.name.replace(/^\//, '')} ${args}`.trim();
-    const options = { ...rights, sessionId, settings, text: message, attachments: [] };
+    const options = { ...turn, sessionId, settings, text: message, attachments: [] };
     await turns.begin(session, projectPath, async (turn) => {
       const [client] = await Promise.all([this.#readyClient(turn, settings), tdlFiles.publishTurn(options)]);
       this.appendUserMessage(session, options);

@@ -6,8 +6,6 @@ import { validateBoundedString, validateEntityId } from '../../../../lib/validat
 import { scopeHarnessCommands } from '../../../ipc/validation/prompt-input.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { loadPersistedProviders } from '../providers/provider-catalog-snapshot.ts';
-import { turnAccess } from '../turns/turn-access.ts';
-import { registerSession } from '../sessions/session-registry.ts';
 
 export interface VisionSelection {
   harnessId: string;
@@ -43,8 +41,14 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     }
   }
 
-  async runCommand(projectId: string, threadId: string, commandId: string, args: string): Promise<void> {
-    this.host.units.messages.touchUserActivity();
+  /** A message like any other, for which the harness runs one of its commands. */
+  async runCommand(
+    projectId: string,
+    threadId: string,
+    commandId: string,
+    args: string,
+    userMessageId?: string,
+  ): Promise<void> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     const id = validateBoundedString(commandId, 'Command ID', 1, 768);
@@ -63,34 +67,13 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     );
     if (!driver.capabilities.commands || !driver.runCommand)
       throw new Error(`${driver.name} does not support slash commands`);
-    const command = (await this.#commands(driver, projectPath)).find((known) => known.id === id);
-    if (!command) throw new Error(`Command is not available in ${driver.name}`);
-    const { units, sessionRegistry, threadManager } = this.host;
-    const { sessionId } = thread;
-    const { settings, ...rights } = turnAccess(projectId, thread.settings);
-    const run = async () => driver.runCommand?.(projectPath, sessionId, command, input, settings, rights);
-    // A turn that runs or starts keeps the tools it has.
-    const isIdle = driver.hasActiveTurn?.(sessionId) === false && !units['turns-send-prompt'].isStarting(threadId);
-    if (!isIdle) return run();
-    // Its cards, and the end that takes its tools away, reach only a session that is registered.
-    const level = settings.permissionLevel ?? 'auto_review';
-    registerSession(this.host, {
-      sessionId,
-      projectId,
-      threadId,
-      projectPath,
-      permissionLevel: level,
-      driverId: harnessId,
+    const known = (await this.#commands(driver, projectPath)).find((command) => command.id === id);
+    if (!known) throw new Error(`Command is not available in ${driver.name}`);
+    const text = `/${known.name} ${input}`.trim();
+    await this.host.sendPrompt(projectId, threadId, thread.settings, text, {
+      command: { known, args: input },
+      ...(userMessageId && { userMessageId }),
     });
-    const record = sessionRegistry.get(sessionId);
-    if (record) record.accountId ??= thread.sessionAccountId ?? accountId;
-    await threadManager.clearStoppedByUser(projectId, threadId);
-    const begin = () => {
-      units.turns.beginTurn(sessionId, driver);
-      return run();
-    };
-    if (!units.utilities) return begin();
-    await units.utilities.runWithUtilities({ driver, thread, sessionId, projectPath, settings }, begin);
   }
 
   /** Only a model that is known to read no images is denied them, and the user's word counts more than any catalog's. */

@@ -107,15 +107,17 @@ test('a harness offers its skills and what works without its terminal', async ()
   await expect(agents.runCommand(TEST_PROJECT, 't', 'pi:command:vim', '')).rejects.toThrow(
     'Command is not available in Scripted agent',
   );
-  await agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', ' src ');
+  await agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', ' src ', 'said');
   expect(runCommand).toHaveBeenCalledWith(
     expect.any(String),
     's',
     expect.objectContaining({ name: 'review', source: 'skill' }),
     'src',
     { harnessId: 'pi' },
-    {},
+    expect.objectContaining({ userMessageId: 'said' }),
   );
+  const said = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't');
+  expect(said.map(({ id, parts }) => [id, parts])).toMatchObject([['said', [{ text: '/review src' }]]]);
 });
 
 test('only a model that is known to read no images is denied them', async () => {

@@ -358,14 +358,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   async #deliver(request: DispatchRequest, turn: PreparedTurn): Promise<void> {
     const { units } = this.host;
     const started = units.turns.turnStarted(turn.sessionId);
-    const delivery = deliverWorkPrompt(
-      this.host,
-      request.projectId,
-      request.threadId,
-      turn.message,
-      turn.driverText,
-      (text) => turn.driver.sendPrompt(turn.projectPath, sendOptions(request, turn, text)),
-    );
+    const delivery = request.command
+      ? runCommand(request, turn, request.command)
+      : deliverWorkPrompt(this.host, request.projectId, request.threadId, turn.message, turn.driverText, (text) =>
+          turn.driver.sendPrompt(turn.projectPath, sendOptions(request, turn, text)),
+        );
     const startedFirst = await Promise.race([delivery.then(() => false), started.then(() => true)]);
     if (startedFirst) delivery.catch((error: unknown) => this.#endRejectedTurn(turn, error));
   }
@@ -456,6 +453,16 @@ function sendOptions(
     ...(turn.allowedPrograms && { allowedPrograms: turn.allowedPrograms }),
     userMessageId: turn.message.id,
   };
+}
+
+async function runCommand(
+  request: DispatchRequest,
+  turn: PreparedTurn,
+  { known, args }: NonNullable<DispatchRequest['command']>,
+): Promise<void> {
+  // The session has its earlier conversation, and a command is known only at the start of what is said.
+  const { historyRecap: _recap, ...options } = sendOptions(request, turn, args);
+  await turn.driver.runCommand?.(turn.projectPath, turn.sessionId, known, args, options.settings, options);
 }
 
 /** What lies behind the sentence. */

@@ -7,7 +7,7 @@ import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.t
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
-import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { HarnessCommand, PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { AssignmentTaskReference, ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
@@ -70,6 +70,8 @@ export interface DispatchRequest {
   assignmentContext?: string;
   visiblePrompt: boolean;
   contract?: AnswerContract;
+  /** One of the harness's own, which runs in place of the text. */
+  command?: { known: HarnessCommand; args: string };
   /** Refused instead of joining a turn that began meanwhile: what interrupts it would undo the user's newest wish. */
   onlyAtRest?: boolean;
   /** For an agent that is driven from here and works on another machine. */

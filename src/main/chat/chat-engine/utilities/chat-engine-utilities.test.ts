@@ -80,7 +80,7 @@ test('a slash command has the gateway for as long as its harness works on it', a
   const run = (args: string) => engine.units['runtime-agents'].runCommand(TEST_PROJECT, 't', 'pi:skill:review', args);
   const first = gatewayId();
   await run('');
-  expect([seen.pop(), gatewayId()]).toEqual([first, first]);
+  expect([driver.steers.at(-1)?.text, gatewayId()]).toEqual(['/review', first]);
   turn.complete(turn.say('Done.'));
   turn.idle();
   await vi.waitFor(() => expect(gatewayId()).toBeUndefined());

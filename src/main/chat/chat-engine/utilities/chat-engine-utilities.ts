@@ -104,21 +104,6 @@ export class ChatEngineUtilities extends EngineUnit {
       .join('\n\n');
   }
 
-  /** For a slash command, which its harness runs as a turn that the engine did not dispatch. */
-  async runWithUtilities(turn: UtilityTurn, begin: () => Promise<void>): Promise<void> {
-    const { driver, sessionId } = turn;
-    let gatewayId: string | undefined;
-    try {
-      await this.prepareTurnUtilities(turn, unknownBudget(sessionId)).finally(() => {
-        gatewayId = this.turnGatewayId(sessionId);
-      });
-      await begin();
-    } finally {
-      // A command that failed, or that needs no model, leaves no turn whose end would clean up.
-      if (gatewayId && !driver.hasActiveTurn?.(sessionId)) await this.cleanupTurnUtilities(sessionId, gatewayId);
-    }
-  }
-
   /** For words that join a turn. Only a harness that calls the gateway itself can be handed another one while it runs. */
   async rearmSteerUtilities(turn: UtilityTurn): Promise<void> {
     const { driver, sessionId, thread } = turn;
