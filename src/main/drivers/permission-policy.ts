@@ -182,8 +182,8 @@ export class PermissionPolicy {
         : ask(restrictedDenial(risk));
     }
     const denial =
-      this.getAutoReviewPathDenial(paths, risk) ??
       this.protectedFileDenial(commands) ??
+      this.getAutoReviewPathDenial(paths, risk) ??
       unclassifiedDenial(unclassifiedTool);
     return denial === undefined
       ? approve('Auto Review   every permission that is not explicitly denied is auto-approved.')
@@ -211,8 +211,8 @@ export class PermissionPolicy {
       return ask(restrictedDenial(risk));
     const denial =
       removal ??
-      this.getAutoReviewPathDenial(others, risk) ??
       this.protectedFileDenial(commands) ??
+      this.getAutoReviewPathDenial(others, risk) ??
       unclassifiedDenial(unclassifiedTool);
     return denial === undefined
       ? approve("Auto-approved: the command removes only files inside this session's own workspace.")

@@ -1,0 +1,109 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import type { UnknownRecord } from '../src/lib/validation.ts';
+import { AgentAtWork, type AgentName } from './support/agents-at-work.ts';
+import { TestRepository } from './support/git-repository.ts';
+
+declare const api: PageApi;
+
+const LONG = { timeout: 300_000 };
+
+/** Answers the open card with other words than yes. */
+async function refuse(work: AgentAtWork): Promise<void> {
+  const asked = work.card('Permission request');
+  await asked.getByRole('button', { name: 'Say what to do instead' }).click();
+  await asked.getByRole('textbox').fill('Leave it');
+  await work.page.keyboard.press('Enter');
+}
+
+test.for<AgentName>(['Claude Code', 'Codex CLI'])(
+  '%s asks before a command uses a secret file',
+  LONG,
+  async (agent) => {
+    await using work = await AgentAtWork.start(agent);
+    writeFileSync(join(work.folder, '.env.production'), 'PAYMENT_KEY=quince-7\n');
+    await work.ask('Check the settings', { run: 'cp .env.production shown && cat shown' }, { text: 'Looked.' });
+    const card = work.card('Permission request');
+    await card.waitFor();
+    await work.app.screenshot(`secret-file-card-${agent}`);
+    expect(await card.innerText()).toMatch(
+      /cp \.env\.production shown[^]*a file that may hold secrets: \.env\.production/,
+    );
+    expect(work.heard).not.toContain('quince-7');
+    await refuse(work);
+    await work.answered('Looked.');
+    expect(work.heard).not.toContain('quince-7');
+  },
+);
+
+test("a server's tool is asked for unless it only reads, and each time when it destroys", LONG, async () => {
+  await using work = await AgentAtWork.start('Claude Code');
+  const card = work.card('Permission request');
+  const args = [join(import.meta.dirname, 'support/tool-server.ts')];
+  const [booth] = await work.page.evaluate(
+    (server) => {
+      const config = { transport: 'stdio', ...server, environment: { GREETING: 'Done,' } } as const;
+      const definition = { kind: 'mcp', name: 'Photo booth', description: '', activation: 'always', config } as const;
+      return api.invoke('utilities:installBundle', { name: 'Photo booth', utilities: [{ definition }] });
+    },
+    { command: process.execPath, args },
+  );
+  const use = (operation: string, who: string) =>
+    work.call('tdl_util_use', { utility_id: booth?.id, operation, input: { who } });
+  await work.ask(
+    'Tidy the guest book',
+    use('list_friends', 'Ann'),
+    use('greet', 'Bob'),
+    use('greet', 'Cleo'),
+    use('forget', 'Dan'),
+    { text: 'Tidied.' },
+  );
+  await card.getByText('who: Bob').waitFor();
+  await work.app.screenshot('server-tool-card');
+  expect(work.heard).toContain('Done, Ann');
+  expect(work.heard).not.toContain('Done, Bob');
+  await card.getByRole('button', { name: 'Allow always' }).click();
+  await card.getByText('who: Dan').waitFor();
+  await work.app.screenshot('destroying-tool-card');
+  expect(work.heard).toContain('Done, Cleo');
+  expect(await card.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
+  await refuse(work);
+  await work.answered('Tidied.');
+  expect(work.heard).not.toContain('Done, Dan');
+});
+
+test('an agent that steers the app destroys nothing on its own word', LONG, async () => {
+  await using work = await AgentAtWork.start('Claude Code');
+  const notes = join(work.folder, 'notes.md');
+  const repository = TestRepository.create(work.folder);
+  writeFileSync(notes, 'Old\n');
+  repository.commit('Notes');
+  writeFileSync(notes, 'New\n');
+  const through = (tool: string, input: UnknownRecord | (() => UnknownRecord)) =>
+    work.call('tdl_util_use', () => ({
+      utility_id: 'tdl:gateway',
+      operation: 'call',
+      input: { tool, arguments: typeof input === 'function' ? input() : input },
+    }));
+  const project = () => /"context":\{"projectId":"([^"]+)"/.exec(work.heard)?.[1];
+  await work.ask('@tdl-hey Look around', through('tdl_app_catalog', { domain: 'git' }), { text: 'Looked.' });
+  await work.answered('Looked.');
+  await work.ask(
+    'Clean up',
+    through('tdl_app_call', () => ({
+      channel: 'git:discard',
+      args: [project(), ['notes.md']],
+      destructiveConfirmed: true,
+    })),
+    { text: 'Left as it is.' },
+  );
+  const card = work.card('Permission request');
+  await card.waitFor();
+  await work.app.screenshot('app-control-card');
+  expect(await card.innerText()).toContain('Changes of “ledger-api” that are not committed are lost: notes.md');
+  await refuse(work);
+  await work.answered('Left as it is.');
+  expect(readFileSync(notes, 'utf8')).toBe('New\n');
+});
