@@ -68,6 +68,31 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends another at once', 0.02, 10],
     ['sends another at once', 0.02, 10],
   ],
+  'a stop while a message waits for a step, which is sent after all': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 4_000],
+    ['sends another at once', 0.02, 10],
+    ['stops', 0, 500],
+    ['sends an unread message after all', 0, 0],
+  ],
+  'a stop while the agent thinks': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 100],
+    ['sends another at once', 0.02, 20],
+    ['stops', 0, 0],
+  ],
+  'a message that waits for a step, and a kill': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 4_000],
+    ['sends another at once', 0.02, 300],
+    ['loses the app', 0, 0],
+  ],
+  'a message for the next turn, and a stop': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 1_000],
+    ['leaves a message for the next turn', 0.02, 300],
+    ['stops', 0, 0],
+  ],
   'a message for the next turn': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],
