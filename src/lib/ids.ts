@@ -11,7 +11,7 @@ export class MessageIdSource {
   private counter = 0;
   private readonly now: () => number;
 
-  constructor(now: () => number = Date.now) {
+  constructor(now = () => Date.now()) {
     this.now = now;
   }
 
