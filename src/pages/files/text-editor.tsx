@@ -37,6 +37,10 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   const start = useEffectEvent(() => file.editor ?? withText(stateOf(saved.content), file.recovered));
   const isDirty = useEffectEvent((state: EditorState) => !state.doc.eq(textOf(saved.content, state)));
   const onChange = useEffectEvent(({ state }: EditorView) => files.keep(path, state, isDirty(state)));
+  /** Whoever opened another thread writes to it, not into the file that stands beside it. */
+  const takesFocus = useEffectEvent(
+    () => workspace.navigation.place.get().dockCalled || !document.activeElement?.closest('.composer'),
+  );
   const onSave = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc()));
 
   useEffect(() => {
@@ -54,8 +58,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
     view.contentDOM.tabIndex = 0;
     view.contentDOM.addEventListener('save-file', () => onSave(view));
-    // Whoever opened another thread writes to it, not into the file that stands beside it.
-    if (workspace.navigation.place.get().dockCalled || !document.activeElement?.closest('.composer')) view.focus();
+    if (takesFocus()) view.focus();
     void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
       ?.load()
       .then(

@@ -1,10 +1,7 @@
 import { readFile, statfs } from 'node:fs/promises';
 import { availableParallelism, homedir, hostname, totalmem, uptime } from 'node:os';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
-import {
-  VANTLE_HARNESS_COMMANDS,
-  vantleHarnessIdForCommand,
-} from '../../../../lib/vantles/harness-commands.ts';
+import { VANTLE_HARNESS_COMMANDS, vantleHarnessIdForCommand } from '../../../../lib/vantles/harness-commands.ts';
 import {
   VANTLE_PROTOCOL_VERSION,
   type VantleInventoryItem,
