@@ -314,7 +314,7 @@ export class Conversation {
       .catch(() => null);
     if (!page || this.#hasNewer) return;
     const messages = messagesOf(page.messages);
-    this.#stored = withNewestPage(this.#stored, messages);
+    this.#stored = withNewestPage(this.#stored, messages, page.hasOlder);
     if (!this.#isBusy() && messages.at(-1)?.role === 'assistant') this.#live = this.#unsent();
     this.#show();
   }

@@ -62,10 +62,10 @@ export function inOrder(a: AgentMessage, b: AgentMessage): number {
   return a.createdAt - b.createdAt || (a.id < b.id ? -1 : Number(a.id > b.id));
 }
 
-/** A freshly read newest page takes the place of everything from its first message on. */
-export function withNewestPage(known: Messages, page: Messages): Messages {
+/** A freshly read newest page takes the place of everything from its first message on, and of all where none is older. */
+export function withNewestPage(known: Messages, page: Messages, hasOlder: boolean): Messages {
   const first = page[0];
-  if (!first) return [];
+  if (!first || !hasOlder) return page;
   // A message that waited stands where it was read.
   const moved = new Set(page.map(({ id }) => id));
   return [...known.filter((message) => inOrder(message, first) < 0 && !moved.has(message.id)), ...page];
