@@ -77,7 +77,20 @@ test('a text outlives its file, and is never written over another one', async ()
   write('mine');
   put('theirs');
   expect(await files.save('a.txt', 'mine')).toBe(false);
+  expect(await files.save('a.txt', 'mine')).toBe(false);
   expect([read(), state()?.theirs?.content, state()?.dirty]).toEqual(['theirs', 'theirs', true]);
+
+  // Only what was seen is replaced, not what was written since.
+  const seen = state()?.theirs;
+  put('newer');
+  await files.refresh('a.txt');
+  expect(await files.save('a.txt', 'mine', seen)).toBe(false);
+  expect([read(), state()?.theirs?.content]).toEqual(['newer', 'newer']);
+  const choice = state()?.theirs;
+  const twice = [files.save('a.txt', 'mine', choice), files.save('a.txt', 'mine', choice)];
+  expect(await Promise.all(twice)).toEqual([true, true]);
+  expect([read(), state()?.theirs, state()?.dirty]).toEqual(['mine', undefined, false]);
+
   put();
   expect(await files.save('a.txt', 'mine')).toBe(true);
   expect([read(), state()?.dirty]).toEqual(['mine', false]);
@@ -102,7 +115,7 @@ test('what the app did not live to save is there again, beside what was written 
   const later = start();
   await vi.waitFor(() => expect(later.all.get().get('a.txt')?.theirs?.content).toBe('theirs'));
 
-  expect(await later.save('a.txt', 'both')).toBe(true);
+  expect(await later.save('a.txt', 'both', later.all.get().get('a.txt')?.theirs)).toBe(true);
   expect(new UnsavedTexts('p').paths()).toEqual([]);
 });
 

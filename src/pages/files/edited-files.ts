@@ -105,12 +105,15 @@ export class EditedFiles {
     this.shown.update((shown) => shown && now(shown));
   }
 
-  /** Answers whether it is saved. Should the file have changed meanwhile, both versions stand in the editor then. */
-  save(path: string, text: string): Promise<boolean> {
+  /**
+   * Answers whether it is saved. Should the file have changed meanwhile, both versions stand in the editor then.
+   * Only the version that somebody saw there and chose to replace is written over.
+   */
+  save(path: string, text: string, replaced?: ProjectTextFile): Promise<boolean> {
     return this.#turns.run(path, async () => {
       const known = this.all.get().get(path);
       if (!known?.saved) return false;
-      const { revision } = known.theirs ?? known.saved;
+      const { revision } = (known.theirs && replaced) ?? known.saved;
       try {
         const saved = await this.#write(path, text, revision);
         const { editor } = this.all.get().get(path) ?? {};

@@ -40,8 +40,10 @@ export function useShownFile(files: EditedFiles, path: string): EditedFile | und
 export const isShownAsText = ({ saved }: EditedFile, path: string): boolean =>
   saved !== null && previewTypeForPath(path)?.kind !== 'image';
 
-export const askToSave = () =>
-  document.querySelector('.text-editor .cm-content')?.dispatchEvent(new CustomEvent('save-file'));
+const askEditor = (wish: 'save-file' | 'save-mine') =>
+  document.querySelector('.text-editor .cm-content')?.dispatchEvent(new CustomEvent(wish));
+
+export const askToSave = () => askEditor('save-file');
 
 /** A file's text to read and to change, or what it shows. */
 export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefined }) {
@@ -85,7 +87,7 @@ function Content({ files, folder, path, file }: Props & { file: EditedFile }) {
           <button type="button" className="quiet" onClick={() => void files.giveUp(path)}>
             Take the file’s
           </button>
-          <button type="button" className="primary" onClick={askToSave}>
+          <button type="button" className="primary" onClick={() => askEditor('save-mine')}>
             Save mine
           </button>
         </div>

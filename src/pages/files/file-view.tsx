@@ -22,7 +22,7 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
         </b>
         <span className="where fact">{folderOf(path)}</span>
         <span className="push" />
-        {file?.dirty && (
+        {file?.dirty && !file.theirs && (
           <button type="button" className="quiet" onClick={askToSave}>
             <Save className="i" />
             Save

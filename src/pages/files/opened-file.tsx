@@ -31,7 +31,7 @@ export function OpenedFile({ subject = '' }: SubjectProps) {
       <Frame
         actions={
           <>
-            {file?.dirty && (
+            {file?.dirty && !file.theirs && (
               <button type="button" className="quiet" onClick={askToSave}>
                 <Save className="i" />
                 Save

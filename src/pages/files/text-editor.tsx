@@ -42,6 +42,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     () => workspace.navigation.place.get().dockCalled || !document.activeElement?.closest('.composer'),
   );
   const onSave = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc()));
+  const onSaveMine = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc(), theirs));
 
   useEffect(() => {
     if (!host.current) return;
@@ -58,6 +59,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
     view.contentDOM.tabIndex = 0;
     view.contentDOM.addEventListener('save-file', () => onSave(view));
+    view.contentDOM.addEventListener('save-mine', () => onSaveMine(view));
     if (takesFocus()) view.focus();
     void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
       ?.load()
