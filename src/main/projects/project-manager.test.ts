@@ -60,8 +60,11 @@ test('a folder becomes a project with a colour, a scratch folder and a place amo
     `A project for "${path}" already exists (Shop)`,
   );
   await symlink(path, join(home, 'link'));
-  for (const named of [path, `${path}/`, join(home, 'link'), `${home}/shop/../shop`])
-    expect((await projects.findByCanonicalPath(named))?.id).toBe(project.id);
+  const names = [path, `${path}/`, join(home, 'link'), `${home}/shop/../shop`];
+  const found = () => Promise.all(names.map(async (name) => (await projects.findByCanonicalPath(name))?.id));
+  expect(await found()).toEqual(names.map(() => project.id));
+  database.run("INSERT INTO archives (kind, entity_id, archived_at) VALUES ('project', ?, 1)", project.id);
+  expect(await found(), 'in the archive').toEqual(names.map(() => project.id));
   for (const other of ['', '  ', join(home, 'missing'), 7])
     expect(await projects.findByCanonicalPath(other)).toBeNull();
 });

@@ -80,7 +80,7 @@ export class ProjectManager {
     return this.#repo.findByPath(path);
   }
 
-  /** Finds a folder also when it is named through a link, with relative segments or a trailing separator. */
+  /** Finds a folder also when it is named through a link, with relative segments or a trailing separator. Archived projects keep theirs. */
   async findByCanonicalPath(path: unknown): Promise<Project | null> {
     const wanted = typeof path === 'string' ? path.trim() : '';
     if (wanted === '') return null;
@@ -88,10 +88,8 @@ export class ProjectManager {
     if (exact) return exact;
     const canonical = await realpath(wanted).catch(() => null);
     if (canonical === null) return null;
-    for (const project of this.#repo.list()) {
-      if (!isLocalFolder(project)) continue;
+    for (const project of this.#repo.listLocal())
       if (project.path === canonical || (await realpath(project.path).catch(() => null)) === canonical) return project;
-    }
     return null;
   }
 

@@ -56,6 +56,11 @@ export class Projects {
         (await this.#api.invoke('project:findByPath', path)) ??
         (await this.#api.invoke('project:create', { name: folderName(path), path }));
       await this.load();
+      if (!this.get(project.id)) {
+        // Only the archive keeps a folder's project out of the list.
+        await this.#api.invoke('archive:set', 'project', project.id, false);
+        await this.load();
+      }
       return project;
     });
   }

@@ -1,0 +1,24 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { Notices } from './notices.ts';
+import { Projects } from './projects.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('opening the folder of an archived project brings the project back', async () => {
+  vi.stubGlobal('addEventListener', () => {});
+  const project = { id: 'p', name: 'shop', path: '/shop' };
+  let archived = true;
+  const answers: Record<string, (...args: unknown[]) => unknown> = {
+    'project:findByPath': () => project,
+    'project:list': () => (archived ? [] : [project]),
+    'archive:set': (_kind, _id, value) => void (archived = value === true),
+  };
+  const api = {
+    on: () => () => {},
+    invoke: async (channel: string, ...args: unknown[]) => answers[channel]?.(...args),
+  };
+  const projects = new Projects(api as unknown as PageApi, new Notices());
+  expect(await projects.open('/shop')).toBe(project);
+  expect(projects.list.get()).toEqual([project]);
+});
