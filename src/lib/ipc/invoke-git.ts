@@ -92,7 +92,7 @@ export const invokeGitContract = {
   'git:popStash': channel<(projectId: string, stashId?: string, scopeBucketId?: string) => GitStatus>(),
   'git:dropStash': channel<(projectId: string, stashId?: string, scopeBucketId?: string) => GitStatus>(),
   'git:commit': channel<(projectId: string, message: string, scopeBucketId?: string) => GitStatus>(),
-  'git:amend': channel<(projectId: string, message: string, scopeBucketId?: string) => GitStatus>(),
+  'git:amend': channel<(projectId: string, message: string, hash: string, scopeBucketId?: string) => GitStatus>(),
   'git:commitDiff': channel<(projectId: string, hash: string, scopeBucketId?: string) => GitFileChange[]>(),
   'git:commitFileDiff':
     channel<(projectId: string, hash: string, path: string, scopeBucketId?: string) => GitFileDiff>(),

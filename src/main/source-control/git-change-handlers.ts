@@ -1,4 +1,4 @@
-import { assertEnum, validateBoolean, validateBoundedString } from '../../lib/validation.ts';
+import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import {
   validateCommitMessage,
   validateConflictResolutionContent,
@@ -49,8 +49,8 @@ export function registerGitChangeHandlers(context: GitHandlerContext): void {
   ipc.handle('git:commit', async (_, project, message, scope) =>
     git.commit(await checkout(project, scope), validateCommitMessage(message)),
   );
-  ipc.handle('git:amend', async (_, project, message, scope) =>
-    git.amend(await checkout(project, scope), validateCommitMessage(message)),
+  ipc.handle('git:amend', async (_, project, message, hash, scope) =>
+    git.amend(await checkout(project, scope), validateCommitMessage(message), validateEntityId(hash, 'Commit hash')),
   );
 
   ipc.handle('git:stash', async (_, project, message, paths, scope) =>

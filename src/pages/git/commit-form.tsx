@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
+import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
@@ -9,12 +10,14 @@ import type { GitProps } from './checkout.ts';
 export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps) {
   const typed = useStore(checkout.message);
   const [isCommitting, setIsCommitting] = useState(false);
-  const [wantsAmend, setWantsAmend] = useState(false);
+  /** The commit that stood there when the reader chose to amend it; another may have followed since. */
+  const [chosen, setChosen] = useState<GitCommit>();
   const [last] = recent;
   const isMerge = status.conflictState === 'merge';
   const canAmend = last !== undefined && !isMerge && status.conflicted.length === 0;
-  const amends = wantsAmend && canAmend;
-  const message = typed ?? (amends ? `${last.message}\n\n${last.body}`.trim() : (status.mergeMessage ?? ''));
+  const amended = canAmend ? chosen : undefined;
+  const amends = amended !== undefined;
+  const message = typed ?? (amended ? `${amended.message}\n\n${amended.body}`.trim() : (status.mergeMessage ?? ''));
   const isReady =
     status.conflicted.length === 0 &&
     (amends || isMerge || status.stagedChanges > 0) &&
@@ -25,13 +28,15 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
     const { api, projectId, scope } = checkout;
     setIsCommitting(true);
     const isMade = await checkout.act('Committing', () =>
-      api.invoke(amends ? 'git:amend' : 'git:commit', projectId, message, scope),
+      amended
+        ? api.invoke('git:amend', projectId, message, amended.hash, scope)
+        : api.invoke('git:commit', projectId, message, scope),
     );
     setIsCommitting(false);
+    if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
     if (!isMade) return;
     // What was typed while a hook ran belongs to the next commit.
     if (checkout.message.get() === typed) checkout.message.set(null);
-    setWantsAmend(false);
   };
   const submit = () => {
     if (!isReady) return;
@@ -83,7 +88,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
             className="option tick inline"
             aria-label="Amend the last commit"
             aria-checked={amends}
-            onClick={() => setWantsAmend(!amends)}
+            onClick={() => setChosen(amends ? undefined : last)}
           >
             <kbd>{amends && <Check />}</kbd>
             <span>

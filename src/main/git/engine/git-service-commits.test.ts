@@ -12,8 +12,9 @@ test('the log is paged and searched, and finds a commit by its hash', async () =
   const { repo } = place;
   expect(await git.log(repo.path)).toEqual([]);
   const first = repo.commit('Fix a.b', { a: '1' });
-  repo.commit('Fix axb', { a: '2' });
-  await git.amend(repo.path, 'Fix axb\r\n\r\nWhy\r\nand how');
+  const second = repo.commit('Fix axb', { a: '2' });
+  await expect(git.amend(repo.path, 'Fix a.b', first)).rejects.toThrow('is another one by now');
+  await git.amend(repo.path, 'Fix axb\r\n\r\nWhy\r\nand how', second);
   repo.git('tag', 'v1,2');
   expect(await git.log(repo.path, 0)).toMatchObject([
     {

@@ -13,7 +13,7 @@ import type { GitClient } from './git-client.ts';
 import { diffVsParent, fileDiffVsParent } from './git-diffs.ts';
 import { GitRefusal, rebaseFailureDetail } from './git-failures.ts';
 import { COMMIT_FORMAT, parseCommits } from './git-parsers.ts';
-import { assertRelativePath, assertTreeIsh, gitDirPath, isAncestor } from './git-reads.ts';
+import { assertRelativePath, assertTreeIsh, commitOf, gitDirPath, isAncestor } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { detectConflictState } from './git-status.ts';
 
@@ -55,8 +55,13 @@ export class GitServiceCommits {
     );
   }
 
-  amend(projectPath: string, message: string): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) => commitWith(git, message, '--amend'));
+  /** Rewrites the last commit, if that is still the one that is meant. */
+  amend(projectPath: string, message: string, hash: string): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, async (git) => {
+      if ((await commitOf(git, 'HEAD')) !== hash)
+        throw new GitRefusal('The last commit is another one by now, so nothing was amended');
+      await commitWith(git, message, '--amend');
+    });
   }
 
   reset(projectPath: string, mode: GitResetMode, target?: string): Promise<GitStatus> {

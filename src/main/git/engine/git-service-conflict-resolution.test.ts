@@ -112,7 +112,7 @@ test('a continued rebase keeps a message that begins with an issue’s number', 
   using place = repositories();
   const { repo } = place;
   diverge(repo, { a: ['1', '2', '3'] });
-  await git.amend(repo.path, '#12 Ours');
+  await git.amend(repo.path, '#12 Ours', repo.git('rev-parse', 'HEAD'));
   repo.commit('Later', { b: '' });
   await git.rebase(repo.path, 'side');
   await git.acceptConflictSide(repo.path, 'incoming');

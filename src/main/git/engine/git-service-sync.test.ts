@@ -63,9 +63,9 @@ test.each([
 test('no branch name makes a push force, and no remote name is taken for a folder', async () => {
   using place = repositories();
   const { repo, at } = place;
-  repo.commit('Start', { a: '1' });
+  const start = repo.commit('Start', { a: '1' });
   const remote = repo.publish(at('remote.git'));
-  await git.amend(repo.path, 'Rewritten');
+  await git.amend(repo.path, 'Rewritten', start);
   await expect(git.push(repo.path, { remote: 'origin', branch: '+main' })).rejects.toThrow('does not match');
   await expect(git.push(repo.path, { remote: '../remote.git', branch: 'main' })).rejects.toThrow('no remote named');
   expect(remote.subjects()).toEqual(['Start']);
