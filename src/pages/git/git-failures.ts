@@ -19,6 +19,11 @@ const NEXT_STEPS: Partial<Record<RemoteIssueKind, Step>> = {
     message: 'The remote has no such repository or branch. Check its address.',
     dialog: ['Remotes', { kind: 'remotes' }],
   },
+  rewritten: {
+    message:
+      'The remote still has commits that were rewritten or taken back here, and a pull brings them back. Push from a new branch, or replace them there with a force push in a terminal.',
+    dialog: ['New branch', { kind: 'branch' }],
+  },
   rejected: {
     message: 'The remote has commits that this branch lacks. Pull them first.',
     dialog: ['Pull', { kind: 'diverged', thenPush: true }],

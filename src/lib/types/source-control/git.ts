@@ -298,6 +298,7 @@ export type RemoteIssueKind =
   | 'authentication'
   | 'permission'
   | 'not-found'
+  | 'rewritten'
   | 'rejected'
   | 'diverged'
   | 'no-upstream'

@@ -77,6 +77,25 @@ test('no branch name makes a push force, and no remote name is taken for a folde
   expect(remote.git('branch')).toBe('* main');
 });
 
+test('a push that an amended commit stops is told apart from one that the work of others stops', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const start = repo.commit('Start', { a: '1' });
+  const remote = repo.publish(at('remote.git'));
+  await git.amend(repo.path, 'Rewritten', start);
+  for (const target of [{}, { remote: 'origin', branch: 'main' }])
+    expect(await gitInvocation(() => git.push(repo.path, target))).toMatchObject({
+      kind: 'rewritten',
+      error: expect.stringContaining('[rejected]'),
+    });
+  const other = remote.clone(at('other'));
+  other.commit('Theirs', { b: '' });
+  other.git('push', '-q');
+  expect(await gitInvocation(() => git.push(repo.path, {}))).toMatchObject({ kind: 'rejected' });
+  await git.fetch(repo.path);
+  expect(await gitInvocation(() => git.push(repo.path, {}))).toMatchObject({ kind: 'rejected' });
+});
+
 test('the token reaches origin’s host alone, and a fetch that hangs holds up no local work', async () => {
   using place = repositories();
   const { repo } = place;

@@ -1,10 +1,13 @@
+import { errorText } from '../../../lib/error-text.ts';
 import type {
   GitPullOptions,
   GitPushOptions,
   GitStatus,
   GitSyncResult,
 } from '../../../lib/types/source-control/git.ts';
-import { assertRemote } from './git-reads.ts';
+import type { GitClient } from './git-client.ts';
+import { GitRefusal, REWRITTEN_MESSAGE } from './git-failures.ts';
+import { assertRemote, commitOf, isAncestor } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';
 import { PeerSync, type PeerSyncOptions, type ScanReferences } from './peer-sync.ts';
@@ -48,9 +51,19 @@ export class GitServiceSync {
       const refspec = branch ? [`refs/heads/${branch}:refs/heads/${branch}`] : [];
       const target = remote || branch ? [await assertRemote(git, remote ?? 'origin'), ...refspec] : [];
       const client = await withAuthHeader(git, token);
-      await this.#core.enqueueRemote(projectPath, () =>
-        client.run('push', ...(setUpstream ? ['--set-upstream'] : []), ...target),
-      );
+      try {
+        await this.#core.enqueueRemote(projectPath, () =>
+          client.run('push', ...(setUpstream ? ['--set-upstream'] : []), ...target),
+        );
+      } catch (error) {
+        const [own, upstream] = branch
+          ? [`refs/heads/${branch}`, `refs/remotes/${remote ?? 'origin'}/${branch}`]
+          : ['HEAD', '@{upstream}'];
+        // Otherwise the remote has commits that were never here.
+        const isKnown = errorText(error).includes('(non-fast-forward)');
+        if (!isKnown || !(await hasGivenUp(git, own, upstream))) throw error;
+        throw new GitRefusal(`${REWRITTEN_MESSAGE}\n${errorText(error)}`, { cause: error });
+      }
     });
   }
 
@@ -65,4 +78,11 @@ export class GitServiceSync {
       }).run(),
     );
   }
+}
+
+/** Whether a branch once stood where its upstream stands, and left that history since: by an amend, a rebase or a reset. */
+async function hasGivenUp(git: GitClient, branch: string, upstream: string): Promise<boolean> {
+  const tip = await commitOf(git, upstream);
+  if (!tip || (await isAncestor(git, tip, branch))) return false;
+  return (await git.ask('merge-base', '--fork-point', branch, tip)) === tip;
 }
