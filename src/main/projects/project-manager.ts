@@ -80,7 +80,10 @@ export class ProjectManager {
     return this.#repo.findByPath(path);
   }
 
-  /** Finds a folder also when it is named through a link, with relative segments or a trailing separator. Archived projects keep theirs. */
+  /**
+   * Finds a folder also when it is named through a link, with relative segments or a trailing separator. An archived
+   * project still owns its folder.
+   */
   async findByCanonicalPath(path: unknown): Promise<Project | null> {
     const wanted = typeof path === 'string' ? path.trim() : '';
     if (wanted === '') return null;
