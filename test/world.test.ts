@@ -25,6 +25,11 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.1, 4_000],
     ['refuses a card', 0, 100],
   ],
+  'a request that comes as its turn ends': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.57, 6_000],
+    ['answers a card', 0, 0],
+  ],
   'a kill while a card waits': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],
@@ -103,6 +108,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.06, 1_000],
     ['leaves a message for the next turn', 0.02, 30],
     ['loses the app', 0, 0],
+  ],
+  'a message for the next turn, and a kill as this one ends': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 1_000],
+    ['leaves a message for the next turn', 0.02, 100],
+    ['loses the app in a write', 0.4, 0],
   ],
   'a message written anew': [
     ['begins a thread', 0, 0],

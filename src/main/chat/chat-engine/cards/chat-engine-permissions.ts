@@ -17,6 +17,7 @@ import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './ca
 import { startCountdown, stopCountdown } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { awaitSessionIdleFinalizationWithin } from '../turns/idle-signals.ts';
 import { isCutShort } from '../turns/running-turn.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { recordPermissionDecision } from './permission-log.ts';
@@ -31,6 +32,8 @@ const SENSITIVE_FILES = 'bundled-pi-sensitive-files';
 const DEFAULT_CARD_TIMEOUT_MS = 300_000;
 const MINUTE_MS = 60_000;
 const RELEASES_PER_TURN = 8;
+/** Bounded: the end may itself need the harness that asks. */
+const TURN_END_WAIT_MS = 5_000;
 
 /** Guarded actions of agents: judged by the policy, else put before the user. */
 export class ChatEnginePermissions extends EngineUnit {
@@ -76,7 +79,10 @@ export class ChatEnginePermissions extends EngineUnit {
       review?: BrowserActionReview;
     },
   ): Promise<void> {
-    const { state, threadManager } = this.host;
+    const { state, threadManager, handledIdleSessions } = this.host;
+    // A turn that is over does not go on with the answer, so it comes to its own end first.
+    if (handledIdleSessions.has(session.sessionId))
+      await awaitSessionIdleFinalizationWithin(this.host, session.sessionId, TURN_END_WAIT_MS).catch(() => false);
     const policy = await this.#judge(session, request, review);
     const confinement =
       session.writableFolders && confinementRefusal(request, session.projectPath, session.writableFolders);
