@@ -17,7 +17,7 @@ import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-s
 import type { ShutdownPipeline } from './shutdown.ts';
 import { attachRetryScheduler } from '../chat/chat-engine/waits/retry-scheduling.ts';
 import { resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
-import { resumeRecoveredThreads } from '../chat/chat-engine/threads/thread-resume.ts';
+import { resumeRecoveredThreads, sendWaitingMessages } from '../chat/chat-engine/threads/thread-resume.ts';
 import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
 import { persistStreamedTurnWork } from '../chat/chat-engine/events/streamed-work.ts';
@@ -117,6 +117,7 @@ export class ConversationRecovery {
       },
       resumePendingWork: () => resumePendingWork(chatEngine),
       resumeRecoveredThreads: (threads: readonly Thread[]) => resumeRecoveredThreads(chatEngine, threads),
+      sendWaitingMessages: () => sendWaitingMessages(chatEngine),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
     pipeline.add('before', 'take-over of other instances', watchForInstanceTakeOver(work));

@@ -22,6 +22,8 @@ export interface InterruptedWork {
   recovery: RestartRecoveryService;
   resumePendingWork(): Promise<void>;
   resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
+  /** Those of threads at rest, whichever instance they were written in. */
+  sendWaitingMessages(): Promise<void>;
   /** Ends the cards of pawns that did not go on. */
   settlePawnsLeftBehind(): Promise<void>;
   cleanShutdownStore: Pick<CleanShutdownStore, 'reload' | 'consume' | 'isDeliberateStop'> | null;
@@ -118,13 +120,15 @@ export function watchForInstanceTakeOver(work: InterruptedWork): () => void {
 }
 
 async function resume(
-  { resumeRecoveredThreads, settlePawnsLeftBehind }: InterruptedWork,
+  { instances, resumeRecoveredThreads, sendWaitingMessages, settlePawnsLeftBehind }: InterruptedWork,
   threads: readonly Thread[],
   remote: readonly Thread[],
 ): Promise<void> {
   if (threads.length > 0) await resumeRecoveredThreads(threads);
   if (remote.length > 0) await resumeRecoveredThreads(remote);
   await settlePawnsLeftBehind();
+  // A live instance may be about to send them itself.
+  if (!instances.hasOtherLiveInstance()) await sendWaitingMessages();
 }
 
 /** Work that an Assignment or a loop drives goes on only where it was driven, or when the user says so. */

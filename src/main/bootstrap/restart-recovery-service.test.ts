@@ -190,6 +190,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     settlePawnsLeftBehind: async () => {},
     resumePendingWork: async () => void resumed.push('workflows'),
     resumeRecoveredThreads: async (threads) => void resumed.push(...threads.map(({ id }) => id)),
+    sendWaitingMessages: async () => void resumed.push('messages'),
   };
   await reconcileLeftWork(work, work.recovery.findWorkingThreads());
   expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 5]);

@@ -40,10 +40,21 @@ export interface FallbackResume {
 
 /** Threads whose turn ended with the process that ran it, one after another. What was said before is kept in any case. */
 export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly Thread[]): Promise<void> {
-  const resumes = (await host.storage.getConfig().catch(() => undefined))?.resumeWorkOnRestart !== false;
+  const resumes = await resumesWork(host);
   for (const thread of threads)
     await succeeds(withTimeout(resumeRecovered(host, thread, resumes), LONGEST_START_MS, ''));
 }
+
+/** A turn may have ended well, and the app with it, before the messages that waited for that began the next one. */
+export async function sendWaitingMessages(host: ChatEngine): Promise<void> {
+  if (!(await resumesWork(host))) return;
+  const threads = await host.threadManager.listAllThreads();
+  for (const thread of threads.filter(({ status }) => status === 'completed'))
+    await succeeds(withTimeout(host.units['turns-steer'].settleWaiting(thread), LONGEST_START_MS, ''));
+}
+
+const resumesWork = async ({ storage }: ChatEngine): Promise<boolean> =>
+  (await storage.getConfig().catch(() => undefined))?.resumeWorkOnRestart !== false;
 
 /** Never rejects. */
 async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolean): Promise<void> {

@@ -107,9 +107,14 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const thread = await requireActiveThread(host, projectId, threadId);
     const message = await this.#store(thread, text, words, [], 'turn');
     // The turn may have ended meanwhile.
-    await host.state.sessionIdleFinalizations.get(thread.sessionId ?? '');
-    await this.#beginNextTurn(threadId);
+    await this.settleWaiting(thread);
     return message;
+  }
+
+  /** A thread at rest has no message that still waits for the end of its turn. Never rejects. */
+  async settleWaiting({ id, sessionId = '' }: Thread): Promise<void> {
+    await this.host.state.sessionIdleFinalizations.get(sessionId);
+    await this.#beginNextTurn(id);
   }
 
   /** What a stop had left unread is sent after all. */
