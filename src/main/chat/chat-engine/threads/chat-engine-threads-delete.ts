@@ -35,11 +35,13 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     messageId: string,
     send: () => Promise<AgentMessage>,
   ): Promise<AgentMessage> {
+    const { threadManager } = this.host;
     const { messages } = await this.#delete(projectId, threadId, messageId, 'down');
+    // The turn was stopped for the new message, which is older than that stop.
+    await threadManager.clearStoppedByUser(projectId, threadId);
     try {
       return await send();
     } catch (error) {
-      const { threadManager } = this.host;
       await threadManager.saveMessages(projectId, threadId, messages);
       const thread = await threadManager.getThread(projectId, threadId);
       if (thread?.sessionId) await this.#giveUpSession(thread, thread.sessionId);

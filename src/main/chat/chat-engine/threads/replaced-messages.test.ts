@@ -1,4 +1,6 @@
+import { setTimeout } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { messageId } from '../../../../lib/ids.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
@@ -33,4 +35,23 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   await again('How, in short?', 'again');
   await rests();
   expect(await said()).toEqual(['How, in short?', 'Done.']);
+});
+
+test('a message takes the place of one that the agent is still at work on', async () => {
+  const driver = new ScriptedDriver({ holdsTurns: true });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  driver.play((turn) => turn.accept());
+  await engine.sendPrompt(...ids, settings, 'How?', { userMessageId: 'question' });
+  // Its id is older than the stop that makes room for it.
+  const userMessageId = messageId();
+  await setTimeout(5);
+  await engine.units['threads-delete'].replaceFrom(...ids, 'question', () =>
+    engine.sendPrompt(...ids, settings, 'How, in short?', { userMessageId }),
+  );
+  expect(driver.prompts.map(({ text }) => text)).toEqual(['How?', 'How, in short?']);
+  const said = await engine.threadManager.loadMessageRecords(...ids);
+  expect(said.map(({ id, unread }) => [id, unread])).toEqual([[userMessageId, undefined]]);
 });
