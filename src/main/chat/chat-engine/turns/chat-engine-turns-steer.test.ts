@@ -191,7 +191,8 @@ test('a stop leaves waiting words in the conversation, marked, until their write
   await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Go on.');
   await thread.settled();
   expect(thread.unread()).toEqual(['m1 stopped']);
-  await engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm1');
+  const sendUnread = () => engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm1');
+  await Promise.all([sendUnread(), sendUnread()]);
   await thread.settled();
   expect([driver.prompts.map(({ text }) => text), thread.unread()]).toEqual([
     ['Build it.', 'Go on.', 'Use port 8080.'],

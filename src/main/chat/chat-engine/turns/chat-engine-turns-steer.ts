@@ -121,10 +121,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   async sendUnread(projectId: string, threadId: string, userMessageId: string): Promise<void> {
     const { threadManager } = this.host;
     const thread = await requireActiveThread(this.host, projectId, threadId);
-    const message = this.#unread(threadId, userMessageId);
-    if (!message) return;
+    if (!this.#unread(threadId, userMessageId)) return;
     await threadManager.clearStoppedByUser(projectId, threadId);
-    await this.#sendTogether(thread, [message]);
+    // Asked for twice, it may be on its way by now.
+    const message = this.#unread(threadId, userMessageId);
+    if (message) await this.#sendTogether(thread, [message]);
   }
 
   /** Whether something waits for the thread's agent to be between two steps. */
