@@ -204,6 +204,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.06, 2_000],
     ['deletes a thread', 0, 500],
   ],
+  'a thread that is deleted while another works beside it': [
+    ['begins a thread', 0, 300],
+    ['begins a thread', 0, 300],
+    ['sends a message', 0.56, 0],
+    ['sends a message', 0.19, 6_000],
+    ['deletes a thread', 0, 500],
+  ],
   'a thread that is deleted at once': [
     ['begins a thread', 0, 0],
     ['deletes a thread', 0, 0],

@@ -25,7 +25,7 @@ export function liveForeignClaimedPaths(
   runningThreadIds?: ReadonlySet<string>,
 ): LiveForeignClaims {
   const now = Date.now();
-  const claimed = new Map<string, number>();
+  const claimed = new Map(own.keptForeignPaths);
   const window = new Map<string, number>();
   const claimants = new Map<string, string>();
   for (const record of sessionRegistry.values()) {
@@ -46,6 +46,21 @@ export function liveForeignClaimedPaths(
     }
   }
   return { claimed, window, claimants };
+}
+
+/** Before a thread is deleted: the turns that run beside it must not take what it wrote for their own work. */
+export async function keepForeignClaims(host: ChatEngine, projectId: string, deletedId: string): Promise<void> {
+  const { sessionRegistry, checkpointManager } = host;
+  for (const record of sessionRegistry.values()) {
+    const { threadId, activeTurnId } = record;
+    if (record.projectId !== projectId || threadId === deletedId || activeTurnId === undefined) continue;
+    const family = await selfFamilyThreadIds(host, projectId, threadId);
+    const checkpoint = family.has(deletedId) ? null : await checkpointManager.getActive(projectId, threadId, []);
+    if (!checkpoint) continue;
+    const live = liveForeignClaimedPaths(host, record, family);
+    const { claimed } = await checkpointManager.foreignClaimedPathsForLive(checkpoint, live, family);
+    record.keptForeignPaths = claimed;
+  }
 }
 
 /** For a thread that another instance goes on with: no late event may touch its turn from here. */

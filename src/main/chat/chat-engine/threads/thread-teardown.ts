@@ -2,6 +2,7 @@ import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { keepForeignClaims } from '../changes/turn-claims.ts';
 import { forget } from '../engine-state.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { forgetThreadStream } from '../messages/turn-stream-cache.ts';
@@ -15,6 +16,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   const { state, units, sessionRegistry } = host;
   const { projectId, id: threadId } = thread;
   const attempt = (step: string, work: () => Promise<unknown>) => units['threads-delete'].bestEffort(step, work);
+  await attempt('keep its changes apart', () => keepForeignClaims(host, projectId, threadId));
   // Sessions of features that write something for the thread.
   await host.threadStopped.run(projectId, threadId);
 
