@@ -231,6 +231,19 @@ test('only the runs of an assistant that nobody answered are deleted to make roo
   expect(await manager.getThread('p', 'run')).toBeUndefined();
 });
 
+test('a run that can not be deleted keeps no other thread from making room', async () => {
+  const { manager, create, database } = await start({
+    onDelete: async () => {
+      throw new Error('Still at work');
+    },
+  });
+  await create('run', { assistantId: 'kim', assistantTaskId: 'weekly' });
+  for (const id of ['old', 'new']) await create(id);
+  database.run("UPDATE projects SET thread_limit = 1 WHERE id = 'p'");
+  expect(await manager.scopeThreads.enforceRegularBucketCapacity('p', new Set(['new']))).toBe(1);
+  expect(ids(await manager.listThreads('p')).toSorted()).toEqual(['new', 'run']);
+});
+
 test("a thread's folder follows its scope, which a running turn holds", async () => {
   const roots: Record<string, string> = { default: '/home/p' };
   const { manager, create, database } = await start({

@@ -80,7 +80,8 @@ export class ThreadScopeThreadsService {
 
   /**
    * Puts the oldest thread away that needs nobody now, when the project has no room for the new one. Only the shared regular
-   * bucket is capped, and a thread that another one drives takes no place in it.
+   * bucket is capped, and a thread that another one drives takes no place in it. What a person made goes to the archive;
+   * only an assistant's old runs, which nobody answered, are deleted.
    */
   async makeRoomFor(thread: Thread, keepIds: ReadonlySet<string>): Promise<ThreadEviction | undefined> {
     if (isOrchestrationChildThread(thread)) return undefined;
@@ -91,7 +92,8 @@ export class ThreadScopeThreadsService {
     const outcome: ThreadEviction = { failedIds: [] };
     for (const id of evictable) {
       try {
-        await this.#putAway(projectId, [id]);
+        if (await this.#deps.repo.isUntouchedRunViaWorker(id)) await this.#deps.deleteThread(projectId, id);
+        else await this.#deps.archiveThreads([id]);
         outcome.evictedId = id;
         break;
       } catch (error) {
@@ -102,14 +104,18 @@ export class ThreadScopeThreadsService {
     return outcome;
   }
 
-  /** Puts the oldest threads away that are beyond the project's limit and need nobody now. */
+  /** The same for all that are beyond the project's limit. One that can't be put away keeps no other from it. */
   async enforceRegularBucketCapacity(
     projectId: string,
     protectedIds: ReadonlySet<string> = new Set(),
   ): Promise<number> {
     const { count, limit, evictable } = await this.#regularBucket(projectId, protectedIds);
-    const evicted = evictable.slice(0, Math.max(0, count - limit));
-    return (await succeeds(this.#putAway(projectId, evicted))) ? evicted.length : 0;
+    const [runs, kept]: [string[], string[]] = [[], []];
+    for (const id of evictable.slice(0, Math.max(0, count - limit)))
+      ((await this.#deps.repo.isUntouchedRunViaWorker(id)) ? runs : kept).push(id);
+    let evicted = kept.length > 0 && (await succeeds(this.#deps.archiveThreads(kept))) ? kept.length : 0;
+    for (const id of runs) if (await this.#tryDelete(projectId, id)) evicted += 1;
+    return evicted;
   }
 
   /** The threads without a bucket of their own. Those that may make room come oldest first. */
@@ -125,17 +131,6 @@ export class ThreadScopeThreadsService {
       .filter(({ id }) => !keepIds.has(id))
       .filter((each) => !isProtectedFromAutomaticCleanup(each));
     return { scoped, count: threads.length, limit: project.threadLimit, evictable: evictable.map(({ id }) => id) };
-  }
-
-  /** What a person made goes to the archive. Only an assistant's old runs, which nobody answered, are deleted. */
-  async #putAway(projectId: string, threadIds: readonly string[]): Promise<void> {
-    const { repo, deleteThread, archiveThreads } = this.#deps;
-    const kept: string[] = [];
-    for (const id of threadIds) {
-      if (await repo.isUntouchedRunViaWorker(id)) await deleteThread(projectId, id);
-      else kept.push(id);
-    }
-    if (kept.length > 0) await archiveThreads(kept);
   }
 
   async #tryDelete(projectId: string, threadId: string): Promise<boolean> {
