@@ -54,7 +54,8 @@ export async function readIgnoredWork(checkout: string, projectPath: string, lef
       if (await holdsWork(`${segments.join('/')}/${name}`)) return true;
     return false;
   };
-  const entries = await gitText(checkout, [...CHECKOUT_OF_ITS_OWN, 'status', '--porcelain', '-z', '--ignored']);
+  const status = ['status', '--porcelain', '-z', '--ignored', '--untracked-files=normal'];
+  const entries = await gitText(checkout, [...CHECKOUT_OF_ITS_OWN, ...status]);
   const found: string[] = [];
   for (const entry of entries.split('\0'))
     if (entry.startsWith('!! ') && (await holdsWork(entry.slice(3)))) found.push(entry.slice(3));

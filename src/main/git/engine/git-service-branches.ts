@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/source-control/git.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
 import { readIgnoredWork } from '../ignored-work.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
@@ -105,12 +106,19 @@ async function removeWorktreesForBranch(git: GitClient, name: string, force: boo
     if (head !== `refs/heads/${name}` || resolve(path) === directory) continue;
     if (!force && !(await isMerged(git, head)))
       throw new GitRefusal(`${name} is not fully merged, so nothing was deleted. Its checkout in ${path} stays too`);
-    const ignored = await readIgnoredWork(path, directory, SCRATCH).catch(() => []);
-    if (ignored.length > 0)
+    const ignored = await readIgnoredWork(path, directory, SCRATCH).catch(() => undefined);
+    if (ignored === undefined && (await pathIsAccessible(path))) {
+      // Nobody knows what would be lost. Only a registration that git finds broken goes.
+      await git.run('worktree', 'prune').catch(() => undefined);
+      continue;
+    }
+    if (ignored && ignored.length > 0)
       throw new GitRefusal(
         `The checkout of ${name} in ${path} holds files that git ignores and that are nowhere else, so nothing was deleted: ${ignored.join(', ')}`,
       );
     await git
+      // Git would erase new files that the user has it leave out of a status.
+      .with({ config: [['status.showUntrackedFiles', 'normal']] })
       .run('worktree', 'remove', path)
       .catch(() => git.run('worktree', 'prune'))
       .catch(() => undefined);

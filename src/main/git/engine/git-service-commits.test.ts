@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { isolateGit, repositories } from '../../../../test/support/git-repository.ts';
 import { GitService } from './git-service.ts';
@@ -147,11 +148,18 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   expect(await git.remoteUpdates(repo.path)).toMatchObject([
     { ref: 'origin/main', kind: 'push', at: expect.closeTo(Date.now(), -6) },
   ]);
+  repo.git('config', 'status.showUntrackedFiles', 'no');
   tree.write({ unsaved: '' });
   await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(tree.path);
   tree.write({ unsaved: null, '.env': 'KEY=only here' });
   repo.write({ '.git/info/exclude': '.env\n.tdl\n' });
   await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow(/nowhere else.*\.env$/);
+  // With such a name, git can't be asked what the checkout holds.
+  const settings = readFileSync(join(repo.path, '.git/config'));
+  appendFileSync(join(repo.path, '.git/config'), Buffer.from('[filter "\xff"]\n\tclean = cat\n', 'latin1'));
+  await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow();
+  expect(existsSync(join(tree.path, '.env'))).toBe(true);
+  writeFileSync(join(repo.path, '.git/config'), settings);
   tree.write({ '.env': null, 'later.txt': 'x' });
   tree.git('add', '.');
   tree.git('commit', '-qm', 'Later');

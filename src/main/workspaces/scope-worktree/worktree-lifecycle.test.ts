@@ -14,6 +14,7 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
   await using fixture = await worktreeFixture({ activeProcesses: { hasActiveProcessesFor: () => isBusy } });
   const { repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
   const { target, path } = await create('Work');
+  git(repo, 'config', 'status.showUntrackedFiles', 'no');
   commit(path, 'b.txt', 'two');
   git(path, 'mv', 'a.txt', 'renamed.txt');
   writeFileSync(join(path, 'new.txt'), 'x');

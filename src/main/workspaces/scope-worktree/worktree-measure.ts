@@ -70,7 +70,7 @@ async function measureCheckout(
   try {
     // The short form names a new folder once, whatever is added to it.
     const [shown, every, ignored, loose] = await Promise.all([
-      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none'),
+      readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none', '--untracked-files=normal'),
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none', '--untracked-files=all'),
       readIgnoredWork(worktreePath, repoPath, SCRATCH_FOLDER),
       runGit([...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], {

@@ -39,9 +39,8 @@ export async function removeWorktreeCheckout(
 /** What can't be read is never disposable. */
 async function isDisposable(repoPath: string, worktreePath: string): Promise<boolean> {
   try {
-    const status = await runGit([...CHECKOUT_OF_ITS_OWN, 'status', '--porcelain', '-z', '--ignore-submodules=none'], {
-      cwd: worktreePath,
-    });
+    const shown = ['--porcelain', '-z', '--ignore-submodules=none', '--untracked-files=normal'];
+    const status = await runGit([...CHECKOUT_OF_ITS_OWN, 'status', ...shown], { cwd: worktreePath });
     const gitFolder = (await runGit(['rev-parse', '--absolute-git-dir'], { cwd: worktreePath })).trim();
     const registration = (await listWorktrees(repoPath)).find(({ path }) => path === worktreePath);
     // Submodules keep their commits in the folder that goes with the registration.
