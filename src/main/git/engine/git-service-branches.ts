@@ -102,26 +102,25 @@ async function removeWorktreesForBranch(git: GitClient, name: string, force: boo
   const { entries } = parseWorktreePorcelain(await git.ask('worktree', 'list', '--porcelain', '-z'));
   const directory = await realpath(git.directory);
   // The first is the main checkout, which always stays.
-  for (const { head, path } of entries.slice(1)) {
+  for (const { head, path, prunable } of entries.slice(1)) {
     if (head !== `refs/heads/${name}` || resolve(path) === directory) continue;
     if (!force && !(await isMerged(git, head)))
       throw new GitRefusal(`${name} is not fully merged, so nothing was deleted. Its checkout in ${path} stays too`);
     const ignored = await readIgnoredWork(path, directory, SCRATCH).catch(() => undefined);
-    if (ignored === undefined && (await pathIsAccessible(path))) {
-      // Nobody knows what would be lost. Only a registration that git finds broken goes.
-      await git.run('worktree', 'prune').catch(() => undefined);
-      continue;
-    }
     if (ignored && ignored.length > 0)
       throw new GitRefusal(
         `The checkout of ${name} in ${path} holds files that git ignores and that are nowhere else, so nothing was deleted: ${ignored.join(', ')}`,
       );
-    await git
-      // Git would erase new files that the user has it leave out of a status.
-      .with({ config: [['status.showUntrackedFiles', 'normal']] })
-      .run('worktree', 'remove', path)
-      .catch(() => git.run('worktree', 'prune'))
-      .catch(() => undefined);
+    const isThere = await pathIsAccessible(path);
+    // Where git can't tell what would be lost, nothing is erased.
+    if (ignored || !isThere)
+      await git
+        // Git would erase new files that the user has it leave out of a status.
+        .with({ config: [['status.showUntrackedFiles', 'normal']] })
+        .run('worktree', 'remove', path)
+        .catch(() => undefined);
+    // The folder is no checkout any more. This forgets others too, whose disk may only be away, so it is the last resort.
+    else if (prunable) await git.run('worktree', 'prune').catch(() => undefined);
   }
 }
 

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { isolateGit, repositories } from '../../../../test/support/git-repository.ts';
@@ -150,7 +150,14 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   ]);
   repo.git('config', 'status.showUntrackedFiles', 'no');
   tree.write({ unsaved: '' });
+  const other = repo.worktree(at('disk'), 'other');
+  renameSync(other.path, at('unplugged'));
   await expect(git.deleteBranch(repo.path, 'feature', true)).rejects.toThrow(tree.path);
+  renameSync(at('unplugged'), other.path);
+  expect(other.git('branch', '--show-current')).toBe('other');
+  rmSync(join(other.path, '.git'));
+  await git.deleteBranch(repo.path, 'other', true);
+  expect(existsSync(join(other.path, 'a'))).toBe(true);
   tree.write({ unsaved: null, '.env': 'KEY=only here' });
   repo.write({ '.git/info/exclude': '.env\n.tdl\n' });
   await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow(/nowhere else.*\.env$/);
