@@ -248,7 +248,7 @@ describe('the database with its workers', () => {
     expect(await database.sizeTelemetry()).toMatchObject({
       ok: true,
       journalMode: 'wal',
-      schemaVersion: '13',
+      schemaVersion: '14',
       freelistPages: 0,
     });
   });

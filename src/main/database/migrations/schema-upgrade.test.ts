@@ -113,7 +113,7 @@ function createFile(version: number, rows = ''): void {
   file.exec(DATABASE_SCHEMA_SQL + DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL);
   for (const [added, sql] of UNDO) if (version < added) file.exec(sql);
   if (version < 2) file.exec(BEFORE_THE_GATE);
-  file.prepare("UPDATE db_meta SET value = ? WHERE key = 'schema_version'").run(String(version));
+  file.prepare("INSERT INTO db_meta (key, value) VALUES ('schema_version', ?)").run(String(version));
   file.exec(rows);
   file.close();
 }
@@ -156,7 +156,7 @@ it.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13])('a file of version %i ends 
       object.name === 'assistants' ? { ...object, columns: [...object.columns, ...personality].sort() } : object,
     ),
   );
-  expect(readSchemaVersion(upgraded)).toBe(14);
+  expect([readSchemaVersion(upgraded), readSchemaVersion(created)]).toEqual([14, 14]);
   expect(applyDatabaseSchema(upgraded, { logger })).toEqual({ appliedVersions: [], ledgerMigrations: [] });
   upgraded.close();
 });

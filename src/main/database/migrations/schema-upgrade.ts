@@ -76,6 +76,7 @@ export function applyDatabaseSchema(connection: DatabaseSync, context: Migration
 function createSchema(connection: DatabaseSync): boolean {
   if (readSchemaVersion(connection) !== null) return false;
   connection.exec(DATABASE_SCHEMA_SQL + DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL);
+  setMetaValue(connection, 'schema_version', String(CURRENT_VERSION));
   return true;
 }
 
