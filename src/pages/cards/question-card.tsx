@@ -29,11 +29,18 @@ export function QuestionCard({
   const saver = useLateSave();
   const question = card.questions[at];
   const options = question ? optionsOf(question) : [];
+  const chosen = answers[at] ?? [];
+  const own = chosen.find((answer) => !options.some((option) => option.label === answer)) ?? '';
+  /** Where several may be chosen, one's own words stand beside them. */
+  const withOwn = (text: string): string[] => {
+    const picked = question?.multiple ? chosen.filter((answer) => answer !== own) : [];
+    return text ? [...picked, text] : picked;
+  };
   const takeWords = useEffectEvent((words: string): boolean => {
     if (!question || busy) return false;
     const meant = optionsMeant(words, options, question.multiple === true);
     if (!meant.length && question.custom === false) return false;
-    const next = answers.with(at, meant.length ? meant : [words]);
+    const next = answers.with(at, meant.length ? meant : withOwn(words));
     setAnswers(next);
     go(next);
     return true;
@@ -44,8 +51,6 @@ export function QuestionCard({
   }, [workspace, card.requestId]);
   if (!question) return null;
 
-  const chosen = answers[at] ?? [];
-  const own = chosen.find((answer) => !options.some((option) => option.label === answer)) ?? '';
   const last = at === card.questions.length - 1;
   const ready = chosen.length > 0;
   const facts = [
@@ -66,8 +71,7 @@ export function QuestionCard({
     keep(chosen.includes(label) ? chosen.filter((each) => each !== label) : [...chosen, label]);
   };
   const write = (text: string) => {
-    const picked = chosen.filter((answer) => answer !== own);
-    const next = text ? [...(question.multiple ? picked : []), text] : question.multiple ? picked : [];
+    const next = withOwn(text);
     setAnswers((all) => all.map((each, index) => (index === at ? next : each)));
     saver.later(() => save(next));
   };
