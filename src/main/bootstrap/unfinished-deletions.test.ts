@@ -34,13 +34,18 @@ test('what was being deleted when the app died is hidden from the start and then
   for (const [id, projectId] of [
     ['stays', kept.id],
     ['leaves', kept.id],
+    ['used since', kept.id],
     ['with it', gone.id],
   ] as const)
     await threadManager.createThread({ id, projectId, providerId: 'x', title: id });
   await threadManager.setStatus(kept.id, 'leaves', 'executing');
 
   const notes = new DeletionNotes(configRoot, log);
-  await notes.write({ kind: 'thread', id: 'leaves', projectId: kept.id });
+  for (const id of ['leaves', 'used since']) await notes.write({ kind: 'thread', id, projectId: kept.id });
+  // In another instance.
+  await threadManager.upsertMessages(kept.id, 'used since', [
+    { id: 'm', role: 'user', origin: 'user', createdAt: Date.now() + 1, parts: [] },
+  ]);
   await notes.write({ kind: 'project', id: gone.id, deleteFolder: true });
   await notes.write({ kind: 'project', id: again.id, deleteFolder: true });
   const { pid } = spawnSync('true');
@@ -82,12 +87,12 @@ test('what was being deleted when the app died is hidden from the start and then
   });
   await unfinished.hide();
   expect(projectManager.listProjects().map(({ name }) => name)).toEqual(['Kept']);
-  expect((await threadManager.listThreads(kept.id)).map(({ id }) => id)).toEqual(['stays']);
+  expect((await threadManager.listThreads(kept.id)).map(({ id }) => id).toSorted()).toEqual(['stays', 'used since']);
   expect(threadManager.findThread('leaves')?.status).toBe('interrupted');
 
   await unfinished.finish();
   await vi.waitFor(() => expect(readdirSync(join(configRoot, 'deletions'))).toEqual([]));
-  expect(database.all('SELECT id FROM threads')).toEqual([{ id: 'stays' }]);
+  expect(database.all('SELECT id FROM threads ORDER BY id')).toEqual([{ id: 'stays' }, { id: 'used since' }]);
   expect(database.all("SELECT name FROM projects WHERE source = 'local' AND hidden = 0")).toEqual([{ name: 'Kept' }]);
   expect(asked.toSorted()).toEqual(['Again', 'Gone']);
   expect([gone, again].map(({ path }) => existsSync(path))).toEqual([false, true]);

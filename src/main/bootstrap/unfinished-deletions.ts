@@ -11,7 +11,7 @@ import type { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.
 
 interface UnfinishedDeletionOptions {
   notes: DeletionNotes;
-  database: Pick<Database, 'transactionViaWorker'>;
+  database: Pick<Database, 'get' | 'transactionViaWorker'>;
   instances: Pick<InstanceRegistry, 'isRunOwnerAlive'>;
   projectManager: ProjectManager;
   threadManager: ThreadManager;
@@ -38,7 +38,9 @@ export class UnfinishedDeletions {
   /** Before anybody reads the lists: none of it is shown or goes on working once more. */
   async hide(): Promise<void> {
     const { notes, database, instances, threadManager } = this.#with;
-    this.#left = await notes.leftBehind((pid) => pid !== process.pid && instances.isRunOwnerAlive(pid));
+    for (const note of await notes.leftBehind((pid) => pid !== process.pid && instances.isRunOwnerAlive(pid)))
+      if (note.kind !== 'folder' && this.#isUsedSince(note.id, note.at)) await notes.remove(note);
+      else this.#left.push(note);
     const statements = this.#left.flatMap(({ kind, id }) =>
       kind === 'folder' || (kind === 'thread' && !threadManager.findThread(id))
         ? []
@@ -52,6 +54,17 @@ export class UnfinishedDeletions {
           ],
     );
     if (statements.length > 0) await database.transactionViaWorker(statements);
+  }
+
+  /** Another instance went on showing it, and somebody wrote there. */
+  #isUsedSince(id: string, at: number): boolean {
+    const message = this.#with.database.get(
+      `SELECT 1 FROM agent_messages WHERE origin = 'user' AND created_at > ? AND thread_id IN
+        (SELECT id FROM threads WHERE ? IN (id, project_id, coordinator_thread_id, assistant_task_id)) LIMIT 1`,
+      at,
+      id,
+    );
+    return message !== undefined;
   }
 
   /** Once the threads are gone; projects take longer, and folders wait for an answer. */

@@ -10,6 +10,9 @@ export type Deletion =
   | { kind: 'project'; id: string; deleteFolder: boolean }
   | { kind: 'folder'; id: string; path: string; name: string };
 
+/** With the process that began it, and when. */
+type Note = Deletion & { pid: number; at: number };
+
 /** Tells on the disk what is to go until it is gone, so that the next start finishes what the end of the app cut short. */
 export class DeletionNotes {
   readonly #folder: string;
@@ -25,7 +28,7 @@ export class DeletionNotes {
   async write(deletion: Deletion): Promise<void> {
     try {
       await ensureDir(this.#folder);
-      await writeJson(this.#pathOf(deletion), { ...deletion, pid: process.pid });
+      await writeJson(this.#pathOf(deletion), { ...deletion, pid: process.pid, at: Date.now() } satisfies Note);
     } catch (error) {
       this.#log.error('A deletion could not be noted', { id: deletion.id }, error);
     }
@@ -47,7 +50,7 @@ export class DeletionNotes {
   }
 
   /** What processes began that are gone. */
-  async leftBehind(isAlive: (pid: number) => boolean): Promise<Deletion[]> {
+  async leftBehind(isAlive: (pid: number) => boolean): Promise<Note[]> {
     const names = await readdir(this.#folder).catch(() => []);
     const notes = await Promise.all(
       names
@@ -62,8 +65,9 @@ export class DeletionNotes {
   }
 }
 
-function isDeletion(note: unknown): note is Deletion & { pid: number } {
-  if (!isRecord(note) || typeof note['id'] !== 'string' || typeof note['pid'] !== 'number') return false;
+function isDeletion(note: unknown): note is Note {
+  if (!isRecord(note) || typeof note['id'] !== 'string') return false;
+  if (typeof note['pid'] !== 'number' || typeof note['at'] !== 'number') return false;
   const { kind, projectId, deleteFolder, path, name } = note;
   if (kind === 'folder') return typeof path === 'string' && typeof name === 'string';
   return kind === 'thread' ? typeof projectId === 'string' : kind === 'project' && typeof deleteFolder === 'boolean';
