@@ -70,7 +70,8 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       kept = messagesAfterDeletion(messages, messageId, mode);
     }
     await threadManager.saveMessages(projectId, threadId, kept);
-    if (thread.sessionId) await this.#trimSession(thread, thread.sessionId, kept);
+    const read = kept.filter(({ unread }) => !unread);
+    if (thread.sessionId) await this.#trimSession(thread, thread.sessionId, read);
     return { messages, kept };
   }
 
@@ -130,7 +131,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 
 /** Of a turn that runs, nothing can be taken away. One that waits for its provider goes on for as long as its question stands. */
 function endsTurn({ status }: Thread, messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
-  const question = messages.findLast(({ role, visibility }) => role === 'user' && visibility !== 'hidden');
+  const question = messages.findLast(
+    ({ role, visibility, unread }) => role === 'user' && visibility !== 'hidden' && !unread,
+  );
   const cut = status === 'working-paused' ? question && !kept.includes(question) : kept.length < messages.length;
   return isUnderWay(status) && cut === true;
 }
@@ -152,7 +155,9 @@ export function messagesAfterDeletion(
   const target = messages[index];
   if (!target) return [...messages];
   const nextPrompt = messages.findIndex(({ role }, at) => at > index && role === 'user');
-  const later = nextPrompt === -1 || mode === 'down' ? [] : messages.slice(nextPrompt);
+  const after = nextPrompt === -1 ? [] : messages.slice(nextPrompt);
+  // What waits for the next turn is no part of the conversation yet.
+  const later = mode === 'down' ? after.filter(({ unread }) => unread === 'turn') : after;
   const earlier = mode === 'up' ? [] : messages.slice(0, index);
   return [...earlier, ...later].filter(
     ({ visibility, createdAt }) => visibility !== 'working_trace' || createdAt < target.createdAt,

@@ -37,7 +37,7 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   expect(await said()).toEqual(['How, in short?', 'Done.']);
 });
 
-test('a message takes the place of one that the agent is still at work on', async () => {
+test('a message takes the place of one that the agent is still at work on, and leaves what waits for the next turn', async () => {
   const driver = new ScriptedDriver({ holdsTurns: true });
   await using running = await testEngine([driver]);
   const { engine } = running;
@@ -45,6 +45,8 @@ test('a message takes the place of one that the agent is still at work on', asyn
   const ids = [TEST_PROJECT, 'thread'] as const;
   driver.play((turn) => turn.accept());
   await engine.sendPrompt(...ids, settings, 'How?', { userMessageId: 'question' });
+  await engine.units['turns-steer'].sendNext(...ids, 'Then test it.', { userMessageId: 'next' });
+  driver.play((turn) => turn.accept());
   // Its id is older than the stop that makes room for it.
   const userMessageId = messageId();
   await setTimeout(5);
@@ -53,5 +55,10 @@ test('a message takes the place of one that the agent is still at work on', asyn
   );
   expect(driver.prompts.map(({ text }) => text)).toEqual(['How?', 'How, in short?']);
   const said = await engine.threadManager.loadMessageRecords(...ids);
-  expect(said.map(({ id, unread }) => [id, unread])).toEqual([[userMessageId, undefined]]);
+  expect(new Map(said.map(({ id, unread }) => [id, unread]))).toEqual(
+    new Map([
+      [userMessageId, undefined],
+      ['next', 'turn'],
+    ]),
+  );
 });
