@@ -38,7 +38,7 @@ afterAll(async () => {
   await model[Symbol.asyncDispose]();
 });
 
-const isDone = () => page.getByRole('button', { name: 'Send' }).waitFor();
+const isDone = () => page.getByRole('button', { name: 'Send', exact: true }).waitFor();
 /** How a process was started; nothing once it has ended. */
 function commandOf(pid: number): string {
   try {

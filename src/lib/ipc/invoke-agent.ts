@@ -86,7 +86,8 @@ export const invokeAgentContract = {
         instructions?: string,
       ) => AssignmentDraftAnswer
     >(),
-  'agent:abort': channel<(projectId: string, threadId: string) => void>(),
+  /** What was written before `askedAt` is stopped, too, however late it arrives. */
+  'agent:abort': channel<(projectId: string, threadId: string, askedAt?: number) => void>(),
   'agent:warmThreadSession': channel<(projectId: string, threadId: string) => boolean>(),
   'agent:getSessionStatus': channel<(projectId: string, threadId: string) => SessionStatus | null>(),
   'agent:dismissSessionError': channel<(projectId: string, threadId: string, sessionId?: string) => void>(),

@@ -387,7 +387,8 @@ export class Workspace {
   }
 
   async stopTurn(thread: Thread): Promise<void> {
-    await this.notices.attempt(() => this.api.invoke('agent:abort', thread.projectId, thread.id));
+    const askedAt = Date.now();
+    await this.notices.attempt(() => this.api.invoke('agent:abort', thread.projectId, thread.id, askedAt));
   }
 }
 

@@ -6,6 +6,7 @@ import {
   given,
   isRecord,
   requireString,
+  requireTimestamp,
   validateBoundedInteger,
   validateBoundedString,
   validateEntityId,
@@ -85,7 +86,11 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:discardSteer', (_event, projectId, threadId, userMessageId) =>
       host.units['turns-steer'].discardSteer(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
     );
-    ipc.handle('agent:abort', (_event, ...ids) => host.abort(...threadIds(...ids)));
+    ipc.handle('agent:abort', (_event, project, thread, askedAt) =>
+      host.abort(...threadIds(project, thread), {
+        askedAt: given(askedAt, (time) => requireTimestamp(time, 'Time of the stop')),
+      }),
+    );
     ipc.handle('agent:retry', (_event, ...ids) => this.#retry(...threadIds(...ids)));
   }
 

@@ -12,6 +12,8 @@ const STOP_SETTLE_MS = 5_000;
 export interface StopOptions {
   /** The turn goes on in another instance, so the user has not stopped it. */
   reason?: 'transfer';
+  /** When the user asked for it: a busy app may hear of it later than they write on. */
+  askedAt?: number | undefined;
 }
 
 /** The thread has a turn, which works or waits for a person or a provider. */
@@ -26,7 +28,7 @@ export async function stopTurn(
   threadId: string,
   options: StopOptions = {},
 ): Promise<void> {
-  const askedAt = Date.now();
+  const askedAt = Math.min(options.askedAt ?? Infinity, Date.now());
   validateEntityId(projectId, 'Project ID');
   validateEntityId(threadId, 'Thread ID');
   const { units, state, threadManager } = host;
