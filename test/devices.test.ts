@@ -33,7 +33,7 @@ test.skipIf(!TestDesktop.isAvailable())(
       await expect.poll(windows, PATIENCE).toBe(before);
     };
     await choose('key', 'Escape');
-    const screen = await pictureOf(desktop.display);
+    const screen = await settled(desktop.display);
     const { left, top, width, height } = REGION;
     const corners = [left, top, left + width, top + height].map(String) as [string, string, string, string];
     const [x, y, toX, toY] = corners;
@@ -41,7 +41,7 @@ test.skipIf(!TestDesktop.isAvailable())(
     const attached = page.getByTitle(/screenshot-.*png$/);
     await attached.waitFor(PATIENCE);
     const kept = sharp((await attached.getAttribute('title')) ?? '').removeAlpha();
-    expect(await bytesOf(kept)).toBe(await bytesOf(screen.extract(REGION)));
+    expect(await bytesOf(kept)).toBe(screen);
 
     const simulation = (device?: string) =>
       work.call('tdl_util_use', {
@@ -88,6 +88,19 @@ test.skipIf(!TestDesktop.isAvailable())(
 );
 
 const bytesOf = async (picture: Sharp): Promise<string> => (await picture.raw().toBuffer()).toHex();
+
+/** What lay below a window that has gone is painted anew, which takes a busy machine a while. */
+async function settled(display: string): Promise<string> {
+  let last = '';
+  await expect
+    .poll(async () => {
+      const before = last;
+      last = await bytesOf((await pictureOf(display)).extract(REGION));
+      return last === before;
+    }, PATIENCE)
+    .toBe(true);
+  return last;
+}
 
 /** As it is now, in the way that other programs see it. */
 async function pictureOf(display: string): Promise<Sharp> {
