@@ -59,6 +59,8 @@ export const invokeProjectContract = {
   'openWith:openPaths': channel<(paths: string[]) => void>(),
   'openWith:consumePending': channel<() => OpenedPath[]>(),
   'project:list': channel<() => Project[]>(),
+  /** The ids of those whose folder is not where it was. */
+  'project:listMissing': channel<() => string[]>(),
   'project:get': channel<(projectId: string) => Project | null>(),
   'project:update': channel<(projectId: string, patch: UpdateProjectInput) => Project>(),
   'project:search': channel<(query: string, limit?: number) => Project[]>(),

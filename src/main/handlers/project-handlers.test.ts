@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -47,6 +47,7 @@ async function start(databasePath = ':memory:') {
   const asked: OpenDialogOptions[] = [];
   const granted: string[] = [];
   const copied: Uint8Array[] = [];
+  const followed: string[][] = [];
   let config: AppConfig = {
     ...DEFAULT_CONFIG,
     agentBehaviorPrompt: '',
@@ -86,8 +87,11 @@ async function start(databasePath = ':memory:') {
     attachmentStorageDirectory: async () => join(home, 'attachments'),
     projectManager,
     scopeManager,
+    scopeWorktrees: { followProject: async (...moved: string[]) => void followed.push(moved) },
+    checkpointManager: { followProject: async (...moved: string[]) => void followed.push(moved) },
     openWith: new OpenWithService(),
     threadManager: {
+      listThreads: async () => [],
       getThreadCapacity: () => Promise.reject(new Error('not asked here')),
       deleteAllThreadsInProject: async () => ({ swept: 0, unresolved: 0 }),
       scopeThreads: { scopeOwnedThreads: async () => [] },
@@ -108,7 +112,7 @@ async function start(databasePath = ':memory:') {
   // oxlint-disable-next-line typescript/no-explicit-any
   const invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<any> =>
     handlers.get(channel)?.({}, ...args);
-  return { database, invoke, answers, asked, granted, copied, progress, scopeManager };
+  return { database, invoke, answers, asked, granted, copied, followed, progress, scopeManager };
 }
 
 async function folder(name: string): Promise<string> {
@@ -196,6 +200,26 @@ test('a change is held to the bounds of creation', async () => {
     [{ color: 'red' }, 'Project color must be a hex colour string'],
   ] as const)
     await expect(app.invoke('project:update', id, patch)).rejects.toThrow(message);
+});
+
+test('a project whose folder was moved is missed, and found where it lies now', async () => {
+  const path = await folder('shop');
+  const { id } = await app.invoke('project:create', { name: 'Shop', path });
+  const other = await app.invoke('project:create', { name: 'Other', path: await folder('other') });
+  const moved = join(home, 'store');
+  await rename(path, moved);
+  expect(await app.invoke('project:listMissing')).toEqual([id]);
+  await expect(app.invoke('project:update', id, { path: other.path })).rejects.toThrow('already exists (Other)');
+  await expect(app.invoke('project:update', id, { path: join(home, 'gone') })).rejects.toThrow('gone is not there');
+  expect(app.followed).toEqual([]);
+  expect(await app.invoke('project:update', id, { path: moved })).toMatchObject({ path: moved });
+  expect([await app.invoke('project:listMissing'), app.followed]).toEqual([
+    [],
+    [
+      [id, path, moved],
+      [id, path],
+    ],
+  ]);
 });
 
 test('deleting a project can erase its folder, and refuses before it has erased anything', async () => {

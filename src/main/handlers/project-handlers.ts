@@ -18,12 +18,14 @@ import { Logger } from '../base/logger.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { cloneRoots, MANAGED_CLONES_FOLDER, prepareClone, validateGitCloneInput } from '../workspaces/project-clone.ts';
 import type { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
+import { moveProject } from '../workspaces/project-move.ts';
+import type { ProjectMoveServices } from '../workspaces/project-move.ts';
 import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { validateCreateProjectInput, validateProjectPatch } from '../ipc/validation/project-input.ts';
 
-interface ProjectHandlerContext {
+interface ProjectHandlerContext extends ProjectMoveServices {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   shell: Pick<Shell, 'dialogs' | 'windows'>;
   configRoot: string;
@@ -43,6 +45,7 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
   const { ipc, projectManager, projectDeletion } = context;
 
   ipc.handle('project:list', () => projectManager.listProjects());
+  ipc.handle('project:listMissing', () => projectManager.listMissing());
   ipc.handle('project:get', async (_event, id) => (await projectManager.getProject(projectId(id))) ?? null);
   ipc.handle('project:findByPath', (_event, path) => projectManager.findByCanonicalPath(path));
   ipc.handle('project:search', (_event, query, limit) =>
@@ -54,7 +57,12 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
     return projectManager.createProject(input);
   });
   ipc.handle('project:update', async (_event, id, patch) => {
-    const project = await projectManager.updateProject(projectId(id), validateProjectPatch(patch));
+    const input = validateProjectPatch(patch);
+    const before = await projectManager.getProject(projectId(id));
+    const isMove = before && input.path != null && input.path !== before.path;
+    const project = isMove
+      ? await moveProject(context, before, input)
+      : await projectManager.updateProject(projectId(id), input);
     context.projectFilesService.forgetRoots(project.id);
     context.projectFilesService.invalidateProject(project.id);
     return project;

@@ -14,6 +14,7 @@ import type { CreateProjectInput, Project, UpdateProjectInput } from '../../lib/
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
+import { isFolder } from '../base/stored-files.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from './project-icon-files.ts';
 import { ensureProjectScratchSpace } from './project-scratch-space.ts';
@@ -126,6 +127,13 @@ export class ProjectManager {
     return this.#repo.list();
   }
 
+  /** Whose folder is not where it was: it was moved, renamed or deleted, or its disk is away. */
+  async listMissing(): Promise<string[]> {
+    const local = this.#repo.list().filter(isLocalFolder);
+    const found = await Promise.all(local.map(({ path }) => isFolder(path)));
+    return local.filter((_, at) => !found[at]).map(({ id }) => id);
+  }
+
   /** Positions equal the index in the given list, also when it names projects that are gone. */
   reorderProjects(orderedIds: readonly string[]): Project[] {
     const updatedAt = Date.now();
@@ -152,6 +160,7 @@ export class ProjectManager {
 
   async updateProject(projectId: string, input: UpdateProjectInput): Promise<Project> {
     const stored = await this.#require(projectId);
+    if (input.path != null && input.path !== stored.path) await this.#checkNewFolder({ ...stored, path: input.path });
     const host = input.host ?? stored.host;
     const vantleId = input.vantleId ?? stored.vantleId;
     const { color, iconType, customSvg, ...kept } = stored;
@@ -219,7 +228,13 @@ export class ProjectManager {
     return this.#repo.search(query, limit);
   }
 
-  #refuseDuplicate(input: CreateProjectInput): void {
+  async #checkNewFolder(project: Project): Promise<void> {
+    if (isLocalFolder(project) && !(await isFolder(project.path)))
+      throw new Error(`The folder ${project.path} is not there`);
+    this.#refuseDuplicate(project);
+  }
+
+  #refuseDuplicate(input: Pick<CreateProjectInput, 'hidden' | 'path' | 'source' | 'host'>): void {
     if (input.hidden || !input.path) return;
     const existing =
       input.source === 'ssh' && input.host

@@ -1,4 +1,13 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
@@ -209,6 +218,25 @@ test('environment files come along, setup commands run in order, and a retry goe
   ).rejects.toThrow('Setup executable not found on PATH: no-such-program');
   expect(rootOf(lost)).toMatchObject({ setup: { state: 'interrupted', commands: [{ state: 'interrupted' }] } });
   expect(lstatSync(join(scopeFolder, 'lost/.env')).isSymbolicLink()).toBe(true);
+});
+
+test('the work trees of a project find it again after its folder was moved, those too that moved with it', async () => {
+  const told: string[] = [];
+  await using fixture = await worktreeFixture({ onBoardChanged: ({ scopeBucketId }) => told.push(scopeBucketId) });
+  const { folder, repo, git, service, create, newScope, project } = fixture;
+  writeFileSync(join(repo, '.env'), 'KEY=1');
+  const { path } = await create('Feature', [], 'symlink');
+  git(repo, 'worktree', 'add', '-q', '.trees/own');
+  const plain = newScope('Plain');
+
+  project.path = join(folder, 'renamed');
+  renameSync(repo, project.path);
+  expect(() => git(path, 'status')).toThrow('not a git repository');
+  told.length = 0;
+  await service.followProject('p', repo);
+  for (const checkout of [path, join(project.path, '.trees/own')]) git(checkout, 'status');
+  expect(readFileSync(join(path, '.env'), 'utf8')).toBe('KEY=1');
+  expect(told, 'the scopes whose threads work in the project').toEqual(['default', plain.scopeBucketId]);
 });
 
 test("git's worktree list is read with its reasons", () => {

@@ -1,4 +1,5 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type {
   EnvironmentMode,
   ScopeTarget,
@@ -23,6 +24,7 @@ import type {
 import { Hook } from '../../base/hook.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
 import { mendInterruptedWork, withNote } from './interrupted-work.ts';
+import { reconnectWorktrees } from './moved-repository.ts';
 import { adoptWorktree, detectAdoptable } from './worktree-adoption.ts';
 import { createManagedWorktree } from './worktree-creation.ts';
 import { listWorktrees, readCurrentCheckout } from './worktree-git.ts';
@@ -57,12 +59,14 @@ export class ScopeWorktreeService {
   readonly #inspector: ScopeWorktreeHealthInspector;
   readonly #lifecycle: WorktreeLifecycle;
   readonly #merge: WorktreeMerge;
+  readonly #onBoardChanged: ScopeWorktreeOptions['onBoardChanged'];
 
   constructor(
     scopes: ScopeManager,
     projects: WorktreeProjects,
     { activeProcesses, scopeThreads, watchProcess, endProcessesIn, onBoardChanged }: ScopeWorktreeOptions,
   ) {
+    this.#onBoardChanged = onBoardChanged;
     const changed = <Result>(projectId: string, scopeBucketId: string, result: Result): Result => {
       onBoardChanged({ projectId, scopeBucketId });
       return result;
@@ -115,6 +119,15 @@ export class ScopeWorktreeService {
     const { path } = await requireGitProject(this.#host, projectId);
     const { branch, commit } = await readCurrentCheckout(path);
     return { currentBranch: branch, headCommit: commit, dirtyFiles: await readDirtyFiles(path) };
+  }
+
+  /** The project's folder is no longer at `from`: its work trees are repaired, and the threads beside them follow it. */
+  followProject(projectId: string, from: string): Promise<void> {
+    return this.enqueue(projectId, async () => {
+      await reconnectWorktrees(this.#host, projectId, from);
+      for (const { id, root } of this.#host.scopes.getBoard(projectId).buckets)
+        if (!isManagedScopeRoot(root)) this.#onBoardChanged({ projectId, scopeBucketId: id });
+    });
   }
 
   detectAdoptable(projectId: string, sourcePath: string): Promise<AdoptableWorktreeInfo> {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
 import type { Project } from '../../../lib/types/project.ts';
-import type { ScopeTarget, SetupCommandSpec } from '../../../lib/types/scope.ts';
+import type { EnvironmentMode, ScopeTarget, SetupCommandSpec } from '../../../lib/types/scope.ts';
 import type { WorktreeProgressEvent } from '../../../lib/types/scope-worktree.ts';
 import { Database } from '../../database/database.ts';
 import { ScopeManager } from '../../threads/scope-manager.ts';
@@ -96,12 +96,16 @@ export async function worktreeFixture(options: Partial<ScopeWorktreeOptions> = {
     projectId: 'p',
     scopeBucketId: scopes.createBucket('p', { name }).bucket.id,
   });
-  const create = async (title: string, setupCommands?: SetupCommandSpec[]) => {
+  const create = async (
+    title: string,
+    setupCommands?: SetupCommandSpec[],
+    environmentMode: EnvironmentMode = 'copy',
+  ) => {
     const target = newScope(title);
     const root = await service.createManagedWorktree(target, {
       title,
       runSetup: setupCommands !== undefined,
-      environmentMode: 'copy',
+      environmentMode,
       ...(setupCommands && { setupCommands }),
     });
     return { target, root, path: join(folder, 'config/projects/p/scope', root.directoryName) };
