@@ -1,5 +1,6 @@
 import { BUSY_THREAD_STATUSES, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { Database } from '../database/database.ts';
+import { readRows } from '../database/read-rows.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { Logger } from '../base/logger.ts';
 import type { WorkSchedulers } from '../core/work-schedulers.ts';
@@ -61,13 +62,9 @@ export function hasUpcomingWork(state: WorkState, database: Database): boolean {
 export async function computeAttention(database: Database): Promise<boolean> {
   if (!database.isOpen()) return false;
   try {
-    const { ok, rows } = await database.queryViaWorker(
-      `SELECT 1 FROM threads t WHERE t.archived = 0 AND ${reachableThreadSql('t')}
-      AND (t.status IN ('working-paused', 'awaiting_approval') OR (t.status = 'failed' AND t.read = 0)) LIMIT 1`,
-      [],
-      1,
-    );
-    return ok && rows.length > 0;
+    const calling = `SELECT 1 FROM threads t WHERE t.archived = 0 AND ${reachableThreadSql('t')}
+      AND (t.status IN ('working-paused', 'awaiting_approval') OR (t.status = 'failed' AND t.read = 0)) LIMIT 1`;
+    return (await readRows(database.queryViaWorker(calling), 'Threads')).length > 0;
   } catch (error) {
     Logger.error('Background attention check failed', error);
     return false;
@@ -77,12 +74,11 @@ export async function computeAttention(database: Database): Promise<boolean> {
 export async function countWorkingThreads(database: Database): Promise<number> {
   if (!database.isOpen()) return 0;
   try {
-    const { rows } = await database.queryViaWorker<{ count: number }>(
+    const working = database.queryViaWorker<{ count: number }>(
       `SELECT count(*) AS count FROM threads WHERE archived = 0 AND status IN (${BUSY_THREAD_STATUSES.map(() => '?').join(', ')})`,
       [...BUSY_THREAD_STATUSES],
-      1,
     );
-    return rows[0]?.count ?? 0;
+    return (await readRows(working, 'Threads'))[0]?.count ?? 0;
   } catch (error) {
     Logger.error('Working-thread count failed', error);
     return 0;

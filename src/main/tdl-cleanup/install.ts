@@ -1,5 +1,6 @@
 import { getScopeRootPath } from '../base/config-root.ts';
 import type { Core } from '../core/core.ts';
+import { readRows } from '../database/read-rows.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
@@ -32,8 +33,8 @@ export function installTdlCleanup(core: Core, workRoots: WorkRootStore | undefin
       threadTitles: (ids) => threads.listTitlesViaWorker(ids),
       assistantTaskIds: (ids) => threads.listAssistantTaskIdsViaWorker(ids),
       async assistantNames() {
-        const { rows } = await database.queryViaWorker<{ id: string; name: string }>('SELECT id, name FROM assistants');
-        return new Map(rows.map(({ id, name }) => [id, name]));
+        const names = database.queryViaWorker<{ id: string; name: string }>('SELECT id, name FROM assistants');
+        return new Map((await readRows(names, 'Assistants')).map(({ id, name }) => [id, name]));
       },
     },
     onProgress: (progress) => core.broadcast('tdlCleanup:progress', progress),

@@ -8,6 +8,7 @@ import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 import { threadWorkspaceDirectory } from './thread-workspaces.ts';
+import { readRows } from '../database/read-rows.ts';
 import type { ThreadDatabase, ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { Log } from '../base/logger.ts';
 import { assistantRunDescendants, orchestrationDescendants } from './thread-manager-lineage.ts';
@@ -183,15 +184,15 @@ export class ThreadSweepService {
       .flatMap((thread) => thread.assignmentId ?? []);
     const threadIds = JSON.stringify(threads.map(({ id }) => id));
     const projectId = threads[0]?.projectId ?? '';
-    const { rows } = await this.#deps.database.queryViaWorker(
-      ['assignment_workflow', 'assignment_versions']
-        .map(
-          (table) =>
-            `SELECT assignment_id FROM ${table} WHERE project_id = ? AND coordinator_thread_id IN (SELECT value FROM json_each(?))`,
-        )
-        .join(' UNION '),
-      [projectId, threadIds, projectId, threadIds],
-      MAX_ASSIGNMENT_ROWS,
+    const led = ['assignment_workflow', 'assignment_versions']
+      .map(
+        (table) =>
+          `SELECT assignment_id FROM ${table} WHERE project_id = ? AND coordinator_thread_id IN (SELECT value FROM json_each(?))`,
+      )
+      .join(' UNION ');
+    const rows = await readRows(
+      this.#deps.database.queryViaWorker(led, [projectId, threadIds, projectId, threadIds], MAX_ASSIGNMENT_ROWS),
+      'Assignments',
     );
     return new Set([...own, ...rows.map((row) => row.assignment_id).filter((id) => typeof id === 'string')]);
   }

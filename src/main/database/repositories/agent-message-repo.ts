@@ -185,7 +185,7 @@ WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
     let lastThread = '';
     while (true) {
       const page = await this.#database.queryViaWorker<PreviewRow>(ASSISTANT_PREVIEWS_SQL, [projectId, lastThread], 0);
-      if (!page.ok) return [];
+      if (!page.ok) throw new Error(`Messages could not be read: ${page.error ?? 'the database did not answer'}`);
       for (const row of page.rows) {
         const text = previewText(row.parts, row.role);
         const kept = previews.get(row.assistant_id);

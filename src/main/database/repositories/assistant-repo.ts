@@ -11,6 +11,7 @@ import type { Row, SqlValue } from '../../../lib/types/database.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { Database } from '../database.ts';
+import { readRows } from '../read-rows.ts';
 import { storedJson } from '../stored-json.ts';
 import { unarchivedEntitySql } from './history-repo.ts';
 
@@ -119,9 +120,7 @@ export class AssistantRepo {
 
   /** Fails when the read does, so that an unreadable assistant is never taken for a missing one. */
   async #read(sql: string, params: SqlValue[]): Promise<Assistant[]> {
-    const { ok, rows, error } = await this.#database.queryViaWorker(sql, params);
-    if (!ok) throw new Error(`Assistants could not be read: ${error ?? 'the database did not answer'}`);
-    return rows.map(rowToAssistant);
+    return (await readRows(this.#database.queryViaWorker(sql, params), 'Assistants')).map(rowToAssistant);
   }
 }
 

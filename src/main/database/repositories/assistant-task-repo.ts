@@ -5,6 +5,7 @@ import type { Row } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
 import { previewText } from '../agent-message-row.ts';
 import type { Database } from '../database.ts';
+import { readRows } from '../read-rows.ts';
 import { storedJson } from '../stored-json.ts';
 import { rowToThread } from '../thread-row.ts';
 import { unarchivedThreadSql } from './history-repo.ts';
@@ -74,14 +75,15 @@ export class AssistantTaskRepo {
   }
 
   async listViaWorker(assistantId?: string): Promise<Thread[]> {
-    const { ok, rows, error } = await this.#database.queryViaWorker(TASKS_SQL, [assistantId ?? null]);
-    if (!ok) throw new Error(`The assistants' tasks could not be read: ${error ?? 'the database did not answer'}`);
+    const rows = await readRows(
+      this.#database.queryViaWorker(TASKS_SQL, [assistantId ?? null]),
+      "The assistants' tasks",
+    );
     return rows.map(rowToThread);
   }
 
   async listRunsViaWorker(assistantId: string, limit: number): Promise<AssistantRun[]> {
-    const { ok, rows, error } = await this.#database.queryViaWorker(RUNS_SQL, [assistantId, limit]);
-    if (!ok) throw new Error(`The assistant's runs could not be read: ${error ?? 'the database did not answer'}`);
+    const rows = await readRows(this.#database.queryViaWorker(RUNS_SQL, [assistantId, limit]), "The assistant's runs");
     return rows.map(({ answer_parts: parts, ...row }) => ({
       thread: rowToThread(row),
       answer: typeof parts === 'string' ? previewText(parts, 'assistant') : '',
@@ -94,9 +96,7 @@ export class AssistantTaskRepo {
   }
 
   async clocksViaWorker(): Promise<TaskClock[]> {
-    const { ok, rows, error } = await this.#database.queryViaWorker(CLOCKS_SQL);
-    if (!ok) throw new Error(`The assistants' schedules could not be read: ${error ?? 'the database did not answer'}`);
-    return rows.map(toClock);
+    return (await readRows(this.#database.queryViaWorker(CLOCKS_SQL), "The assistants' schedules")).map(toClock);
   }
 
   /** Answers the slots that this call took: what another instance took first is left out. */

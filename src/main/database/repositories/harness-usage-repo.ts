@@ -10,6 +10,7 @@ import type { MessageTokens, UsageEvent, UsageEventFeature } from '../../../lib/
 import type { HarnessModelUsage, HarnessUsage, UsageRange } from '../../../lib/types/providers/usage-report.ts';
 import type { Log } from '../../base/logger.ts';
 import { Logger } from '../../base/logger.ts';
+import { readRows } from '../read-rows.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
 import { purgeRowsViaWorker, type PurgeResult } from './usage-ledger-purge.ts';
 import { accumulateStatements, insertEventStatement } from './usage-ledger-statements.ts';
@@ -152,10 +153,10 @@ export class HarnessUsageRepo {
 
   /** A read that may take long, beside all other work. Fails rather than look like no usage. */
   async aggregate<T extends object = Row>(sql: string, params: SqlValue[]): Promise<T[]> {
-    const read = await this.#database.queryViaWorker<T>(sql, params, ANALYTICS_MAX_ROWS, { lane: 'async' });
-    if (!read.ok)
-      throw new Error(`The usage records could not be read: ${read.error ?? 'the database did not answer'}`);
-    return read.rows;
+    return readRows(
+      this.#database.queryViaWorker<T>(sql, params, ANALYTICS_MAX_ROWS, { lane: 'async' }),
+      'The usage records',
+    );
   }
 
   #settle(write: Promise<WorkerWriteResult>, event: UsageEvent, failure: string): void {

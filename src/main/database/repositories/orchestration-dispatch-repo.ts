@@ -1,5 +1,7 @@
+import type { SqlValue } from '../../../lib/types/database.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { Database } from '../database.ts';
+import { readRows } from '../read-rows.ts';
 import { ThreadRepo } from './thread-repo.ts';
 
 /** A run that one thread started in another. */
@@ -17,7 +19,7 @@ export interface OrchestrationDispatch {
   thinkingLevel?: string;
 }
 
-/** Which thread started which, kept beyond a quit. How a run fares stands in its own thread. A failed read finds nothing. */
+/** Which thread started which, kept beyond a quit. How a run fares stands in its own thread. */
 export class OrchestrationDispatchRepo {
   readonly #database: Database;
   readonly #threads: ThreadRepo;
@@ -53,35 +55,36 @@ export class OrchestrationDispatchRepo {
     );
   }
 
-  async listInitiators(): Promise<{ threadId: string; count: number }[]> {
-    const { rows } = await this.#database.queryViaWorker<{ threadId: string; count: number }>(
+  listInitiators(): Promise<{ threadId: string; count: number }[]> {
+    return this.#read(
       'SELECT initiator_thread_id AS threadId, COUNT(*) AS count FROM orchestration_dispatches GROUP BY initiator_thread_id',
     );
-    return rows;
   }
 
   async countForInitiator(initiatorThreadId: string): Promise<number> {
-    const {
-      rows: [row],
-    } = await this.#database.queryViaWorker<{ count: number }>(
+    const [row] = await this.#read<{ count: number }>(
       'SELECT COUNT(*) AS count FROM orchestration_dispatches WHERE initiator_thread_id = ?',
-      [initiatorThreadId],
-      1,
+      initiatorThreadId,
     );
     return row?.count ?? 0;
   }
 
   /** The threads themselves, the latest dispatch first, without those that were archived or deleted. */
   async listByInitiator(initiatorProjectId: string, initiatorThreadId: string): Promise<Thread[]> {
-    const { rows } = await this.#database.queryViaWorker<{ id: string }>(
+    const rows = await this.#read<{ id: string }>(
       `SELECT child_thread_id AS id FROM orchestration_dispatches WHERE initiator_project_id = ? AND initiator_thread_id = ?
         ORDER BY created_at DESC, rowid DESC`,
-      [initiatorProjectId, initiatorThreadId],
+      initiatorProjectId,
+      initiatorThreadId,
     );
     if (rows.length === 0) return [];
     const threads = new Map(
       (await this.#threads.listByIdsViaWorker(rows.map(({ id }) => id))).map((thread) => [thread.id, thread]),
     );
     return rows.flatMap(({ id }) => threads.get(id) ?? []);
+  }
+
+  #read<T extends object>(sql: string, ...params: SqlValue[]): Promise<T[]> {
+    return readRows(this.#database.queryViaWorker<T>(sql, params), 'The runs that threads started');
   }
 }

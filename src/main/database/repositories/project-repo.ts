@@ -1,6 +1,7 @@
 import type { Row, SqlValue } from '../../../lib/types/database.ts';
 import type { ChangeTrackingMode, Project, ProjectSource } from '../../../lib/types/project.ts';
 import type { Database } from '../database.ts';
+import { readRows } from '../read-rows.ts';
 import { unarchivedEntitySql } from './history-repo.ts';
 
 export type ProjectDatabase = Pick<Database, 'run' | 'get' | 'all' | 'queryViaWorker'>;
@@ -147,9 +148,7 @@ export class ProjectRepo {
   }
 
   async #read<T extends object>(sql: string, params: SqlValue[] = [], maxRows = 0): Promise<T[]> {
-    const result = await this.#database.queryViaWorker<T>(sql, params, maxRows);
-    if (!result.ok) throw new Error(`Projects could not be read: ${result.error ?? 'the database did not answer'}`);
-    return result.rows;
+    return readRows(this.#database.queryViaWorker<T>(sql, params, maxRows), 'Projects');
   }
 }
 

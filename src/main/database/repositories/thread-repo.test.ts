@@ -173,7 +173,7 @@ test('lists bound, order and filter', async () => {
   expect(await repo.listTitlesViaWorker(['', 'a', 'a', 'nobody'])).toEqual(new Map([['a', 'a']]));
 });
 
-test('the lists that decide what is deleted go on past a cut answer and fail with a failed read', async () => {
+test('the lists that decide what is deleted go on past a cut answer, and what could not be read is never absent', async () => {
   using fixture = await threads();
   for (const id of ['a', 'b', 'c']) fixture.add(id);
   const { database } = fixture;
@@ -185,7 +185,14 @@ test('the lists that decide what is deleted go on past a cut answer and fail wit
   const broken = Object.assign(Object.create(database), {
     queryViaWorker: async () => ({ ok: false, rows: [], truncated: false, error: 'disk gone' }),
   });
-  await expect(new ThreadRepo(broken).listIdsViaWorker('p')).rejects.toThrow('disk gone');
+  const unread = new ThreadRepo(broken);
+  for (const read of [
+    () => unread.listIdsViaWorker('p'),
+    () => unread.getViaWorker('a'),
+    () => unread.markReadViaWorker('p', 'a'),
+    () => unread.listByIdsViaWorker(['a']),
+  ])
+    await expect(read()).rejects.toThrow('disk gone');
 });
 
 test('read marks flip once, and only a settled thread is marked unread', async () => {

@@ -13,6 +13,7 @@ import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { Thread, ThreadContextUsage } from '../../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { readRows } from '../read-rows.ts';
 import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
 import {
   THREAD_INSERT_SQL,
@@ -183,18 +184,18 @@ export class ThreadRepo {
   }
 
   async getViaWorker(id: string): Promise<Thread | undefined> {
-    const { rows } = await this.#database.queryViaWorker('SELECT * FROM threads WHERE id = ?', [id], 1);
-    return rows[0] && this.#hydrateOne(rows[0]);
+    const [row] = await this.#read('SELECT * FROM threads WHERE id = ?', [id], 1);
+    return row && this.#hydrateOne(row);
   }
 
   /** The thread of the named project, unless it is archived or lies under something archived. */
   async getVisibleViaWorker(projectId: string, id: string): Promise<Thread | undefined> {
-    const { rows } = await this.#database.queryViaWorker(
+    const [row] = await this.#read(
       `SELECT * FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
       [id, projectId],
       1,
     );
-    return rows[0] && this.#hydrateOne(rows[0]);
+    return row && this.#hydrateOne(row);
   }
 
   listByProject(projectId: string, options: ThreadListOptions = {}): Thread[] {
@@ -243,13 +244,11 @@ export class ThreadRepo {
   }
 
   async listDraftingThreadsViaWorker(): Promise<Thread[]> {
-    const { rows } = await this.#database.queryViaWorker(DRAFTING_THREADS_SQL);
-    return rows.map(rowToThread);
+    return (await this.#read(DRAFTING_THREADS_SQL)).map(rowToThread);
   }
 
   async listCapacityCandidatesViaWorker(projectId: string): Promise<ThreadCapacityCandidate[]> {
-    const { rows } = await this.#database.queryViaWorker(CAPACITY_CANDIDATES_SQL, [projectId]);
-    return rows.map((row) =>
+    return (await this.#read(CAPACITY_CANDIDATES_SQL, [projectId])).map((row) =>
       withoutAbsent<ThreadCapacityCandidate>({
         id: String(row.id),
         pinned: row.pinned === 1,
@@ -268,7 +267,7 @@ export class ThreadRepo {
 
   /** Whether the thread is an assistant's own work alone. */
   async isUntouchedRunViaWorker(id: string): Promise<boolean> {
-    return (await this.#database.queryViaWorker(UNTOUCHED_RUN_SQL, [id], 1)).rows.length > 0;
+    return (await this.#read(UNTOUCHED_RUN_SQL, [id], 1)).length > 0;
   }
 
   /** Every thread of the project, whatever its state. Fails rather than answer a part: what is missing would be taken for gone. */
@@ -293,14 +292,13 @@ export class ThreadRepo {
       { sql: 'id IN (SELECT value FROM json_each(?))', params: [uniqueIds(ids)] },
       options,
     );
-    return (await this.#database.queryViaWorker(sql, params)).rows.map(rowToThread);
+    return (await this.#read(sql, params)).map(rowToThread);
   }
 
   async listTitlesViaWorker(ids: readonly string[]): Promise<Map<string, string>> {
-    const { rows } = await this.#database.queryViaWorker(
-      'SELECT id, title FROM threads WHERE id IN (SELECT value FROM json_each(?))',
-      [uniqueIds(ids)],
-    );
+    const rows = await this.#read('SELECT id, title FROM threads WHERE id IN (SELECT value FROM json_each(?))', [
+      uniqueIds(ids),
+    ]);
     return new Map(
       rows.flatMap(({ id, title }) => (typeof id === 'string' && typeof title === 'string' ? [[id, title]] : [])),
     );
@@ -308,7 +306,7 @@ export class ThreadRepo {
 
   /** Which threads of the assistant space belong to each assistant; one without any is missing. */
   async listAssistantTaskIdsViaWorker(assistantIds: readonly string[]): Promise<Map<string, string[]>> {
-    const { rows } = await this.#database.queryViaWorker(
+    const rows = await this.#read(
       'SELECT id, assistant_id FROM threads WHERE project_id = ? AND assistant_id IN (SELECT value FROM json_each(?))',
       [ASSISTANT_SPACE_ID, uniqueIds(assistantIds)],
     );
@@ -352,17 +350,16 @@ export class ThreadRepo {
   }
 
   async countBookmarkedByProjectViaWorker(projectId: string): Promise<number> {
-    const read = await this.#database.queryViaWorker(
+    const [row] = await this.#read(
       'SELECT count(*) AS count FROM threads WHERE project_id = ? AND bookmarked = 1',
       [projectId],
       1,
     );
-    if (!read.ok) throw new Error(read.error ?? 'Could not count the bookmarked threads');
-    return Number(read.rows[0]?.count ?? 0);
+    return Number(row?.count ?? 0);
   }
 
   async projectQuotasViaWorker(): Promise<Map<string, number>> {
-    const { rows } = await this.#database.queryViaWorker('SELECT id, thread_limit FROM projects');
+    const rows = await this.#read('SELECT id, thread_limit FROM projects');
     return new Map(rows.map((row) => [String(row.id), Number(row.thread_limit)]));
   }
 
@@ -391,9 +388,11 @@ export class ThreadRepo {
   }
 
   async #ownedRow(projectId: string, id: string): Promise<Row | undefined> {
-    return (
-      await this.#database.queryViaWorker('SELECT * FROM threads WHERE id = ? AND project_id = ?', [id, projectId], 1)
-    ).rows[0];
+    return (await this.#read('SELECT * FROM threads WHERE id = ? AND project_id = ?', [id, projectId], 1))[0];
+  }
+
+  #read(sql: string, params: SqlValue[] = [], maxRows?: number): Promise<Row[]> {
+    return readRows(this.#database.queryViaWorker(sql, params, maxRows), 'Threads');
   }
 
   /** A list a window shows is whole or comes from the primary connection: the worker cuts very large answers. */

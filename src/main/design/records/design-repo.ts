@@ -5,6 +5,7 @@ import type { Statement } from '../../../lib/types/database.ts';
 import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { usesThreadWorkspaceMount } from '../../../lib/workspace/thread-roles.ts';
 import type { Database } from '../../database/database.ts';
+import { readRows } from '../../database/read-rows.ts';
 import type { WorkRootStore } from '../roots/work-roots.ts';
 
 export interface ShownWork {
@@ -91,21 +92,25 @@ export class DesignRepo {
 
   /** The thread that made each folder, as far as it exists. */
   async originsViaWorker(projectId: string): Promise<Map<string, string>> {
-    const { rows } = await this.#database.queryViaWorker<{ directory: string; thread_id: string }>(
-      `SELECT o.directory, o.thread_id FROM design_origins o JOIN threads t ON t.id = o.thread_id WHERE o.project_id = ?`,
-      [projectId],
+    const rows = await readRows(
+      this.#database.queryViaWorker<{ directory: string; thread_id: string }>(
+        `SELECT o.directory, o.thread_id FROM design_origins o JOIN threads t ON t.id = o.thread_id WHERE o.project_id = ?`,
+        [projectId],
+      ),
+      'Work tracking',
     );
     return new Map(rows.map(({ directory, thread_id: threadId }) => [directory, threadId]));
   }
 
   async forThreadViaWorker(threadId: string): Promise<ThreadWorkRecord | null> {
-    const { rows } = await this.#database.queryViaWorker<{
-      directory: string;
-      entry: string | null;
-      kind: string;
-      updated_at: number;
-    }>('SELECT directory, entry, kind, updated_at FROM thread_designs WHERE thread_id = ?', [threadId], 1);
-    const [row] = rows;
+    const [row] = await readRows(
+      this.#database.queryViaWorker<{ directory: string; entry: string | null; kind: string; updated_at: number }>(
+        'SELECT directory, entry, kind, updated_at FROM thread_designs WHERE thread_id = ?',
+        [threadId],
+        1,
+      ),
+      'Work tracking',
+    );
     return row
       ? {
           directory: row.directory,

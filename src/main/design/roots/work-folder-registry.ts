@@ -56,12 +56,13 @@ export class WorkFolderRegistry {
   removeMissing(projectId: string, projectPath: string, directory: string): Promise<void> {
     return this.withLock(projectId, async () => {
       if (normalizeWorkRoot(directory) !== directory) throw new Error('Invalid work folder');
-      const registered = await this.#database.queryViaWorker(
+      const registered = await this.#query(
+        'Could not read work folders',
         'SELECT 1 FROM authored_work_folders WHERE project_id = ? AND directory = ?',
-        [projectId, directory],
-        1,
+        projectId,
+        directory,
       );
-      if (registered.rows.length === 0) throw new Error('This folder is not registered');
+      if (registered.length === 0) throw new Error('This folder is not registered');
       if (await isFolder(join(projectPath, directory)))
         throw new Error('This folder exists. Refresh the panel before removing its record.');
       await this.#save(

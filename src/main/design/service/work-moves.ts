@@ -7,6 +7,7 @@ import { toPosixPath } from '../../../lib/path-text.ts';
 import type { WorkDetailsInput, WorkDetailsResult, WorkMove } from '../../../lib/types/design.ts';
 import { ASSISTANT_SPACE_ID, AUTHORED_WORK_KINDS, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
+import { readRows } from '../../database/read-rows.ts';
 import type { ScreenBoardService } from '../board/screen-board-service.ts';
 import { listAuthoredWork } from '../roots/work-listing.ts';
 import type { AuthoredWorkPlacement, AuthoredWorkScope, WorkOwner } from '../roots/work-places.ts';
@@ -174,9 +175,12 @@ export class WorkMoves {
   /** Those that work in a conversation's own folder: of an assistant, all its threads. */
   async #threadsOf({ projectId, threadId }: WorkOwner, { assistantId }: AuthoredWorkScope): Promise<Set<string>> {
     if (projectId !== ASSISTANT_SPACE_ID || assistantId === null) return new Set(threadId ? [threadId] : []);
-    const { rows } = await this.#studio.core.database.queryViaWorker<{ id: string }>(
-      'SELECT id FROM threads WHERE project_id = ? AND assistant_id = ?',
-      [projectId, assistantId],
+    const rows = await readRows(
+      this.#studio.core.database.queryViaWorker<{ id: string }>(
+        'SELECT id FROM threads WHERE project_id = ? AND assistant_id = ?',
+        [projectId, assistantId],
+      ),
+      "The assistant's threads",
     );
     return new Set(rows.map(({ id }) => id));
   }
