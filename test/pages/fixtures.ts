@@ -18,6 +18,8 @@ const now = Date.now();
 
 export interface World {
   projects: Project[];
+  /** Projects whose folder is not there. */
+  missing: string[];
   threads: Thread[];
   openThread?: ThreadAddress | null;
   messages: Record<string, AgentMessage[]>;
@@ -104,6 +106,7 @@ const catalogs: ProviderCatalog[] = [
 
 export const emptyWorld = (): World => ({
   projects: [],
+  missing: [],
   threads: [],
   messages: {},
   permissions: {},

@@ -19,6 +19,14 @@ const openSettings = (name: string) => async (page: Page) => {
   await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click();
 };
 
+const missFolder = async (page: Page) => {
+  await openThread('Stop sending accepted')(page);
+  await page.evaluate(() => {
+    standIn.world.missing = ['ledger-api'];
+    dispatchEvent(new Event('focus'));
+  });
+};
+
 const shots: Shot[] = [
   { name: 'first-start', scenario: 'empty' },
   { name: 'first-start-light', scenario: 'empty', theme: 'light' },
@@ -466,6 +474,18 @@ const shots: Shot[] = [
       await page.getByRole('menuitem', { name: 'Delete…' }).click();
     },
   },
+  ...(['dark', 'light'] as const).flatMap((theme): Shot[] => [
+    { name: `missing-folder-${theme}`, scenario: 'busy', theme, steps: missFolder },
+    {
+      name: `project-settings-${theme}`,
+      scenario: 'busy',
+      theme,
+      steps: async (page) => {
+        await missFolder(page);
+        await page.getByRole('button', { name: 'Folder missing' }).click();
+      },
+    },
+  ]),
   { name: 'narrow', scenario: 'busy', width: 900, steps: openThread('Stop sending accepted') },
   {
     name: 'narrow-rail',

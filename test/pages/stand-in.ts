@@ -173,6 +173,7 @@ export class StandIn {
       }),
       'dialog:pickFiles': () => ['/home/maria/incident-4417.log'],
       'project:list': () => world.projects,
+      'project:listMissing': () => world.missing,
       'project:findByPath': (path) => world.projects.find((project) => project.path === path) ?? null,
       'project:create': (input) => {
         const project = { ...makeProject(input.name), ...(input.path && { path: input.path }) };

@@ -2,7 +2,9 @@ import { useEffect, useState } from 'react';
 import type { Project } from '../../lib/types/project.ts';
 import type { ProjectTab } from '../feature.ts';
 import type { ProjectTabId } from '../state/places.ts';
+import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { MissingFolder } from '../threads/missing-folder.tsx';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 
@@ -14,7 +16,8 @@ interface Props {
 
 /** Everything that belongs to a project, a tab for each. */
 export function ProjectPage({ project, tab, subject }: Props) {
-  const { features, navigation } = useWorkspace();
+  const { features, navigation, projects } = useWorkspace();
+  const isMissing = useSelected(projects.missing, (missing) => missing.has(project.id));
   const applying = useApplyingTabs(project);
   const [leftAt] = useState(() => new Map<ProjectTabId, string | undefined>());
   // A tab that somebody was led to says itself why it has nothing to show.
@@ -42,7 +45,13 @@ export function ProjectPage({ project, tab, subject }: Props) {
         />
       }
     >
-      <open.Page key={open.id} project={project} subject={subject} />
+      {isMissing ? (
+        <Frame>
+          <MissingFolder project={project} />
+        </Frame>
+      ) : (
+        <open.Page key={open.id} project={project} subject={subject} />
+      )}
     </Page>
   );
 }

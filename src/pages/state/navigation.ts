@@ -14,7 +14,7 @@ const isSamePage = (one: Sheet, other: Sheet): boolean =>
 
 /** What somebody asked to do with a thread or a project; the part of the page that shows it takes it from here. */
 export interface Editing {
-  kind: 'rename' | 'look' | 'delete';
+  kind: 'rename' | 'look' | 'settings' | 'delete';
   id: string;
 }
 

@@ -6,6 +6,8 @@ import { Store } from './store.ts';
 export class Projects {
   /** Pinned ones first, each group in the order the reader gave it. */
   readonly list = new Store<readonly Project[] | null>(null);
+  /** Whose folder is not where it was. */
+  readonly missing = new Store<ReadonlySet<string>>(new Set());
   /** Pictures that serve as icons, by the project and the name of its file. */
   readonly pictures = new Store<ReadonlyMap<string, string>>(new Map());
   readonly #api: PageApi;
@@ -38,6 +40,8 @@ export class Projects {
     const projects = await this.#api.invoke('project:list');
     for (const { id } of projects) this.#heardOf.add(id);
     this.#show(projects);
+    // A disk that is slow to answer holds up no list.
+    void this.#readMissing();
   }
 
   get(id: string): Project | undefined {
@@ -46,8 +50,12 @@ export class Projects {
 
   /** Asks for a folder; answers nothing when the reader changed their mind. */
   async pickAndOpen(): Promise<Project | undefined> {
-    const path = await this.#notices.attempt(() => this.#api.invoke('dialog:pickFolder'));
+    const path = await this.pickFolder();
     return path ? this.open(path) : undefined;
+  }
+
+  pickFolder(): Promise<string | null | undefined> {
+    return this.#notices.attempt(() => this.#api.invoke('dialog:pickFolder'));
   }
 
   async open(path: string): Promise<Project | undefined> {
@@ -95,7 +103,19 @@ export class Projects {
   }
 
   async change(id: string, patch: UpdateProjectInput): Promise<void> {
-    await this.#notices.attempt(async () => this.#put(await this.#api.invoke('project:update', id, patch)));
+    await this.#notices.attempt(() => this.update(id, patch));
+  }
+
+  /** Fails with the reason. */
+  async update(id: string, patch: UpdateProjectInput): Promise<void> {
+    this.#put(await this.#api.invoke('project:update', id, patch));
+    if (patch.path) await this.#readMissing();
+  }
+
+  /** Asks where the folder lies now. */
+  async findAgain(id: string): Promise<void> {
+    const path = await this.pickFolder();
+    if (path) await this.change(id, { path });
   }
 
   /** `picture` is a WebP image that takes the place of any other icon, null takes such an image away. */
@@ -146,6 +166,12 @@ export class Projects {
         this.#notices.attempt(() => this.#api.invoke('archive:set', 'project', id, false)),
       );
     });
+  }
+
+  async #readMissing(): Promise<void> {
+    const missing = await this.#api.invoke('project:listMissing').catch(() => []);
+    const before = this.missing.get();
+    if (missing.length !== before.size || missing.some((id) => !before.has(id))) this.missing.set(new Set(missing));
   }
 
   #show(projects: readonly Project[]): void {

@@ -1,8 +1,10 @@
 import type { Project } from '../../lib/types/project.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import type { Command, Feature } from '../feature.ts';
-import type { Workspace } from '../state/workspace.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
+import { MissingFolder } from './missing-folder.tsx';
 import { projectEntries } from './project-entries.ts';
 import { threadEntries } from './thread-entries.ts';
 
@@ -15,6 +17,12 @@ const ALSO: Readonly<Record<string, string>> = {
 };
 
 export const threads: Feature = {
+  Offers: function FolderOffer({ thread }) {
+    const { projects } = useWorkspace();
+    const isMissing = useSelected(projects.missing, (missing) => missing.has(thread.projectId));
+    const project = isMissing && projects.get(thread.projectId);
+    return project && <MissingFolder project={project} />;
+  },
   commands: [
     { id: 'new-thread', title: 'New thread', keys: 'Mod N', run: (workspace) => void workspace.newThread() },
     { title: 'New chat', where: 'Without a project', run: (workspace) => void workspace.newChat() },

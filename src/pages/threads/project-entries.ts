@@ -14,6 +14,7 @@ export function projectEntries(workspace: Workspace, project: Project): MenuEntr
     { label: 'Open in editor', run: () => void notices.attempt(() => api.invoke('project:openInEditor', project.id)) },
     { label: 'Rename', apart: true, run: edit('rename') },
     { label: 'Colour and icon…', run: edit('look') },
+    { label: 'Settings…', run: edit('settings') },
     { label: project.pinned ? 'Unpin' : 'Pin', run: () => void projects.setPinned(project.id, !project.pinned) },
     { label: 'Move up', disabled: around[0]?.id === project.id, run: () => void projects.step(project, -1) },
     { label: 'Move down', disabled: around.at(-1)?.id === project.id, run: () => void projects.step(project, 1) },

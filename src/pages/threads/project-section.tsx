@@ -9,6 +9,7 @@ import { DeleteProject } from './delete-project.tsx';
 import { projectEntries } from './project-entries.ts';
 import { ProjectLook } from './project-look.tsx';
 import { ProjectMark } from './project-mark.tsx';
+import { ProjectSettings } from './project-settings.tsx';
 import { RenameField } from '../ui/rename-field.tsx';
 import { ThreadLines, useThreadOrder } from './thread-lines.tsx';
 import { useThreadSearch } from './use-thread-search.ts';
@@ -42,6 +43,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
       )}
       <ThreadLines projectId={project.id} where={`threads in ${project.name}`} search={search} openId={openId} />
       {edit === 'look' && <ProjectLook project={project} onClose={endEdit} />}
+      {edit === 'settings' && <ProjectSettings project={project} onClose={endEdit} />}
       {edit === 'delete' && <DeleteProject project={project} onClose={endEdit} />}
     </section>
   );
@@ -50,12 +52,13 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
 const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: Project; onSearch: () => void }) {
   const workspace = useWorkspace();
   const branch = useSelected(workspace.scopes.sources, (sources) => sources.get(project.id)?.currentBranch);
+  const isMissing = useSelected(workspace.projects.missing, (missing) => missing.has(project.id));
   useEffect(() => {
     const read = () => void workspace.scopes.readSource(project.id);
-    read();
+    void workspace.scopes.readSource(project.id, { anew: true });
     addEventListener('focus', read);
     return () => removeEventListener('focus', read);
-  }, [workspace, project.id]);
+  }, [workspace, project.id, project.path]);
   const entries = () => projectEntries(workspace, project);
   return (
     <ContextMenu entries={entries}>
@@ -73,7 +76,17 @@ const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: 
           />
           <Menu entries={entries} trigger={<IconButton label={`More for ${project.name}`} icon={Ellipsis} />} />
         </span>
-        {branch && (
+        {isMissing && (
+          <button
+            type="button"
+            className="of-project cut"
+            title={`${project.path} is not there`}
+            onClick={() => workspace.navigation.editing.set({ kind: 'settings', id: project.id })}
+          >
+            Folder missing
+          </button>
+        )}
+        {branch && !isMissing && (
           <button
             type="button"
             className="of-project cut"

@@ -1,0 +1,52 @@
+import { useState } from 'react';
+import type { ChangeTrackingMode, Project } from '../../lib/types/project.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Segments, type Choice } from '../ui/segments.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+
+const KEEPERS: Choice<ChangeTrackingMode>[] = [
+  { value: 'manual', label: 'Always' },
+  { value: 'git', label: 'Where git does not' },
+];
+
+/** Where a project lies, and what is kept of it. */
+export function ProjectSettings({ project, onClose }: { project: Project; onClose: () => void }) {
+  const { projects } = useWorkspace();
+  const isMissing = useSelected(projects.missing, (missing) => missing.has(project.id));
+  const [path, setPath] = useState(project.path);
+  const [limit, setLimit] = useState(String(project.threadLimit));
+  const [changeTrackingMode, setMode] = useState(project.changeTrackingMode);
+  const threadLimit = Number(limit);
+  const pick = async () => setPath((await projects.pickFolder()) ?? path);
+  return (
+    <FormDialog
+      title={`Settings of ${project.name}`}
+      confirm="Save"
+      ready={Number.isInteger(threadLimit) && threadLimit >= 1 && threadLimit <= 1000}
+      onSubmit={() => projects.update(project.id, { path, threadLimit, changeTrackingMode })}
+      onClose={onClose}
+    >
+      {isMissing && path === project.path && <StateLine mark="fail">Its folder is not there.</StateLine>}
+      <div className="line">
+        Folder
+        <span className="do">
+          <code className="cut" title={path}>
+            {path}
+          </code>
+          <button type="button" className="plain" onClick={() => void pick()}>
+            {isMissing ? 'It is here now…' : 'Change…'}
+          </button>
+        </span>
+      </div>
+      <TextLine label="Threads in its list" inputMode="numeric" value={limit} onChange={setLimit} />
+      <p className="fact">With one more, the oldest that needs nobody goes to the archive.</p>
+      <div className="line">
+        Track changes of designs
+        <Segments label="Track changes of designs" choices={KEEPERS} value={changeTrackingMode} onChange={setMode} />
+      </div>
+    </FormDialog>
+  );
+}
