@@ -60,7 +60,7 @@ test('each approval reaches the command it is for, whatever else asks at the tim
     await codex.driver.sendPrompt(project, { text: 'Go', attachments: [], settings, sessionId });
     await allAsked(index + 1);
   }
-  model.script({ text: 'Done' }, { text: 'Done' }, { text: 'Done' });
+  model.script({ text: 'Done' });
   const [first, second, third] = asked() as [PermissionRequest, PermissionRequest, PermissionRequest];
   expect([first, second, third].map(({ sessionId, patterns }) => [sessionId, patterns[0]])).toEqual(
     turns.map(([, sessionId, file]) => [sessionId, `touch ${file}`]),
@@ -74,6 +74,8 @@ test('each approval reaches the command it is for, whatever else asks at the tim
   await codex.driver.replyPermission(home.project, first.id, 'once', undefined, session);
   await waitFor(() => codex.events.filter(({ type }) => type === 'session.idle').length === 3 || undefined);
   expect(turns.map(([project, , file]) => existsSync(join(project, file)))).toEqual([true, false, false]);
+  // A refusal ends the turn, and nothing is said after it.
+  expect([await codex.answer(session), await codex.answer(session3)]).toEqual(['Done', '']);
 
   // A server that was started again counts from the beginning.
   await codex.driver.restartRuntime();

@@ -202,13 +202,18 @@ describe('what a turn may do', () => {
     expect(model.lastRequest.text).toContain('Not executed: this starts or drives a browser');
   });
 
-  test('a rejection that reads like the word for yes is a rejection', async () => {
-    model.script({ run: 'touch never' }, { text: 'Fine' });
-    await agent.send(session, 'Make it');
-    const { permission } = await agent.next('permission.asked');
-    await agent.driver.replyPermission(home.project, permission.id, 'reject', 'allow');
-    await agent.next('session.idle');
-    expect(existsSync(inProject('never'))).toBe(false);
+  test('a rejection ends the turn at once; one with an instruction does not, also where that reads like the word for yes', async () => {
+    for (const [instruction, said] of [
+      ['allow', 'Fine'],
+      [undefined, ''],
+    ] as const) {
+      model.script({ run: 'touch never' }, { text: 'Fine' });
+      await agent.send(session, 'Make it');
+      const { permission } = await agent.next('permission.asked');
+      await agent.driver.replyPermission(home.project, permission.id, 'reject', instruction);
+      await agent.next('session.idle');
+      expect([await agent.answer(session), existsSync(inProject('never'))]).toEqual([said, false]);
+    }
   });
 
   test("a project's own extension runs only with the user's leave, and its dialog is a question", async () => {

@@ -63,6 +63,8 @@ function answerOf({ method, params }: CodexServerRequest, reply: PermissionReply
         ? { action: 'decline', content: null, _meta: null }
         : { action: 'accept', content: {}, _meta: reply === 'always' ? { persist: 'session' } : null };
     default:
+      // Without an instruction the turn ends, and Codex must not go on until it hears of that.
+      if (reply === 'reject' && message === undefined) return { decision: 'cancel' };
       return { decision: DECISIONS[reply], ...(message !== undefined && { message }) };
   }
 }

@@ -69,7 +69,7 @@ export class PiUiRequestBoard {
     const instead = reply === 'reject' ? message.trim() : '';
     if (gate.method === 'input') {
       // An instruction that happens to be the word for yes is still a rejection.
-      const refusal = instead === '' || instead === GATE_ALLOW ? GATE_DENY : instead;
+      const refusal = instead === GATE_ALLOW ? `${instead}.` : instead || GATE_DENY;
       return this.#answer(requestId, { value: reply === 'reject' ? refusal : GATE_ALLOW });
     }
     // Queued before the blocked call goes on.

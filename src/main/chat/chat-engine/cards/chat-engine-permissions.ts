@@ -266,12 +266,21 @@ export class ChatEnginePermissions extends EngineUnit {
     if (isLasting) throw new Error('Critical permissions cannot be approved permanently');
 
     const sent = alternative === undefined ? reply : 'reject';
+    const { userAbortedSessions } = this.host.state;
+    const endsTurn = sent === 'reject' && alternative === undefined;
+    // Its harness may end the turn before it has answered.
+    if (endsTurn) userAbortedSessions.add(card.session.sessionId);
     try {
       await this.#tellDriver(card, driver, sent, alternative);
     } catch (error) {
       // A harness whose turn has ended takes no answer any more, whatever it says about it.
-      if (!(error instanceof PermissionRequestGoneError) && !this.host.handledIdleSessions.has(card.session.sessionId))
+      if (
+        !(error instanceof PermissionRequestGoneError) &&
+        !this.host.handledIdleSessions.has(card.session.sessionId)
+      ) {
+        if (endsTurn) userAbortedSessions.delete(card.session.sessionId);
         throw error;
+      }
       this.dropPendingPermission(card);
       await recordPermissionDecision(this.host, card, sent, `${decider}:stale-request`);
       await this.#interrupt(card, driver);
@@ -280,7 +289,7 @@ export class ChatEnginePermissions extends EngineUnit {
     }
     await recordPermissionDecision(this.host, card, sent, decider);
     this.dropPendingPermission(card);
-    if (sent === 'reject' && alternative === undefined) return this.#interrupt(card, driver);
+    if (endsTurn) return this.#interrupt(card, driver);
     this.#announceReply(card, sent);
     await resumeThread(this.host, card.session, card.resumeStatus);
     if (alternative !== undefined) await this.#showAlternative(card, decider, alternative);

@@ -347,6 +347,35 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('a harness that ends its turn at a refusal is stopped, and not told to go on', async () => {
+    const driver = new ScriptedDriver();
+    driver.play((turn) => {
+      turn.accept();
+      const { sessionId } = turn;
+      const metadata = { command: 'rm -r /x' };
+      turn.emit({
+        type: 'permission.asked',
+        sessionId,
+        permission: { id: 'p', sessionId, permission: 'bash', patterns: ['rm -r /x'], metadata },
+      });
+      driver.replyPermission = async () => {
+        turn.tool('bash', metadata)('The user rejected this action.', 'error');
+        turn.idle();
+        await turn.wait(2_000);
+      };
+    });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    await rest(running, 'thread', 'awaiting_approval');
+    const refused = engine.units.permissions.replyPermission(TEST_PROJECT, 'p', 'reject');
+    expect((await rest(running, 'thread', 'interrupted'))?.status).toBe('interrupted');
+    await refused;
+    expect(driver.prompts).toHaveLength(1);
+    expectAtRest(running, 'thread');
+  });
+
   test('words reach a turn at once although the one before was stopped in the middle of a call', async () => {
     const driver = new ScriptedDriver();
     driver.play(

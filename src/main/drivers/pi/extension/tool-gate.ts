@@ -70,6 +70,8 @@ export function installToolGate(pi: ExtensionAPI, kit: Kit, worker?: AskingWorke
       // Without the signal an open card would hold up a stop.
       const answer = await (worker ?? ctx).ui.input(statement, undefined, { signal: ctx.signal });
       if (answer === GATE_ALLOW) continue;
+      // Without an instruction the turn ends, and Pi must not go on until it hears of that.
+      if (answer === GATE_DENY) ctx.abort();
       const instead = answer && answer !== GATE_DENY ? ` Do not retry it unchanged. Do this instead: ${answer}` : '';
       return { block: true, reason: `The user rejected this action.${instead}` };
     }
