@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -16,7 +16,7 @@ function ask(page: Page, channel: string, ...args: string[]): Promise<TurnCheckp
   })()`);
 }
 
-test('what an agent changed is listed, and can be undone after a restart', async () => {
+test('what an agent changed is listed, and can be undone after a restart, also when the project was moved', async () => {
   await using model = await ModelServer.start();
   using home = new TestHome();
   const notes = join(home.makeFolder('ledger-api'), 'notes.txt');
@@ -49,11 +49,21 @@ test('what an agent changed is listed, and can be undone after a restart', async
     ({ id } = done);
     expect(await app.stop()).toBe(0);
   }
-  await using app = await RunningApp.start(home, { environment });
-  expect(await ask(app.page, 'checkpoint:rollback', id)).toMatchObject([
+  const moved = join(home.folder, 'ledger-service');
+  renameSync(join(notes, '..'), moved);
+  await using app = await RunningApp.start(home, { dialogAnswers: [[moved]], environment });
+  const { page } = app;
+  await page.getByRole('button', { name: 'Folder missing' }).waitFor();
+  await conversationIn(page).getByRole('button', { name: 'It is here now…' }).click();
+  await page.getByText('is not there. Was it moved').waitFor({ state: 'detached' });
+  expect(await ask(page, 'checkpoint:rollback', id)).toMatchObject([
     { id, status: 'rolled_back', rolledBackPaths: ['notes.txt'] },
   ]);
-  expect(readFileSync(notes, 'utf8')).toBe('one\n');
+  expect(readFileSync(join(moved, 'notes.txt'), 'utf8')).toBe('one\n');
+  model.script({ text: 'I am here.' });
+  await say(page, 'Where are you?');
+  await conversationIn(page).getByText('I am here.').waitFor();
+  expect(model.requests.some(({ text }) => text.includes('Both lines are there.') && text.includes(moved))).toBe(true);
   expect(await app.stop()).toBe(0);
 });
 
