@@ -119,7 +119,24 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   await expect.poll(() => screen.innerText()).toMatch(/^built\s+Ended/);
   expect(readFileSync(join(destination, '.git/runs'), 'utf8')).toBe('built\n');
 
+  // One click ends no command that is still running.
+  const alert = page.getByRole('alertdialog');
+  await page.getByRole('button', { name: 'Shell 1' }).click();
+  await page.getByRole('textbox', { name: 'Terminal input' }).focus();
+  await page.keyboard.type('sleep 601\n');
+  const commands = () =>
+    execFileSync('ps', ['-o', 'args=', '-p', home.processes().join()], { encoding: 'utf8' }).split('\n');
+  await expect.poll(commands).toContain('sleep 601');
+  await page.getByRole('button', { name: 'End this terminal' }).click();
+  await alert.getByText('“sleep 601” still runs in it').waitFor();
+  await app.screenshot('end-terminal');
+  await alert.getByRole('button', { name: 'End it' }).click();
+  await expect.poll(commands).not.toContain('sleep 601');
+
   await page.close({ runBeforeUnload: true });
+  await alert.getByText('“sleep 600” still runs in a terminal').waitFor();
+  await app.screenshot('quit-over-terminal');
+  await alert.getByRole('button', { name: 'Quit' }).click();
   await expect.poll(() => app.process.exitCode).toBe(0);
   await expect.poll(() => home.processes()).toEqual([]);
 });

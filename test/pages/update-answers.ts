@@ -33,6 +33,7 @@ export function updateAnswers(standIn: StandIn): Handlers {
       downloads: [],
       localAiDownloads: [],
       films: 0,
+      commands: ['npm run dev'],
     }),
   };
 }

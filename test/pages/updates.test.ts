@@ -42,12 +42,15 @@ test.for(['dark', 'light'] as const)('an update is followed from its download to
   await expect.poll(() => page.evaluate(() => standIn.calls.at(-1)?.channel)).toBe('updater:install');
 
   await tell({ state: 'waiting' });
-  await page.evaluate(() => standIn.emit('updater:waiting', { threads: 2, downloads: 0, speech: 1, films: 0 }));
+  await page.evaluate(() =>
+    standIn.emit('updater:waiting', { threads: 2, downloads: 0, speech: 1, films: 0, commands: 0 }),
+  );
   await page.getByText('Waits for 2 agents and your dictation.').waitFor();
   await picture('waits');
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Version 0.2.0 waits for 2 agents' }).click();
   await page.getByText('Round invoice totals, Drop the legacy column').waitFor();
+  await page.getByText('“npm run dev” still runs in a terminal').waitFor();
   await picture('question');
   await page.getByRole('button', { name: 'Stop it and install' }).click();
   await page.getByRole('button', { name: 'Version 0.2.0 installs' }).waitFor();

@@ -70,6 +70,8 @@ export const invokeSystemContract = {
       ) => TerminalStart
     >(),
   'pty:createVantle': channel<(id: string, vantleId: string, cols: number, rows: number) => TerminalStart>(),
+  /** The commands that would end with the terminal, also those that were typed into its shell. */
+  'pty:running': channel<(id: string) => string[]>(),
   /** Answers when the terminal's processes are gone. */
   'pty:destroy': channel<(id: string) => void>(),
   'screenshot:capture': channel<() => ScreenshotResult>(),

@@ -80,10 +80,14 @@ function modelArguments(runtime: LocalAiEngine, source: LocalAiModelSource): str
   ];
 }
 
+const PTY_PREFIX = 'local-ai:';
+
 /** The terminal in which a row's server runs. */
 export function localAiPtyId(entryId: string): string {
-  return `local-ai:${encodeURIComponent(entryId.toWellFormed()).slice(0, 200)}`;
+  return `${PTY_PREFIX}${encodeURIComponent(entryId.toWellFormed()).slice(0, 200)}`;
 }
+
+export const isLocalAiPty = (id: string): boolean => id.startsWith(PTY_PREFIX);
 
 const GGUF_COPY = {
   localTitle: 'Local GGUF file',

@@ -36,9 +36,11 @@ export interface TerminalEvent {
   timestamp: number;
 }
 
-/** A command that runs in a terminal now. */
+/** A command that runs in a terminal now, typed into its shell or started by the app. */
 export interface RunningTerminalCommand {
+  /** Of the terminal. */
   id: string;
+  source: TerminalSource;
   /** The program, then its arguments. */
   argv: string[];
 }

@@ -22,6 +22,8 @@ export interface UpdateWaiting {
   speech: number;
   /** Pieces of work on films, as exports are. */
   films: number;
+  /** Commands that run in terminals. */
+  commands: number;
 }
 
 /** The same in detail, for the question whether to stop it all. */
@@ -33,6 +35,7 @@ export interface UpdateBlockers {
   downloads: unknown[];
   localAiDownloads: unknown[];
   films: number;
+  commands: string[];
 }
 
 export interface UpdateBlockingProject {

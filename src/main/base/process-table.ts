@@ -5,7 +5,8 @@ import { runProgram } from './run-program.ts';
 export const MAX_TABLE_BYTES = 8_388_608;
 const TABLE_TIMEOUT_MS = 15_000;
 
-const UNIX_ROW = /^ *(\d+) +(\d+) +([\d.,]+) +(\d+) +([\d:-]+) +(.*)$/;
+const UNIX_ROW = /^ *(\d+) +(\d+) +([\d.,]+) +(\d+) +([\d:-]+) +(\S+) +(.*)$/;
+const NO_TERMINAL = /^[?-]*$/;
 const WINDOWS_LISTING = `
 $load = @{}
 Get-CimInstance Win32_PerfFormattedData_PerfProc_Process | ForEach-Object { $load[[int]$_.IDProcess] = $_.PercentProcessorTime }
@@ -26,6 +27,8 @@ export interface ProcessEntry {
   memoryBytes: number | null;
   /** Windows doesn't tell. */
   startedAt?: number;
+  /** The one that the process belongs to, if any; Windows doesn't tell. */
+  terminal?: string;
 }
 
 /** All processes of the machine at one moment. */
@@ -92,7 +95,7 @@ export async function readProcessTable(platform: NodeJS.Platform = process.platf
   const [program, args] =
     platform === 'win32'
       ? (['powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LISTING]] as const)
-      : (['ps', ['-axo', 'pid=,ppid=,%cpu=,rss=,etime=,command=']] as const);
+      : (['ps', ['-axo', 'pid=,ppid=,%cpu=,rss=,etime=,tty=,command=']] as const);
   const { end, code, stdout, error } = await runProgram(program, args, {
     timeoutMs: TABLE_TIMEOUT_MS,
     maxBytes: MAX_TABLE_BYTES,
@@ -107,7 +110,7 @@ export async function readProcessTable(platform: NodeJS.Platform = process.platf
 
 export function parseUnixProcesses(text: string, capturedAt: number): ProcessEntry[] {
   return text.split('\n').flatMap((line) => {
-    const [, pid, parentPid, cpu = '', memory, elapsed = '', command] = UNIX_ROW.exec(line) ?? [];
+    const [, pid, parentPid, cpu = '', memory, elapsed = '', terminal = '', command] = UNIX_ROW.exec(line) ?? [];
     if (pid === undefined) return [];
     const startedAt = startedAtFromElapsed(elapsed, capturedAt);
     return [
@@ -118,6 +121,7 @@ export function parseUnixProcesses(text: string, capturedAt: number): ProcessEnt
         cpuPercent: Number(cpu.replace(',', '.')),
         memoryBytes: Number(memory) * 1_024,
         ...(startedAt === undefined ? {} : { startedAt }),
+        ...(NO_TERMINAL.test(terminal) ? {} : { terminal }),
       },
     ];
   });

@@ -105,7 +105,7 @@ export function createDesktopLife({
     windows,
     activeProjects: () => services.activeProjects(threadsInTurn(services.chatEngine)),
     downloads: () => services.downloadsInFlight(),
-    localAiDownloads: () => updates.localAiDownloads(),
+    terminalWork: () => updates.terminalWork(),
     filmJobs: () => updates.filmJobs(),
     unsavedAnswers: () => unsavedAnswers(services.chatEngine),
     installQuit: updates.installQuit,

@@ -50,8 +50,26 @@ async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; wi
   return { shell, state, quit, steps, window, asked };
 }
 
-const QUESTION = { projects: [PROJECT], files: [], downloads: [], localAiDownloads: [], films: 0, answers: 0 };
-const EMPTY = { projects: [], files: [], downloads: [], localAiDownloads: [], films: 0, answers: 0 };
+const QUESTION = {
+  projects: [PROJECT],
+  files: [],
+  downloads: [],
+  localAiDownloads: [],
+  commands: [],
+  films: 0,
+  answers: 0,
+};
+const EMPTY = { projects: [], files: [], downloads: [], localAiDownloads: [], commands: [], films: 0, answers: 0 };
+
+const TERMINALS = {
+  terminalWork: async () => ({
+    localAiDownloads: [],
+    commands: [
+      { id: 's', source: 'user_terminal' as const, argv: ['vim', 'a'] },
+      { id: 'c', source: 'provider_login' as const, argv: ['npm', 'i'] },
+    ],
+  }),
+};
 
 test.each([
   ['a close', {}, 'close', QUESTION],
@@ -65,7 +83,19 @@ test.each([
   ['a close that parks', { parks: true }, 'close', { ...EMPTY, park: true }],
   ['a quit that parks', { parks: true }, 'quit', { ...EMPTY, park: true }],
   ["the user's own quit command never parks", { parks: true }, 'quitApp', QUESTION],
-  ['an update', { parks: true, downloads: () => ['file'] }, 'update', EMPTY],
+  [
+    'a close over terminals',
+    { ...TERMINALS, activeProjects: () => [] },
+    'close',
+    { ...EMPTY, commands: ['vim a', 'npm i'] },
+  ],
+  [
+    'a close that parks over terminals',
+    { ...TERMINALS, parks: true },
+    'close',
+    { ...EMPTY, park: true, commands: ['vim a'] },
+  ],
+  ['an update', { ...TERMINALS, parks: true, downloads: () => ['file'] }, 'update', EMPTY],
 ] as const)('%s asks the page', async (_name, options, road, question) => {
   const { shell, state, quit, window, asked } = await setUp(options);
   if (road === 'close') window?.close();

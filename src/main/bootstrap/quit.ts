@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { App, VetoableEvent, Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../base/logger.ts';
+import type { TerminalWork } from '../updates/local-ai-downloads.ts';
 import type { ActiveThreadProject } from './active-threads.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { startKillWatchdog } from './kill-watchdog.ts';
@@ -14,6 +15,7 @@ const TEARDOWN_GRACE_MS = 8_000;
 const TEARDOWN_KILL_MS = 11_000;
 /** In this time pages send what they have not saved yet. */
 const PAGE_GRACE_MS = 200;
+const NO_TERMINAL_WORK: TerminalWork = { commands: [], localAiDownloads: [] };
 
 export interface QuitCollaborators {
   state: BootstrapState;
@@ -26,9 +28,9 @@ export interface QuitCollaborators {
   terminateActiveConnections(): Promise<void>;
   /** Work goes on there, so a quit here stops none. */
   hasOtherLiveInstance(): boolean;
-  /** What a quit would cut off: files that the in-app browser loads, and models that terminals load. */
+  /** What a quit would cut off: files that the in-app browser loads, and what runs in terminals. */
   downloads(): unknown[];
-  localAiDownloads(): unknown[];
+  terminalWork(): Promise<TerminalWork>;
   /** Answers that the disk had no room for yet. */
   unsavedAnswers(): number;
   /** Exports of films and the like; a file that is half written is lost. */
@@ -67,7 +69,7 @@ export class QuitController {
     event.preventDefault();
     const park = !state.quitForUpdate && this.#shouldPark();
     Logger.dev('Close requested', { park, reason: state.backgroundLifecycle?.residencyReason() ?? null });
-    this.#requestCloseConfirmation({ park });
+    void this.#requestCloseConfirmation({ park });
   }
 
   /** The page agrees that the app quits; `forced` after it has asked about threads still at work. */
@@ -99,16 +101,16 @@ export class QuitController {
     if (state.quitConfirmed) {
       void this.#shutDown();
     } else if (!install && !explicit && this.#shouldPark()) {
-      if (this.#hasLivePage()) this.#requestCloseConfirmation({ park: true });
+      if (this.#hasLivePage()) void this.#requestCloseConfirmation({ park: true });
     } else {
       installQuit.pause();
-      this.#requestCloseConfirmation({ install });
+      void this.#requestCloseConfirmation({ install });
     }
   }
 
-  #requestCloseConfirmation({ park = false, install = false }): void {
-    const { state, activeProjects, hasOtherLiveInstance, downloads, localAiDownloads, unsavedAnswers, filmJobs } =
-      this.#with;
+  async #requestCloseConfirmation({ park = false, install = false }): Promise<void> {
+    const { state, activeProjects, hasOtherLiveInstance, downloads, unsavedAnswers, filmJobs } = this.#with;
+    const { commands, localAiDownloads } = install ? NO_TERMINAL_WORK : await this.#terminalWork();
     if (state.quitCleanupStarted || state.quitConfirmed) return;
     if (!this.#hasLivePage()) {
       if (!park) this.quitWithoutAsking();
@@ -120,13 +122,24 @@ export class QuitController {
       // Only the page knows its unsaved files.
       files: [],
       downloads: asksNothing ? [] : downloads(),
-      localAiDownloads: asksNothing ? [] : localAiDownloads(),
+      localAiDownloads: park ? [] : localAiDownloads,
+      // Installs and sign-ins go on without a window.
+      commands: commands.filter(({ source }) => !park || source !== 'provider_login').map(({ argv }) => argv.join(' ')),
       films: asksNothing ? 0 : filmJobs(),
       answers: park ? 0 : unsavedAnswers(),
       ...(park && { park }),
     };
     // A page that is loading or gone can't answer, and holds nothing that could be lost.
     if (!sendToRenderer(state.mainWindow?.contents, 'window:confirmClose', request) && !park) this.quitWithoutAsking();
+  }
+
+  async #terminalWork(): Promise<TerminalWork> {
+    try {
+      return await this.#with.terminalWork();
+    } catch (error) {
+      Logger.error('A quit could not look into the terminals', error);
+      return NO_TERMINAL_WORK;
+    }
   }
 
   async #shutDown(): Promise<void> {

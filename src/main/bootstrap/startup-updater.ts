@@ -12,7 +12,7 @@ import type { StorageEngine } from '../storage/storage-engine.ts';
 import { markBackgroundRelaunch } from '../updates/background-relaunch.ts';
 import type { Updater } from '../updates/create-updater.ts';
 import type { DictationActivity, InstallActivity } from '../updates/install-activity.ts';
-import { type LocalAiDownload, localAiDownloadsInFlight } from '../updates/local-ai-downloads.ts';
+import { terminalWork, type TerminalWork } from '../updates/local-ai-downloads.ts';
 import type { UpdaterService } from '../updates/updater-service.ts';
 import type { BootstrapState } from './boot-state.ts';
 import type { RecoveryUpdater } from './recovery/fatal-recovery.ts';
@@ -35,7 +35,7 @@ interface StartupUpdaterOptions {
 /** Features that an install waits for, or that work along with it; absent until they are there. */
 interface UpdateFeatures {
   language?: { readonly hasOpenDocuments: boolean } | undefined;
-  terminals?: { runningCommands(): RunningTerminalCommand[] } | undefined;
+  terminals?: { runningCommands(): Promise<RunningTerminalCommand[]> } | undefined;
   market?: { scheduleSkillCheck(options: { explicit: boolean }): Promise<void> } | undefined;
   /** Loaded at its first use. */
   speech?: { readonly loaded: { readonly dictation: DictationActivity } | undefined } | undefined;
@@ -67,9 +67,9 @@ export class StartupUpdater {
     this.#features = features;
   }
 
-  /** Models that terminals load: an install, like any quit, would cut them off. */
-  localAiDownloads(): LocalAiDownload[] {
-    return localAiDownloadsInFlight(this.#features.terminals?.runningCommands() ?? []);
+  /** An install, like any quit, would cut it off. */
+  async terminalWork(): Promise<TerminalWork> {
+    return terminalWork((await this.#features.terminals?.runningCommands()) ?? []);
   }
 
   /** Exports of films and the like. */
@@ -160,7 +160,10 @@ export class StartupUpdater {
       recording: () => dictation()?.recording() ?? 0,
       transcribing: () => dictation()?.transcribing() ?? 0,
     };
-    activity.setLocalAiDownloadActivitySource({ inFlightDownloads: () => this.localAiDownloads() });
+    activity.setLocalAiDownloadActivitySource({
+      inFlightDownloads: async () => (await this.terminalWork()).localAiDownloads,
+    });
+    activity.terminalCommands = async () => (await this.terminalWork()).commands.map(({ argv }) => argv.join(' '));
     activity.filmJobs = () => this.filmJobs();
     service.checkCycleHook = async (explicit) => this.#features.market?.scheduleSkillCheck({ explicit });
     attach?.(activity);

@@ -7,7 +7,7 @@ export const NOTHING_TO_LOSE: Pick<
   | 'terminateActiveConnections'
   | 'hasOtherLiveInstance'
   | 'downloads'
-  | 'localAiDownloads'
+  | 'terminalWork'
   | 'filmJobs'
   | 'unsavedAnswers'
   | 'installQuit'
@@ -16,7 +16,7 @@ export const NOTHING_TO_LOSE: Pick<
   terminateActiveConnections: async () => {},
   hasOtherLiveInstance: () => false,
   downloads: () => [],
-  localAiDownloads: () => [],
+  terminalWork: async () => ({ commands: [], localAiDownloads: [] }),
   filmJobs: () => 0,
   unsavedAnswers: () => 0,
   installQuit: { pause() {}, declined() {} },

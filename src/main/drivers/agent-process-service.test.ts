@@ -160,19 +160,27 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
 
 describe('the process table', () => {
   it('reads what the systems list', () => {
-    expect(parseUnixProcesses('  12   1  0,5  100 01:05 /bin/a b\nrubbish\n 13 12 0.0 0 1-00:00:00 ', 100_000)).toEqual(
-      [
-        { pid: 12, parentPid: 1, command: '/bin/a b', cpuPercent: 0.5, memoryBytes: 102_400, startedAt: 35_000 },
-        {
-          pid: 13,
-          parentPid: 12,
-          command: 'Process 13',
-          cpuPercent: 0,
-          memoryBytes: 0,
-          startedAt: 100_000 - 86_400_000,
-        },
-      ],
-    );
+    expect(
+      parseUnixProcesses('  12   1  0,5  100 01:05 pts/4 /bin/a b\nrubbish\n 13 12 0.0 0 1-00:00:00 ? ', 100_000),
+    ).toEqual([
+      {
+        pid: 12,
+        parentPid: 1,
+        command: '/bin/a b',
+        cpuPercent: 0.5,
+        memoryBytes: 102_400,
+        startedAt: 35_000,
+        terminal: 'pts/4',
+      },
+      {
+        pid: 13,
+        parentPid: 12,
+        command: 'Process 13',
+        cpuPercent: 0,
+        memoryBytes: 0,
+        startedAt: 100_000 - 86_400_000,
+      },
+    ]);
     expect(
       parseWindowsProcesses(
         '[{"ProcessId":5,"ParentProcessId":1,"CommandLine":" ","Name":"a.exe","CpuPercent":2},{"ProcessId":"6"}]',

@@ -162,7 +162,7 @@ it('runs the commands that the app prepares, and no others', async () => {
     { CODEX_HOME: '/codex', LD_PRELOAD: '/evil.so' },
   );
   await shows(() => output['c'], 'Password: ');
-  expect(service.runningCommands()).toMatchObject([{ id: 'c', argv: ['/bin/sh', '-c', expect.any(String)] }]);
+  expect(await service.runningCommands()).toMatchObject([{ id: 'c', argv: ['/bin/sh', '-c', expect.any(String)] }]);
   write('c', 'secret\r');
   await shows(() => exits['c'], 4);
   expect(output['c']).toContain('got secret /codex .');
@@ -171,6 +171,23 @@ it('runs the commands that the app prepares, and no others', async () => {
   await expect(ask('pty:createCommand', 'e', '/usr/bin/env', [], ...SIZE)).rejects.toThrow(
     'Refusing to start unknown harness command: /usr/bin/env',
   );
+});
+
+it('knows what was typed into a shell and still runs, without the helpers of its prompt', async () => {
+  await writeFile(join(folder, 'home/.bash_profile'), 'sleep 991 &\n');
+  const { ask, write, contents } = await terminals();
+  const running = (id: string) => contents.page.invoke('pty:running', id);
+  await ask('pty:create', 's', 'p', 't', ...SIZE);
+  await ask('pty:createAction', 'a', 'p', 't', 'sleep 992', {}, ...SIZE);
+  // The system tells in whole seconds when a process began.
+  await sleep(2_200);
+  write('s', 'cd .\r');
+  expect(await running('s')).toEqual([]);
+  write('s', '(sleep 993 &)\rsh -c "sleep 994; :"\r');
+  await expect
+    .poll(async () => (await running('s')) as string[], { timeout: 8_000 })
+    .toEqual(expect.arrayContaining(['sleep 993', 'sh -c sleep 994; :']));
+  expect(await running('a')).toEqual(['sleep 992']);
 });
 
 it('survives a reload of the page', async () => {

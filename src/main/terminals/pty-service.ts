@@ -5,6 +5,7 @@ import type { AcpAgent } from '../../lib/types/harness.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { RunningTerminalCommand, TerminalEvent, TerminalLaunch, TerminalStart } from '../../lib/types/terminal.ts';
 import type { PageContents } from '../../shell/index.ts';
+import { type ProcessTable, readProcessTable } from '../base/process-table.ts';
 import { findWindowsGitRuntime } from '../base/windows-git.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -24,7 +25,7 @@ import {
 import type { ActionRequest, CommandRequest, ShellRequest, TerminalSize, VantleRequest } from './pty-requests.ts';
 import { type PtyProcess, type SessionFacts, type SpawnPty, TerminalSession } from './pty-session.ts';
 import { chooseShell, loginArguments, scriptArguments, terminalEnvironment } from './pty-shell.ts';
-import { stopTerminal } from './pty-stop.ts';
+import { stopTerminal, terminalFamily } from './pty-stop.ts';
 
 const TERMINAL_TYPE = 'xterm-256color';
 const WATCHDOG_MS = 5_000;
@@ -32,6 +33,8 @@ const WATCHDOG_MS = 5_000;
 const IDLE_STOP_DELAY_MS = 300;
 /** Ended terminals that a page may still ask for. */
 const MAX_ENDED = 20;
+/** The system tells in whole seconds when a process began. */
+const START_TIME_SLACK_MS = 1_000;
 
 interface PendingStart {
   cancelled: boolean;
@@ -98,6 +101,9 @@ export class PtyService {
     ipc.handle('pty:createCommand', ({ sender }, ...args) => this.createCommand(sender, readCommandRequest(args)));
     ipc.handle('pty:createAction', ({ sender }, ...args) => this.createAction(sender, readActionRequest(args)));
     ipc.handle('pty:createVantle', ({ sender }, ...args) => this.createVantle(sender, readVantleRequest(args)));
+    ipc.handle('pty:running', async (_event, id) =>
+      (await this.runningCommands(readTerminalId(id))).map(({ argv }) => argv.join(' ')),
+    );
     ipc.handle('pty:destroy', (_event, id) => this.destroy(readTerminalId(id)));
     ipc.on('pty:write', (_event, id, data) => {
       if (typeof id === 'string' && typeof data === 'string') this.write(id, data);
@@ -134,6 +140,7 @@ export class PtyService {
       facts: { projectId, vantleId, cwd },
     } = session;
     session.lastActivityAt = Date.now();
+    if (/[\r\n]/.test(data)) session.firstLineAt ??= session.lastActivityAt;
     session.process.write(data);
     if (!projectId || vantleId !== undefined) return;
     try {
@@ -156,10 +163,22 @@ export class PtyService {
     return this.#running(id) !== undefined;
   }
 
-  runningCommands(): RunningTerminalCommand[] {
-    return [...this.#sessions.values()].flatMap(({ isRunning, facts: { id, argv } }) =>
-      isRunning && argv ? [{ id, argv: [...argv] }] : [],
+  /** What would end with the terminal of that id, or with all of them. On other machines only the project's commands are known. */
+  async runningCommands(only?: string): Promise<RunningTerminalCommand[]> {
+    const sessions = [...this.#sessions.values()].filter(
+      ({ isRunning, facts: { id } }) => isRunning && (only === undefined || id === only),
     );
+    const table = sessions.some(({ firstLineAt }) => firstLineAt !== undefined)
+      ? await readProcessTable().catch((error: unknown) =>
+          this.#log.error('Terminals could not be looked into:', error),
+        )
+      : undefined;
+    return sessions.flatMap((session) => {
+      const { id, source, argv, script } = session.facts;
+      const known = argv ?? (script === undefined ? undefined : wordsOf(script));
+      const commands = known ? [known] : table ? typedCommands(session, table) : [];
+      return commands.map((command) => ({ id, source, argv: [...command] }));
+    });
   }
 
   /** The task manager is about to end the process; who looks at the terminal reads why it stopped. */
@@ -290,7 +309,7 @@ export class PtyService {
       await launch?.dispose();
       throw new Error('Action script is invalid');
     }
-    if (launch) return this.#createRemote(id, launch, { projectId, threadId, ...size }, ensureActive);
+    if (launch) return this.#createRemote(id, launch, { projectId, threadId, script, ...size }, ensureActive);
     const base = await this.#projectFolder(projectId, scopeBucketId, 'Actions require a local Reroruv project');
     const cwd = await terminalDirectory(base);
     const { shell, environment } = await this.#shell();
@@ -303,7 +322,7 @@ export class PtyService {
       env: { ...environment, ...kept, ...own },
     });
     this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, script, cwd);
-    return this.#commit({ id, source: 'project_action', projectId, cwd, shell }, process);
+    return this.#commit({ id, source: 'project_action', projectId, cwd, shell, script }, process);
   }
 
   async #createCommandSession(
@@ -352,7 +371,7 @@ export class PtyService {
   async #createRemote(
     id: string,
     launch: TerminalLaunch,
-    { projectId, threadId, ...size }: TerminalSize & Pick<TerminalPlace, 'projectId' | 'threadId'>,
+    { projectId, threadId, script, ...size }: TerminalSize & Pick<TerminalPlace, 'projectId' | 'threadId' | 'script'>,
     ensureActive: EnsureActive,
   ): Promise<TerminalStart> {
     const { executable, args, environment, localCwd, remoteCwd, vantleId } = launch;
@@ -368,7 +387,15 @@ export class PtyService {
       process.onExit(() => void dispose());
       this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, 'ssh', remoteCwd);
       return this.#commit(
-        { id, source: 'vantle_terminal', projectId, cwd: remoteCwd, shell: 'ssh', vantleId },
+        {
+          id,
+          source: 'vantle_terminal',
+          projectId,
+          cwd: remoteCwd,
+          shell: 'ssh',
+          vantleId,
+          ...(script !== undefined && { script }),
+        },
         process,
       );
     } catch (error) {
@@ -594,6 +621,16 @@ export class PtyService {
     this.#log.dev('Terminal event', { ...event, timestamp: Date.now() });
   }
 }
+
+/** What a shell runs since somebody wrote to it; what it had started before, as helpers of its prompt, is its own. */
+function typedCommands({ process, firstLineAt = Infinity }: TerminalSession, table: ProcessTable): string[][] {
+  const since = firstLineAt - START_TIME_SLACK_MS;
+  const typed = terminalFamily(table, process.pid).filter(({ startedAt = Infinity }) => startedAt >= since);
+  const pids = new Set(typed.map(({ pid }) => pid));
+  return typed.filter(({ parentPid }) => !pids.has(parentPid)).map(({ command }) => wordsOf(command));
+}
+
+const wordsOf = (command: string): string[] => command.trim().split(/\s+/);
 
 /** In yellow, on a line of its own. */
 function notice(text: string): string {

@@ -30,8 +30,10 @@ export interface SessionFacts {
   projectId: string;
   cwd: string;
   shell: string;
-  /** The command, then its arguments. */
+  /** Of a command that the app prepared: the program, then its arguments. */
   argv?: string[];
+  /** A command of the project, which runs in place of a shell. */
+  script?: string;
   idleTimeoutMs?: number;
   vantleId?: string;
 }
@@ -50,6 +52,8 @@ export class TerminalSession {
   readonly process: PtyProcess;
   readonly createdAt = Date.now();
   lastActivityAt = Date.now();
+  /** When somebody first sent a line to it. */
+  firstLineAt: number | undefined;
   idleTimeoutMs: number | undefined;
   /** Reported in place of the process's own. */
   exitCodeOverride: number | undefined;

@@ -9,6 +9,7 @@ export function registerUnavailablePtyHandlers(ipc: Pick<TrustedIpcMain, 'handle
   ipc.handle('pty:createCommand', refuse);
   ipc.handle('pty:createAction', refuse);
   ipc.handle('pty:createVantle', refuse);
+  ipc.handle('pty:running', () => []);
   ipc.handle('pty:destroy', () => undefined);
   ipc.on('pty:ack', () => undefined);
   ipc.on('pty:write', () => undefined);

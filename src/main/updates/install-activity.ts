@@ -11,7 +11,7 @@ export interface SessionActivitySource {
 }
 
 interface DownloadActivitySource {
-  inFlightDownloads(): readonly unknown[];
+  inFlightDownloads(): readonly unknown[] | Promise<readonly unknown[]>;
 }
 
 export interface DictationActivity {
@@ -26,6 +26,8 @@ export class InstallActivity {
   editorIsActive: () => boolean = () => false;
   /** Exports of films and the like. */
   filmJobs: () => number = () => 0;
+  /** Commands that run in terminals. */
+  terminalCommands: () => Promise<string[]> = async () => [];
   workingThreadReport: (() => UpdateBlockingProject[]) | undefined;
   #downloads: DownloadActivitySource | undefined;
   #localAiDownloads: DownloadActivitySource | undefined;
@@ -44,15 +46,23 @@ export class InstallActivity {
   }
 
   /** Downloads are not even looked at while agents or a dictation hold the install. */
-  count(): UpdateWaiting {
-    const threads = this.#threads();
-    const speech = this.#speech();
-    const downloads = threads + speech > 0 ? 0 : this.#lists().flat().length;
-    return { threads, speech, downloads, films: this.filmJobs() };
+  async count(): Promise<UpdateWaiting> {
+    const commands = await this.terminalCommands();
+    const lists = this.#threads() + this.#speech() > 0 ? [] : await this.#lists();
+    return {
+      threads: this.#threads(),
+      speech: this.#speech(),
+      downloads: lists.flat().length,
+      films: this.filmJobs(),
+      commands: commands.length,
+    };
   }
 
-  describe(version: string): UpdateBlockers {
-    const [downloads = [], localAiDownloads = []] = this.#lists();
+  async describe(version: string): Promise<UpdateBlockers> {
+    const [[downloads = [], localAiDownloads = []], commands] = await Promise.all([
+      this.#lists(),
+      this.terminalCommands(),
+    ]);
     const films = this.filmJobs();
     const phase = this.dictation?.recording()
       ? 'recording'
@@ -61,12 +71,14 @@ export class InstallActivity {
         : undefined;
     return {
       version,
-      activeCount: this.#threads() + this.#speech() + downloads.length + localAiDownloads.length + films,
+      activeCount:
+        this.#threads() + this.#speech() + downloads.length + localAiDownloads.length + films + commands.length,
       projects: this.#workingProjects(),
       speech: phase ? { phase } : null,
       downloads,
       localAiDownloads,
       films,
+      commands,
     };
   }
 
@@ -104,8 +116,10 @@ export class InstallActivity {
     return (this.dictation?.recording() ?? 0) + (this.dictation?.transcribing() ?? 0);
   }
 
-  #lists(): unknown[][] {
-    return [this.#downloads, this.#localAiDownloads].map((source) => [...(source?.inFlightDownloads() ?? [])]);
+  #lists(): Promise<unknown[][]> {
+    return Promise.all(
+      [this.#downloads, this.#localAiDownloads].map(async (source) => [...((await source?.inFlightDownloads()) ?? [])]),
+    );
   }
 
   #workingProjects(): UpdateBlockingProject[] {

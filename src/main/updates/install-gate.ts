@@ -136,7 +136,8 @@ export class InstallGate {
     this.#deciding = true;
     try {
       await this.#with.activity.reconcileUnverifiedWork();
-      if (this.#pending) this.#decide();
+      const waiting = await this.#with.activity.count();
+      if (this.#pending) this.#decide(waiting);
     } finally {
       this.#deciding = false;
     }
@@ -222,7 +223,7 @@ export class InstallGate {
     return true;
   }
 
-  #decide(): void {
+  #decide(waiting: UpdateWaiting): void {
     const { activity, records, updateState, announceWaiting } = this.#with;
     const isAutomatic = !this.#approved && !this.inBackground;
     if (isAutomatic && !this.#recovering && !this.#permitsTarget()) return;
@@ -234,9 +235,8 @@ export class InstallGate {
       void records.keepPendingInstall({ pending: true, approved: false });
       return;
     }
-    const waiting = activity.count();
     if (this.#recovering && isAutomatic) waiting.threads += 1;
-    if (waiting.threads + waiting.speech + waiting.downloads + waiting.films === 0) {
+    if (Object.values(waiting).every((amount) => amount === 0)) {
       this.dispatch();
       return;
     }

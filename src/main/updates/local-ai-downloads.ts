@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { parseHuggingFaceModelReference } from '../../lib/local-ai/hugging-face-reference.ts';
+import { isLocalAiPty } from '../../lib/local-ai/server-entry.ts';
 import type { RunningTerminalCommand } from '../../lib/types/terminal.ts';
 import { mlxModelCached } from '../local-ai/models/model-caches.ts';
 
@@ -38,6 +39,20 @@ export function referenceFromArgv(argv: readonly string[]): string {
     if (parseHuggingFaceModelReference(carried)) return carried;
   }
   return '';
+}
+
+/** What terminals do that ends with them. */
+export interface TerminalWork {
+  commands: RunningTerminalCommand[];
+  localAiDownloads: LocalAiDownload[];
+}
+
+/** A model server of the app's holds nothing that could be lost, but while it loads its model. */
+export function terminalWork(running: readonly RunningTerminalCommand[]): TerminalWork {
+  const [servers = [], commands = []] = [true, false].map((isServer) =>
+    running.filter(({ id }) => isLocalAiPty(id) === isServer),
+  );
+  return { commands, localAiDownloads: localAiDownloadsInFlight(servers) };
 }
 
 /** Without the models that an MLX server only loads. */

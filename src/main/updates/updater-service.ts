@@ -178,7 +178,7 @@ export class UpdaterService {
     return this.installs.force();
   }
 
-  blockers(): UpdateBlockers {
+  blockers(): Promise<UpdateBlockers> {
     return this.activity.describe(this.#status.availableVersion ?? '');
   }
 

@@ -6,6 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { RunMenu } from './run-menu.tsx';
+import { endTerminal } from './running-commands.ts';
 import { nameOfTerminal, terminalsOf } from './terminals.ts';
 import './terminal.css';
 
@@ -22,7 +23,8 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
 }
 
 function OfThread({ thread }: { thread: Thread }) {
-  const terminals = terminalsOf(useWorkspace());
+  const workspace = useWorkspace();
+  const terminals = terminalsOf(workspace);
   const tabs = useStore(terminals.tabs).filter((tab) => tab.threadId === thread.id);
   const chosen = useStore(terminals.shown).get(thread.id);
   const shown = tabs.find((tab) => tab.id === chosen) ?? tabs[0];
@@ -63,7 +65,7 @@ function OfThread({ thread }: { thread: Thread }) {
         <span className="push" />
         <RunMenu thread={thread} />
         <IconButton label="New terminal" icon={Plus} onClick={() => terminals.open(thread.id)} />
-        <IconButton label="End this terminal" icon={X} onClick={() => terminals.close(shown.id)} />
+        <IconButton label="End this terminal" icon={X} onClick={() => void endTerminal(workspace, shown.id)} />
       </div>
       <Suspense fallback={<WorkingLine>Opening the terminal</WorkingLine>}>
         <TerminalView

@@ -1,4 +1,5 @@
 import type { UpdateBlockers } from '../../lib/types/updater.ts';
+import { theyRun } from '../terminal/running-commands.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -37,7 +38,7 @@ function Question() {
 }
 
 function InTheWay({
-  blockers: { projects, speech, downloads, localAiDownloads, films },
+  blockers: { projects, speech, downloads, localAiDownloads, films, commands },
 }: {
   blockers: UpdateBlockers;
 }) {
@@ -52,6 +53,7 @@ function InTheWay({
       {downloads.length > 0 && <li>{count(downloads.length, 'download')}</li>}
       {localAiDownloads.length > 0 && <li>{count(localAiDownloads.length, 'model')} being downloaded</li>}
       {films > 0 && <li>Work on a film</li>}
+      {commands.length > 0 && <li>{theyRun(commands)} in a terminal</li>}
     </ul>
   );
 }

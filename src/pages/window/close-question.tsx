@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { isRecord } from '../../lib/validation.ts';
 import { mayLeavePages } from '../browser/browser-news.ts';
+import { theyRun } from '../terminal/running-commands.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
 
@@ -8,6 +9,8 @@ interface CloseRequest {
   projects: { projectId: string; projectName: string; threadCount: number }[];
   downloads: unknown[];
   localAiDownloads: unknown[];
+  /** What runs in terminals that would end. */
+  commands: string[];
   /** How many are being worked on. */
   films: number;
   /** How many could not be saved yet. */
@@ -36,6 +39,7 @@ export function CloseQuestion() {
               asked.projects.length ||
               asked.downloads.length ||
               asked.localAiDownloads.length ||
+              asked.commands.length ||
               asked.films ||
               asked.answers ||
               asked.unsaved.length
@@ -71,12 +75,28 @@ export function CloseQuestion() {
   );
 }
 
-function reason({ park, projects, downloads, localAiDownloads, films, answers, unsaved }: CloseRequest): string {
+function reason({
+  park,
+  projects,
+  downloads,
+  localAiDownloads,
+  commands,
+  films,
+  answers,
+  unsaved,
+}: CloseRequest): string {
   const text = unsaved.length
     ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved`
     : '';
+  const running = commands.length > 0 && `${theyRun(commands)} in a terminal`;
   if (park)
-    return `Agents go on with their work, and so do exports of films. The browser, previews and terminals of this window end.${text && ` ${text}: that is lost.`}`;
+    return [
+      'Agents go on with their work, and so do exports of films. The browser, previews and terminals of this window end.',
+      running && `${running}: that is stopped.`,
+      text && `${text}: that is lost.`,
+    ]
+      .filter(Boolean)
+      .join(' ');
   const threads = projects.reduce((sum, project) => sum + project.threadCount, 0);
   const files = downloads.length + localAiDownloads.length;
   const stopped = [
@@ -84,6 +104,7 @@ function reason({ park, projects, downloads, localAiDownloads, films, answers, u
       `${threads} ${threads === 1 ? 'agent is' : 'agents are'} at work in ${projects.map((project) => project.projectName).join(', ')}`,
     files && `${files} ${files === 1 ? 'download is' : 'downloads are'} not finished`,
     films && `${films} ${films === 1 ? 'film is' : 'films are'} being worked on`,
+    running,
   ]
     .filter(Boolean)
     .join(', and ');
@@ -104,6 +125,7 @@ function readRequest(value: unknown): Omit<CloseRequest, 'unsaved'> {
     projects: listOf(record.projects).filter(isWorkingProject),
     downloads: listOf(record.downloads),
     localAiDownloads: listOf(record.localAiDownloads),
+    commands: listOf(record.commands).filter((command) => typeof command === 'string'),
     films: typeof record.films === 'number' ? record.films : 0,
     answers: typeof record.answers === 'number' ? record.answers : 0,
     ...(record.park === true && { park: true }),
