@@ -71,11 +71,13 @@ export const invokePullRequestContract = {
   'github:resolveImages': channel<(urls: string[]) => Record<string, string | null>>(),
 
   'pr:list': inRepository<[state?: GitHubListState], PullRequestReference[]>(),
+  // `since`: the stacks of pull requests that were read earlier are read anew.
   'pr:page': inRepository<
     [
       state: GitHubListState,
       page: number,
       request: { filter: PrListFilter; sort: GitHubListSort; cursor: string | null },
+      since?: number,
     ],
     GitHubPage<PullRequestSummary>
   >(),
@@ -84,7 +86,7 @@ export const invokePullRequestContract = {
     [base: string, head: string, scopeBucketId?: string],
     PullRequestComparison | { status: 'signed_out' }
   >(),
-  'pr:bundle': inRepository<[pullNumber: number], PullRequestBundle>(),
+  'pr:bundle': inRepository<[pullNumber: number, since?: number], PullRequestBundle>(),
   'pr:detail': inRepository<[pullNumber: number], PullRequestDetail | null>(),
   'pr:commitFiles': inRepository<[sha: string], PullRequestFile[]>(),
   'pr:mentionUsers': inRepository<[], GitHubAssignee[]>(),

@@ -4,6 +4,7 @@ import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { validatePullNumber, validateRepository } from '../ipc/validation/pull-request.ts';
 import { explainGitHubFailure, runGitHubMutation } from './github-failures.ts';
 import { GitHubProvider } from './provider/github-provider.ts';
+import { StackReadings } from './provider/pull-request-stacks.ts';
 import type { GitHubAuthService } from './sign-in/github-auth-service.ts';
 
 const SIGN_IN_FIRST = 'Sign in to GitHub first (Git panel → GitHub account)';
@@ -20,6 +21,7 @@ export class GitHubContext {
   readonly auth: GitHubContextOptions['auth'];
   readonly #ipc: GitHubContextOptions['ipc'];
   readonly #resolveGitToken: GitHubContextOptions['resolveGitToken'];
+  readonly #stacks = new StackReadings();
 
   constructor({ ipc, auth, resolveGitToken }: GitHubContextOptions) {
     this.#ipc = ipc;
@@ -45,10 +47,10 @@ export class GitHubContext {
   async providerForProject(projectId: unknown): Promise<GitHubProvider | undefined> {
     const id = validateEntityId(projectId, 'Project ID');
     const accountToken = await this.auth.resolveToken();
-    if (accountToken)
-      return new GitHubProvider({ token: accountToken, refreshAccessToken: () => this.auth.resolveToken(true) });
+    const refreshAccessToken = () => this.auth.resolveToken(true);
+    if (accountToken) return new GitHubProvider({ token: accountToken, refreshAccessToken }, this.#stacks);
     const token = await this.#resolveGitToken(id);
-    return token ? new GitHubProvider({ token }) : undefined;
+    return token ? new GitHubProvider({ token }, this.#stacks) : undefined;
   }
 
   async requireProvider(projectId: unknown, sentence = SIGN_IN_FIRST): Promise<GitHubProvider> {

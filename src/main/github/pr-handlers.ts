@@ -1,7 +1,7 @@
 import { canonicalGitHubBranch } from '../../lib/github/github-remote.ts';
 import { LIST_STATES, type RepositoryTarget } from '../../lib/types/source-control/github.ts';
 import { MERGE_METHODS } from '../../lib/types/source-control/pull-request.ts';
-import { assertEnum, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
+import { assertEnum, validateBoundedInteger, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import { Logger } from '../base/logger.ts';
 import { isNetworkError } from '../base/network-error.ts';
 import type { GitService } from '../git/engine/git-service.ts';
@@ -32,6 +32,7 @@ export interface Checkouts {
   git: Pick<GitService, 'comparePullRequestBranches' | 'pullRequestComposeContext'>;
 }
 
+const validateSince = (since: unknown) => validateBoundedInteger(since, 'Time', 0, Number.MAX_SAFE_INTEGER);
 const validateState = (state: unknown) => assertEnum(state, LIST_STATES, 'Pull request state');
 
 /** Pull requests as a whole, and their branches. */
@@ -51,7 +52,12 @@ function registerReads(github: GitHubContext, checkouts: Checkouts): void {
 
   github.handle('pr:page', (_event, ...args) => {
     const [, , , state, page, request] = args;
-    const paging = { page: validateListPage(page), ...validatePrListRequest(request), perPage: PR_PAGE_SIZE };
+    const paging = {
+      page: validateListPage(page),
+      ...validatePrListRequest(request),
+      perPage: PR_PAGE_SIZE,
+      since: ifGiven(args[6], validateSince),
+    };
     return readListing(paging.page, async () => {
       const { provider, target } = await github.repositoryTarget(args);
       return provider.pullRequests.listPullRequestPage(target, { ...paging, state: validateState(state) });
@@ -77,7 +83,7 @@ function registerReads(github: GitHubContext, checkouts: Checkouts): void {
 
   github.handle('pr:bundle', async (_event, ...args) => {
     const { provider, target } = await github.pullRequestTarget(args);
-    return readPullRequestBundle(provider, target);
+    return readPullRequestBundle(provider, target, ifGiven(args[4], validateSince));
   });
 
   github.handle('pr:detail', async (_event, ...args) => {

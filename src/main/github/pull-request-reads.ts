@@ -16,6 +16,7 @@ const NO_DIFFERENCE = {
 export async function readPullRequestBundle(
   provider: GitHubProvider,
   target: PullRequestTarget,
+  since?: number,
 ): Promise<PullRequestBundle> {
   const { pullRequests, pullRequestComments: conversation } = provider;
   const unread = new Set<string>();
@@ -33,7 +34,7 @@ export async function readPullRequestBundle(
     part('reviews', conversation.listPullRequestReviewThreads(target), []),
     part('files', conversation.listPullRequestFiles(target), []),
     part('checks', provider.checks.getPullRequestChecks(target), { state: 'none', checks: [] }),
-    pullRequests.listPullRequestStack(target).catch(() => null),
+    pullRequests.listPullRequestStack(target, since).catch(() => null),
   ]);
   const subjects = [detail, ...comments, ...reviews, ...reviewComments].map(({ nodeId }) => nodeId);
   return {

@@ -18,8 +18,8 @@ export class GitHubRepository {
   readonly target: RepositoryTarget;
   /** The first arguments of its channels. */
   readonly args: InRepository;
-  /** Goes up whenever what is shown should be read again. */
-  readonly changes = new Store(0);
+  /** What was read before this time should be read again. */
+  readonly changes = new Store(Date.now());
   readonly drafts: Store<UnsentTexts>;
   readonly people = remembered(() => this.api.invoke('pr:mentionUsers', ...this.args));
   readonly labels = remembered(() => this.api.invoke('pr:labels', ...this.args));
@@ -34,7 +34,7 @@ export class GitHubRepository {
     this.drafts = unsentTextsOf(projectId, target);
   }
 
-  readonly refresh = (): void => this.changes.update((count) => count + 1);
+  readonly refresh = (): void => this.changes.update((before) => Math.max(before + 1, Date.now()));
 
   /** Answers whether GitHub took it, and tells the reader why not. */
   async write(work: () => Promise<GitHubWrite<unknown>>): Promise<boolean> {

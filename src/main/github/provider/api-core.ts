@@ -66,6 +66,11 @@ export class GitHubProviderApiCore {
     this.#asksAnonymously = !personal && this.#baseUrl === GITHUB_API_BASE_URL;
   }
 
+  /** What is seen depends on it. */
+  get token(): string {
+    return this.#token;
+  }
+
   /** An answer without a body is an empty record. */
   async request(path: string, request: GitHubRequest = {}): Promise<unknown> {
     return parseBody((await this.#exchange(path, request)).text);

@@ -103,7 +103,7 @@ test('a pull request is opened, discussed, labelled and merged as GitHub describ
   expect(await metadata.getCommitFiles(REPOSITORY, pull.headSha)).toEqual(bundle.files);
 
   github.trouble = { kind: 'broken', only: /ReviewThreads|state=open/ };
-  expect(await readPullRequestBundle(provider, FIRST)).toMatchObject({
+  expect(await readPullRequestBundle(provider, FIRST, Date.now() + 1)).toMatchObject({
     reviewThreads: [],
     unread: ['reviews'],
     stack: [],
@@ -125,7 +125,7 @@ test('a pull request is opened, discussed, labelled and merged as GitHub describ
   await expect(branches.deleteBranch(REPOSITORY, 'main')).rejects.toThrow('protected');
 });
 
-test('lists page on, know their stacks, and a comparison falls back to the checkout', async () => {
+test('lists page on, know their stacks from one reading, and a comparison falls back to the checkout', async () => {
   await using world = await withBranches();
   const { github, provider } = world;
   const { pullRequests } = provider;
@@ -151,6 +151,10 @@ test('lists page on, know their stacks, and a comparison falls back to the check
     undefined,
   ]);
   expect((await pullRequests.listPullRequestStack(FIRST)).map(({ number }) => number)).toEqual([2, 1, 3]);
+  expect(github.requests.filter(({ line }) => line.includes('/pulls?state=open'))).toHaveLength(1);
+  await pullRequests.closePullRequest({ ...FIRST, pullNumber: 3 });
+  expect(await pullRequests.listPullRequestStack(FIRST, Date.now() + 1)).toHaveLength(2);
+  await pullRequests.reopenPullRequest({ ...FIRST, pullNumber: 3 });
   expect(await pullRequests.searchPullRequests(REPOSITORY, 'all', ' fix ')).toMatchObject([{ number: 2 }]);
   expect(await pullRequests.listPullRequests(REPOSITORY, 'open')).toHaveLength(4);
 

@@ -4,12 +4,13 @@ import { GitHubProviderChecks } from './checks.ts';
 import { GitHubProviderIssueRelationships } from './issue-relationships.ts';
 import { GitHubProviderIssues } from './issues.ts';
 import { GitHubProviderPullRequestComments } from './pull-request-comments.ts';
+import { StackReadings } from './pull-request-stacks.ts';
 import { GitHubProviderPullRequests } from './pull-requests.ts';
 import { GitHubProviderReactions } from './reactions.ts';
 import { GitHubProviderRepositoryMetadata } from './repository-metadata.ts';
 import { GitHubProviderWorkflows } from './workflows.ts';
 
-/** The client of GitHub, by concern. It lives for one call of a channel and keeps nothing. */
+/** The client of GitHub, by concern. It lives for one call of a channel; only the stacks that it read outlive it. */
 export class GitHubProvider {
   readonly pullRequests: GitHubProviderPullRequests;
   readonly pullRequestComments: GitHubProviderPullRequestComments;
@@ -21,9 +22,9 @@ export class GitHubProvider {
   readonly metadata: GitHubProviderRepositoryMetadata;
   readonly workflows: GitHubProviderWorkflows;
 
-  constructor(connection: GitHubConnection) {
+  constructor(connection: GitHubConnection, stacks = new StackReadings()) {
     const api = new GitHubProviderApiCore(connection);
-    this.pullRequests = new GitHubProviderPullRequests(api);
+    this.pullRequests = new GitHubProviderPullRequests(api, stacks);
     this.pullRequestComments = new GitHubProviderPullRequestComments(api);
     this.issues = new GitHubProviderIssues(api);
     this.issueRelationships = new GitHubProviderIssueRelationships(api);

@@ -1,4 +1,27 @@
+import type { RepositoryTarget } from '../../../lib/types/source-control/github.ts';
 import type { PullRequestSummary } from '../../../lib/types/source-control/pull-request.ts';
+
+/** As long as a page leaves its list at rest. */
+const LIFETIME_MS = 120_000;
+
+export type Stacks = ReadonlyMap<number, PullRequestSummary[]>;
+
+/** To find stacks takes all open pull requests of a repository, so the pages of its list and all that is opened share one reading. */
+export class StackReadings {
+  readonly #latest = new Map<string, { token: string; at: number; stacks: Promise<Stacks> }>();
+
+  /** What was read before `since` is read anew. */
+  of({ owner, repo }: RepositoryTarget, token: string, since: number, read: () => Promise<Stacks>): Promise<Stacks> {
+    const key = `${owner}/${repo}`.toLowerCase();
+    const known = this.#latest.get(key);
+    const now = Date.now();
+    if (known?.token === token && known.at >= Math.max(since, now - LIFETIME_MS)) return known.stacks;
+    const reading = { token, at: now, stacks: read() };
+    this.#latest.set(key, reading);
+    reading.stacks.catch(() => this.#latest.get(key) === reading && this.#latest.delete(key));
+    return reading.stacks;
+  }
+}
 
 const branchKey = (repository: string | null | undefined, ref: string): string | undefined =>
   repository && ref ? `${repository.toLowerCase()}:${ref}` : undefined;

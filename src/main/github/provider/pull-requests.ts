@@ -30,7 +30,7 @@ import {
   readString,
   readText,
 } from '../../../lib/formats/payload.ts';
-import { findStacks } from './pull-request-stacks.ts';
+import { findStacks, type StackReadings, type Stacks } from './pull-request-stacks.ts';
 import { LIST_SORTS, runSearch, searchQuery, STATE_QUALIFIERS } from './search.ts';
 
 const PULL_REQUEST_LIST_QUERY = searchQuery(
@@ -56,6 +56,8 @@ interface PageRequest {
   page: number;
   perPage: number;
   cursor: string | null;
+  /** Stacks that were read earlier are read anew. */
+  since?: number | undefined;
 }
 
 interface MergeInput {
@@ -66,9 +68,11 @@ interface MergeInput {
 
 export class GitHubProviderPullRequests {
   readonly #api: GitHubProviderApiCore;
+  readonly #stacks: StackReadings;
 
-  constructor(api: GitHubProviderApiCore) {
+  constructor(api: GitHubProviderApiCore, stacks: StackReadings) {
     this.#api = api;
+    this.#stacks = stacks;
   }
 
   async createPullRequest(
@@ -148,13 +152,13 @@ export class GitHubProviderPullRequests {
   }
 
   async listPullRequestPage(target: RepositoryTarget, request: PageRequest): Promise<GitHubPage<PullRequestSummary>> {
-    const { state, filter, sort, page, ...paging } = request;
+    const { state, filter, sort, page, since, ...paging } = request;
     const { items, ...rest } = await this.#search(
       target,
       [STATE_QUALIFIERS[state], FILTER_QUALIFIERS[filter], LIST_SORTS[sort]],
       paging,
     );
-    const stacks = items.length > 0 ? await this.#readStacks(target).catch(() => undefined) : undefined;
+    const stacks = items.length > 0 ? await this.#readStacks(target, since).catch(() => undefined) : undefined;
     return {
       items: items.map((item) => ({ ...item, stackCount: stacks?.get(item.number)?.length ?? 0 })),
       page,
@@ -187,8 +191,8 @@ export class GitHubProviderPullRequests {
     };
   }
 
-  async listPullRequestStack(target: PullRequestTarget): Promise<PullRequestSummary[]> {
-    return (await this.#readStacks(target)).get(target.pullNumber) ?? [];
+  async listPullRequestStack(target: PullRequestTarget, since?: number): Promise<PullRequestSummary[]> {
+    return (await this.#readStacks(target, since)).get(target.pullNumber) ?? [];
   }
 
   async listPullRequestCommits(target: PullRequestTarget): Promise<PullRequestCommit[]> {
@@ -215,8 +219,10 @@ export class GitHubProviderPullRequests {
     return { items: mapUsable(nodes, (node) => toGraphqlSummary(node, target)), ...rest };
   }
 
-  async #readStacks(target: RepositoryTarget): Promise<Map<number, PullRequestSummary[]>> {
-    const open = await this.#api.readCollection(`${repoPath(target)}/pulls?state=open&per_page=100`);
-    return findStacks(mapUsable(open, (entry) => toSummary(entry, target)));
+  #readStacks(target: RepositoryTarget, since = 0): Promise<Stacks> {
+    return this.#stacks.of(target, this.#api.token, since, async () => {
+      const open = await this.#api.readCollection(`${repoPath(target)}/pulls?state=open&per_page=100`);
+      return findStacks(mapUsable(open, (entry) => toSummary(entry, target)));
+    });
   }
 }

@@ -53,7 +53,7 @@ function PullRequests({ repository, subject }: RepositoryProps & { subject: URLS
     async (page, cursor) =>
       words
         ? { items: await api.invoke('pr:search', ...args, state, words), page, hasMore: false }
-        : api.invoke('pr:page', ...args, state, page, { filter, sort, cursor }),
+        : api.invoke('pr:page', ...args, state, page, { filter, sort, cursor }, changes.get()),
     ({ number }) => number,
     { changes },
   );
@@ -62,7 +62,7 @@ function PullRequests({ repository, subject }: RepositoryProps & { subject: URLS
   const number = useFirstShown(Number(subject.get('number')), listing.items?.[0]?.number);
   const { value: bundle, failure } = useReading(
     String(number),
-    async () => (number ? api.invoke('pr:bundle', ...args, number) : undefined),
+    async () => (number ? api.invoke('pr:bundle', ...args, number, changes.get()) : undefined),
     {
       changes,
       againMs: (last) => (last && isUnsettled(last) ? 2 * UNDER_WAY_MS : AT_REST_MS),
