@@ -11,6 +11,8 @@ test.each([
   ['https://ada:secret@deploy.ledger.dev', true, 'must not contain credentials'],
   ['https://deploy.ledger.dev/?team=1', true, 'must be a base URL without a query or fragment'],
   ['https://coolify.example.com', true, 'host looks invented or is a reserved placeholder'],
+  ['https://coolify.your-domain.com', true, 'host looks invented or is a reserved placeholder'],
+  ['https://coolify.myserver.de', true, 'https://coolify.myserver.de'],
   ['ftp://deploy.ledger.dev', true, 'must use http or https'],
   ['deploy.ledger.dev', true, 'must be an absolute URL with a host'],
 ])('the base URL %s (development: %s)', (text, development, expected) => {

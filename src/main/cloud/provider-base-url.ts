@@ -3,7 +3,7 @@ import { isUnpackagedLaunch } from '../base/config-root.ts';
 const MAX_BASE_URL_LENGTH = 2_048;
 const LOCALHOST = /^((.+\.)?localhost|127(\.\d+){3}|0\.0\.0\.0|::1?|::ffff:7f\w\w:\w+)$/;
 /** The names reserved for examples, and those that guides tell their readers to replace. */
-const INVENTED_HOST = /(^|\.)(example\.(com|net|org)|example|invalid|test|(your|my)-?(domain|host|server)\.\w+)$/;
+const INVENTED_HOST = /(^|\.)(example\.(com|net|org)|example|invalid|test|your-?(domain|host|server)\.\w+)$/;
 
 export type BaseUrlValidation = { ok: true; baseUrl: string } | { ok: false; baseUrl: null; reason: string };
 
