@@ -13,7 +13,7 @@ import { Logger } from '../base/logger.ts';
 import { ActivationRequests } from './activation-requests.ts';
 import type { ResidencyReason } from './background-work.ts';
 import type { BootstrapState } from './boot-state.ts';
-import { TrayIcon } from './tray-icon.ts';
+import { TRAY, TrayIcon } from './tray-icon.ts';
 import { type BackgroundUpdater, UpdateItem } from './tray-update-item.ts';
 
 /** In this time the page sends what it has not saved yet. */
@@ -290,7 +290,7 @@ export class BackgroundLifecycleService {
         onClick: () => this.#with.openWindow(),
       });
     } catch (error) {
-      Logger.error('Could not create the menu bar icon', error);
+      Logger.error(`Could not create the ${TRAY} icon`, error);
     }
   }
 
@@ -316,7 +316,7 @@ export class BackgroundLifecycleService {
     if (this.#attention) return `${APP_NAME} has a thread that needs your attention`;
     return this.#with.hasUpcomingWork()
       ? `${APP_NAME} is running a scheduled task`
-      : `${APP_NAME} is running in the menu bar`;
+      : `${APP_NAME} is running in the ${TRAY}`;
   }
 
   #menu(): MenuItem[] {
@@ -373,7 +373,7 @@ export class BackgroundLifecycleService {
     }
     const shown = await this.#with.notifications.show({
       title: `${APP_NAME} is still running`,
-      body: 'It stays in the menu bar so your schedules keep firing. Quit it from the menu bar icon.',
+      body: `It stays in the ${TRAY} so your schedules keep firing. Quit it from the ${TRAY} icon.`,
       onAction: () => this.#with.openWindow(),
     });
     if (!shown) Logger.dev('Background notice could not be shown (non-fatal):');

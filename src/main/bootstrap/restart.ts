@@ -3,6 +3,7 @@ import type { AppWindow, Dialogs, PageContents } from '../../shell/index.ts';
 import type { MenuItem } from '../../shell/menu-item.ts';
 import { Logger } from '../base/logger.ts';
 import { startKillWatchdog } from './kill-watchdog.ts';
+import { TRAY } from './tray-icon.ts';
 
 const RESTART_GRACE_MS = 15_000;
 const RESTART_KILL_MS = 16_000;
@@ -110,7 +111,7 @@ export class Restarts {
         message: `The ${APP_NAME} workspace is not responding`,
         detail:
           'Running tasks are not affected and keep going. You can wait for the window to recover, or restart it now. ' +
-          `Restart workspace is also available from the ${APP_NAME} ${process.platform === 'darwin' ? 'menu bar icon' : 'tray icon'} at any time. ` +
+          `Restart workspace is also available from the ${APP_NAME} ${TRAY} icon at any time. ` +
           'Text you have not sent or saved in the window may be lost on restart.',
         buttons: ['Wait', 'Restart workspace'],
         defaultId: 1,

@@ -4,6 +4,9 @@ import { crop, decodePng } from '../../shell/png.ts';
 import type { Picture } from '../../shell/tray.ts';
 import { Logger } from '../base/logger.ts';
 
+/** What people call the place of the icon. */
+export const TRAY = process.platform === 'darwin' ? 'menu bar' : 'tray';
+
 /** The strips hold one square cell for each of these, in this order. */
 const FIGURES = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '9+'];
 /** One file for panels of ordinary resolution, one for those with twice as many pixels. */
@@ -38,8 +41,8 @@ export class TrayIcon {
         } catch (error) {
           Logger.error(
             name === 'figures'
-              ? 'Could not read the menu bar working-thread strip'
-              : 'A picture of the menu bar icon could not be read',
+              ? `Could not read the ${TRAY}'s working-thread strip`
+              : `A picture of the ${TRAY} icon could not be read`,
             error,
           );
           return [];

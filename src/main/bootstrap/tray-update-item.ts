@@ -50,7 +50,7 @@ export class UpdateItem {
     try {
       await updater.updateInBackground();
     } catch (error) {
-      Logger.error('Menu bar update failed', error);
+      Logger.error('An update from the menu of the icon failed', error);
       this.#requested = false;
       this.#changed();
     }
