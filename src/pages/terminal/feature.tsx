@@ -1,11 +1,11 @@
 import type { Feature } from '../feature.ts';
-import { hasThread } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
 import { followTerminalKeys } from './terminal-keys.ts';
-import { openTerminal, terminalsOf } from './terminals.ts';
+import { hasTerminals, openTerminal, terminalsOf } from './terminals.ts';
 
+const TerminalPanel = later(async () => (await import('./terminal-panel.tsx')).TerminalPanel);
 const HandoffDialog = later(async () => (await import('./handoff-dialog.tsx')).HandoffDialog);
 
 export const terminals: Feature = {
@@ -14,7 +14,8 @@ export const terminals: Feature = {
     {
       id: 'terminal',
       name: 'Terminal',
-      Panel: later(async () => (await import('./terminal-panel.tsx')).TerminalPanel),
+      when: hasTerminals,
+      Panel: ({ thread }) => <TerminalPanel key={thread.id} thread={thread} />,
       parts: (workspace, { id: threadId }) => terminalsOf(workspace).partsOf(threadId),
     },
   ],
@@ -22,11 +23,10 @@ export const terminals: Feature = {
     {
       title: 'Show the terminal',
       also: 'shell run command',
-      when: hasThread,
+      when: (workspace) => hasTerminals(workspace.currentThread()),
       run: ({ navigation }) => navigation.openDock('terminal'),
     },
   ],
-  // A thread with a folder of its own has no project to open a terminal in.
   fileMenu: (workspace, { threadId }, { kind, path }) =>
     kind === 'directory' && threadId === undefined
       ? [{ label: 'Open a terminal here', run: () => openTerminal(workspace, { directory: path }) }]

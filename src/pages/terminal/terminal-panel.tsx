@@ -1,6 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { lazy, Suspense, useEffect } from 'react';
-import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -14,15 +14,6 @@ const TerminalView = lazy(() => import('./terminal-view.tsx'));
 
 /** The terminals beside one thread, each in the folder the thread works in. */
 export function TerminalPanel({ thread }: { thread: Thread }) {
-  if (thread.projectId !== INBOX_PROJECT_ID) return <OfThread key={thread.id} thread={thread} />;
-  return (
-    <div className="dock-state">
-      <StateLine mark="todo">Terminals open in a project. This chat has none.</StateLine>
-    </div>
-  );
-}
-
-function OfThread({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const terminals = terminalsOf(workspace);
   const tabs = useStore(terminals.tabs).filter((tab) => tab.threadId === thread.id);

@@ -66,10 +66,14 @@ const UNSEEN_IDLE_MS = 10 * 60_000;
 
 export const terminalsOf = perWorkspace(({ api }) => new Terminals(api));
 
+/** A thread with a folder of its own has no project to open a terminal in. */
+export const hasTerminals = (thread: Thread | undefined): thread is Thread =>
+  thread !== undefined && placeOfThread(thread).threadId === undefined;
+
 /** A new terminal beside the open thread. */
 export function openTerminal(workspace: Workspace, what?: Pick<TerminalTab, 'directory'>): void {
   const thread = workspace.currentThread();
-  if (!thread) return;
+  if (!hasTerminals(thread)) return;
   workspace.navigation.openDock('terminal');
   terminalsOf(workspace).open(thread.id, what);
 }
