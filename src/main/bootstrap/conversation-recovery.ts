@@ -75,6 +75,7 @@ export class ConversationRecovery {
       },
       checkpointManager,
     );
+    instances.tellAskingThreads(() => openCards(chatEngine).map(({ threadId }) => threadId));
     pipeline.add('before', 'connectivity', () => this.connectivity.stop());
     pipeline.add('services', 'waiting threads', async () => {
       this.retryScheduler.dispose();

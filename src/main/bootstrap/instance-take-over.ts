@@ -14,6 +14,7 @@ const BEGINNING_MS = 60_000;
 export interface LiveInstances {
   hasOtherLiveInstance(): boolean;
   isRunOwnerAlive(pid: number): boolean;
+  isAskedElsewhere(threadId: string): boolean;
   liveInstancePids(): number[];
   onLiveInstanceSetChanged(listener: () => void): () => void;
 }
@@ -54,7 +55,7 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
 /**
  * What instances that are gone left behind, while this one goes on. Where nobody owns the turn of a thread at work, it had
  * just ended when its instance died, or a living one is just beginning it. Answers those threads: what is still so when this
- * is called with them later was left behind, unless it waits for an answer.
+ * is called with them later was left behind, unless a living one waits for the user's answer to it.
  */
 export async function takeOverWork(
   work: InterruptedWork,
@@ -65,8 +66,10 @@ export async function takeOverWork(
   await cleanShutdownStore?.reload();
   const working = recovery.findWorkingThreads();
   const mayBegin = working.filter(
-    ({ threadId, ownerPid, isAsking }) =>
-      ownerPid === null && instances.hasOtherLiveInstance() && (isAsking || !unownedBefore.includes(threadId)),
+    ({ threadId, ownerPid }) =>
+      ownerPid === null &&
+      instances.hasOtherLiveInstance() &&
+      (!unownedBefore.includes(threadId) || instances.isAskedElsewhere(threadId)),
   );
   const orphaned = working
     .filter((thread) => !mayBegin.includes(thread))

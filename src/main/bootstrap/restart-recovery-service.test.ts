@@ -162,12 +162,13 @@ test('each turn that a gone process left is settled by how far it had come', asy
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
-  for (const id of ['plain', 'worker', 'unowned', 'asking', 'driven']) await createThread(id);
+  for (const id of ['plain', 'worker', 'unowned', 'asking', 'asked before', 'driven']) await createThread(id);
   engine.database.run("UPDATE threads SET assignment_role = 'worker', assignment_id = 'a' WHERE id = 'worker'");
   await leave(engine, 'plain', []);
   await leave(engine, 'worker', []);
-  for (const id of ['unowned', 'asking']) await leave(engine, id, [], null);
-  await engine.threadManager.setStatus(TEST_PROJECT, 'asking', 'awaiting_approval');
+  for (const id of ['unowned', 'asking', 'asked before']) await leave(engine, id, [], null);
+  for (const id of ['asking', 'asked before'])
+    await engine.threadManager.setStatus(TEST_PROJECT, id, 'awaiting_approval');
   await leave(engine, 'driven', [], process.ppid);
   const resumed: string[] = [];
   const marker = { reload: vi.fn(async () => {}), consume: vi.fn(async () => {}), isDeliberateStop: () => false };
@@ -183,6 +184,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
       ...ALONE,
       hasOtherLiveInstance: () => true,
       isRunOwnerAlive: (pid) => pid === process.ppid,
+      isAskedElsewhere: (id) => id === 'asking',
     },
     cleanShutdownStore: marker,
     log: SILENT,
@@ -193,16 +195,16 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     sendWaitingMessages: async () => void resumed.push('messages'),
   };
   await reconcileLeftWork(work, work.recovery.findWorkingThreads());
-  expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 5]);
+  expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 6]);
 
   const working = () => work.recovery.findWorkingThreads().map(({ threadId }) => threadId);
   const unowned = await takeOverWork(work);
   expect(resumed).toEqual(['plain']);
-  expect(working().toSorted()).toEqual(['asking', 'driven', 'unowned']);
-  // By now it would have begun. An answer may take longer.
+  expect(working().toSorted()).toEqual(['asked before', 'asking', 'driven', 'unowned']);
+  // By now it would have begun. An answer takes as long as the user likes, where somebody can give it.
   await takeOverWork(work, unowned);
   expect([resumed, working().toSorted()]).toEqual([
-    ['plain', 'unowned'],
+    ['plain', 'asked before', 'unowned'],
     ['asking', 'driven'],
   ]);
 });

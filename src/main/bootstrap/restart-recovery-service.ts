@@ -14,8 +14,6 @@ export interface WorkingThread {
   threadId: string;
   /** The process that ran its turn; null when that is not known. */
   ownerPid: number | null;
-  /** It waits for an answer, which before a turn takes as long as the user likes. */
-  isAsking: boolean;
 }
 
 /** The conversation engine, as far as interrupted turns need it. */
@@ -93,18 +91,13 @@ export class RestartRecoveryService {
    */
   findWorkingThreads(): WorkingThread[] {
     return this.#database
-      .all<{ project_id: string; id: string; status: ThreadStatus; owner_pid: number | null }>(
-        `SELECT threads.project_id, threads.id, threads.status, active_turns.owner_pid FROM threads
+      .all<{ project_id: string; id: string; owner_pid: number | null }>(
+        `SELECT threads.project_id, threads.id, active_turns.owner_pid FROM threads
        LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
        WHERE threads.status IN ('planning', 'executing', 'awaiting_approval')
          OR (threads.status = 'working-paused' AND active_turns.turn_id IS NOT NULL)`,
       )
-      .map(({ project_id: projectId, id: threadId, status, owner_pid: ownerPid }) => ({
-        projectId,
-        threadId,
-        ownerPid,
-        isAsking: status === 'awaiting_approval',
-      }));
+      .map(({ project_id: projectId, id: threadId, owner_pid: ownerPid }) => ({ projectId, threadId, ownerPid }));
   }
 
   /** Nothing that fails for one thread keeps it, or another one, from being settled. */

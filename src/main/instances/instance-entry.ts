@@ -12,6 +12,8 @@ export interface InstanceEntry {
   lastHeartbeat: number;
   /** The same for one installed app across restarts and updates. */
   instanceKey: string;
+  /** The threads whose cards it shows. */
+  askingThreads?: string[];
   checkpointEvents?: CheckpointNotice[];
   threadEvents?: ThreadChangeBatch[];
 }
@@ -32,8 +34,8 @@ export interface OwnerDesignation {
 export function parseEntry(text: string): InstanceEntry | undefined {
   const value = parseJson(text);
   if (!isRecord(value)) return undefined;
-  const { pid, startedAt, lastHeartbeat, instanceKey, checkpointEvent, checkpointEvents, threadEvent, threadEvents } =
-    value;
+  const { pid, startedAt, lastHeartbeat, instanceKey, askingThreads } = value;
+  const { checkpointEvent, checkpointEvents, threadEvent, threadEvents } = value;
   if (typeof pid !== 'number' || typeof startedAt !== 'number' || typeof lastHeartbeat !== 'number') return undefined;
   const all = (list: unknown, latest: unknown): unknown[] => [...(Array.isArray(list) ? list : []), latest];
   return {
@@ -41,6 +43,7 @@ export function parseEntry(text: string): InstanceEntry | undefined {
     startedAt,
     lastHeartbeat,
     instanceKey: typeof instanceKey === 'string' ? instanceKey : 'unknown',
+    ...(Array.isArray(askingThreads) && { askingThreads: askingThreads.filter((id) => typeof id === 'string') }),
     checkpointEvents: all(checkpointEvents, checkpointEvent).flatMap((notice) => parseCheckpointNotice(notice) ?? []),
     threadEvents: all(threadEvents, threadEvent).flatMap((batch) => parseThreadBatch(batch) ?? []),
   };

@@ -36,7 +36,10 @@ test('instances see each other come and go, and tell each other once what change
   own.onCheckpointUpdated(checkpoints);
   expect([own.hasOtherLiveInstance(), own.isIncumbentInstance()]).toEqual([false, true]);
   const sibling = instance(SIBLING);
+  sibling.tellAskingThreads(() => ['asking']);
+  sibling.beat();
   await vi.waitFor(() => expect(membership).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(['asking', 'resting'].map((id) => own.isAskedElsewhere(id))).toEqual([true, false]));
   expect([own.hasOtherLiveInstance(), own.isRunOwnerAlive(SIBLING), sibling.liveInstancePids().length]).toEqual([
     true,
     true,

@@ -43,7 +43,8 @@ type ChangedThread = ThreadChangeBatch['rows'][number];
 export class InstanceRegistry {
   readonly #directory: string;
   readonly #pid: number;
-  readonly #entry: Required<InstanceEntry>;
+  readonly #entry: Required<Omit<InstanceEntry, 'askingThreads'>>;
+  #askingThreads: () => readonly string[] = () => [];
   readonly #siblingThreads = new Listeners<[ThreadChangeBatch]>();
   readonly #localThreads = new Listeners<[ThreadChangeBatch]>();
   readonly #checkpoints = new Listeners<[CheckpointUpdatedEvent]>();
@@ -124,6 +125,18 @@ export class InstanceRegistry {
   /** Ask only for other processes. */
   isRunOwnerAlive(pid: number): boolean {
     return this.liveInstancePids().includes(pid);
+  }
+
+  /** The others hear with each heartbeat whose cards stand here. */
+  tellAskingThreads(read: () => readonly string[]): void {
+    this.#askingThreads = read;
+  }
+
+  /** Whether another instance may show a card of the thread. An older version of the app does not say. */
+  isAskedElsewhere(threadId: string): boolean {
+    return this.#liveEntries().some(
+      ({ pid, askingThreads }) => pid !== this.#pid && (askingThreads?.includes(threadId) ?? true),
+    );
   }
 
   /** Who does the work that runs once per configuration root. */
@@ -256,7 +269,8 @@ export class InstanceRegistry {
     const [checkpointEvent, threadEvent] = [this.#entry.checkpointEvents.at(-1), this.#entry.threadEvents.at(-1)];
     const temporary = join(this.#directory, `.${this.#pid}.tmp`);
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
-    writeFileSync(temporary, JSON.stringify({ ...this.#entry, checkpointEvent, threadEvent }), { mode: 0o600 });
+    const entry = { ...this.#entry, askingThreads: this.#askingThreads(), checkpointEvent, threadEvent };
+    writeFileSync(temporary, JSON.stringify(entry), { mode: 0o600 });
     renameSync(temporary, this.#pathOf(this.#pid));
     this.#cached = undefined;
   }

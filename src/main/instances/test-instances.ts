@@ -2,6 +2,7 @@
 export const ALONE = {
   hasOtherLiveInstance: () => false,
   isRunOwnerAlive: () => false,
+  isAskedElsewhere: () => false,
   liveInstancePids: () => [process.pid],
   isIncumbentInstance: () => true,
   incumbentPid: () => process.pid,
