@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -204,7 +204,8 @@ test('reads only where it may only read, and never asks where it may do all', as
 });
 
 test('a conversation changes its provider, and another instance of the app goes on with it', async () => {
-  const provider = providerRecord({ id: 'mine', harnessId: 'codex', baseURL: `${model.url}/mine` });
+  const headers = { 'x-team-key': 'blue-0011223344' };
+  const provider = providerRecord({ id: 'mine', harnessId: 'codex', baseURL: `${model.url}/mine`, headers });
   using first = home.startDriver({}, driverServices([provider]));
   model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
   await first.ask(session, 'My colour is blue');
@@ -215,8 +216,11 @@ test('a conversation changes its provider, and another instance of the app goes 
   ).toBe('Blue');
   expect(model.lastRequest).toMatchObject({
     path: '/mine/responses',
+    headers,
     text: expect.stringContaining('My colour is blue'),
   });
+  // Other users of the machine see the command lines.
+  expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(headers['x-team-key']);
   expect(await first.ask(session, 'Which colour?')).toBe('Still blue');
   expect(model.lastRequest).toMatchObject({ path: '/v1/responses', tools: expect.arrayContaining(['tdl_ask_user']) });
 

@@ -1,5 +1,6 @@
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
+import { apiKeyEnvVarFor } from '../../../lib/providers/custom-provider-id.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
@@ -78,7 +79,7 @@ export class CodexDriverCatalog {
     return parseCodexWindowCatalog(JSON.parse(stdout));
   }
 
-  /** Keys travel in the environment, never on the command line. */
+  /** Keys travel in the environment, never on the command line, and so do headers, which may hold one. */
   async customProviderOverlay(): Promise<CodexProviderOverlay> {
     const { baseUrlProviders, secretVault } = this.#driver;
     const overlay: CodexProviderOverlay = { env: {}, args: [] };
@@ -89,13 +90,21 @@ export class CodexDriverCatalog {
       if (id.includes('.')) continue;
       const key = apiKeyRef && apiKeyEnvVar ? await secretVault.resolve(apiKeyRef) : undefined;
       if (key && apiKeyEnvVar) overlay.env[apiKeyEnvVar] = key;
+      const headerVariables = Object.entries(headers ?? {}).map(([header, value], index) => {
+        const variable = apiKeyEnvVarFor(id).replace(
+          /API_KEY$/,
+          `${index}_${header.toUpperCase().replace(/\W/g, '_')}`,
+        );
+        overlay.env[variable] = value;
+        return [header, variable] as const;
+      });
       const settings = withoutAbsent({
         name,
         base_url: baseURL,
         // The only interface that Codex still speaks; with another name it refuses to start.
         wire_api: 'responses',
         env_key: key ? apiKeyEnvVar : undefined,
-        http_headers: headers && Object.keys(headers).length > 0 ? headers : undefined,
+        env_http_headers: headerVariables.length > 0 ? Object.fromEntries(headerVariables) : undefined,
       });
       for (const [field, value] of Object.entries(settings))
         if (value !== undefined) overlay.args.push('-c', `model_providers.${id}.${field}=${tomlValue(value)}`);
