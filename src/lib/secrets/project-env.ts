@@ -80,7 +80,7 @@ export function isEnvReference(value: string): boolean {
 export function holdsCredential(name: string, value: string): boolean {
   return (
     /:\/\/[^/\s]*:[^/\s]+@/.test(value) ||
-    (/(?:KEY|TOKEN|SECRET|PASS|PASSWORD|PASSWD|PASSPHRASE|PWD|CREDENTIALS?|DSN)(?:_|\d*$)/i.test(name) &&
+    (/(?:KEY|TOKEN|SECRET|PASS|PASSWORD|PASSWD|PASSPHRASE|PWD|CREDENTIALS?|DSN|AUTHORIZATION)(?:_|\d*$)/i.test(name) &&
       !/^[a-z]{1,10}$/.test(value))
   );
 }

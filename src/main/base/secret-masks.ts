@@ -1,3 +1,5 @@
+import { isAbsolute } from 'node:path';
+import { holdsCredential } from '../../lib/secrets/project-env.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
 
@@ -5,16 +7,20 @@ const MARK = '[REDACTED]';
 /** Anything shorter stands in ordinary text all the time. */
 const MIN_VALUE_LENGTH = 6;
 const MIN_LINE_LENGTH = 16;
+/** Many servers take any plain word for a key. */
+const MIN_KEY_LENGTH = 16;
+/** What is masked in the reports of every thread. */
+const ALL_THREADS = '*';
 /** They tell what a part is and where it belongs. */
 const PART_NAMES = /^(?:id|type|tool|status|mime|url|\w+(?:Id|ID))$/;
 
-/** By thread id, longest first. Only threads that collected a secret have an entry. */
+/** By thread id, longest first. */
 const spellings = new Map<string, string[]>();
 
 /** From now on the value is masked in what the thread's agents report. */
 export function addSecretMask(threadId: string, secret: string): void {
   const value = secret.trim();
-  if (value.length < MIN_VALUE_LENGTH) return;
+  if (value.length < MIN_VALUE_LENGTH || spellings.get(threadId)?.includes(value)) return;
   // A key of many lines is often printed with something between them.
   const lines = value.split(/\s*\n\s*/).filter((line) => line.length >= MIN_LINE_LENGTH);
   const all = new Set([...(spellings.get(threadId) ?? []), value, JSON.stringify(value).slice(1, -1), ...lines]);
@@ -24,21 +30,39 @@ export function addSecretMask(threadId: string, secret: string): void {
   );
 }
 
+/** For the key of a provider, with which an agent of any thread may be started. */
+export function addKeyMask(key: string): void {
+  if (key.trim().length >= MIN_KEY_LENGTH) addSecretMask(ALL_THREADS, key);
+}
+
+/** For the keys among the variables with which an agent is started. */
+export function addKeyMasks(environment: Readonly<Record<string, string | undefined>>): void {
+  for (const [name, value = ''] of Object.entries(environment))
+    // The place of a key is no secret.
+    if (holdsCredential(name, value) && !isAbsolute(value)) addKeyMask(value);
+}
+
 export function forgetSecretMasks(threadId: string): void {
   spellings.delete(threadId);
 }
 
 export function hasSecretMasks(threadId: string | undefined): threadId is string {
-  return threadId !== undefined && spellings.has(threadId);
+  return threadId !== undefined && spellingsFor(threadId).length > 0;
+}
+
+function spellingsFor(threadId: string): readonly string[] {
+  const [own = [], shared = []] = [spellings.get(threadId), spellings.get(ALL_THREADS)];
+  if (own.length === 0 || shared.length === 0) return own.length === 0 ? shared : own;
+  return [...own, ...shared].sort((left, right) => right.length - left.length);
 }
 
 export function maskText(threadId: string, text: string): string {
-  return (spellings.get(threadId) ?? []).reduce((masked, value) => masked.replaceAll(value, MARK), text);
+  return spellingsFor(threadId).reduce((masked, value) => masked.replaceAll(value, MARK), text);
 }
 
 /** How many of the text's last characters may be the beginning of a secret. */
 export function openSecretLength(threadId: string, text: string): number {
-  const values = spellings.get(threadId) ?? [];
+  const values = spellingsFor(threadId);
   for (let length = Math.min(text.length, values[0]?.length ?? 0); length > 0; length--) {
     const end = text.slice(-length);
     if (values.some((value) => value.startsWith(end))) return length;

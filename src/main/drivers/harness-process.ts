@@ -3,6 +3,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import { errorCode } from '../../lib/error-code.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { addKeyMasks } from '../base/secret-masks.ts';
 import { isFolder } from '../base/stored-files.ts';
 import type { HarnessInvocation } from './harness-runtime.ts';
 
@@ -28,6 +29,7 @@ export async function startHarnessProcess(
   if (program === undefined) throw new Error(missingProgram(harnessName, command));
   const [file, ...rest] =
     binder === undefined ? [program, ...args] : [binder, '--pdeathsig', 'TERM', '--', program, ...args];
+  addKeyMasks(env);
   const child = spawn(file, rest, {
     cwd,
     env,

@@ -1,11 +1,15 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { inspect } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import type { SecretResolution } from '../../../../lib/types/pending-question.ts';
+import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
+import { startHarnessProcess } from '../../../drivers/harness-process.ts';
+import type { HarnessInvocation } from '../../../drivers/harness-runtime.ts';
 import { SecretsService } from '../../../secrets/secrets-service.ts';
 import { TestSafeStorage } from '../../../secrets/test-safe-storage.ts';
 import { AgentSecretService } from '../../../utilities/agent-secret-service.ts';
+import type { CustomProviders } from '../engine-services.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { forgetSecretMasks } from '../../../base/secret-masks.ts';
@@ -59,7 +63,7 @@ const names = ({ status, secrets, unresolved }: SecretResolution) => ({
   secrets: secrets.map(({ environmentVariable, reusedFrom }) => [environmentVariable, reusedFrom]),
 });
 
-/** Everything the app keeps or says, but for the one file from which programs read the secret. */
+/** Everything the app keeps or says, but for the folder from which programs read the secret. */
 async function kept(
   { engine, events, logged, driver }: Awaited<ReturnType<typeof app>>,
   secretPath: string,
@@ -67,7 +71,7 @@ async function kept(
   const files = (await readdir(engine.storage.root, { recursive: true, withFileTypes: true }))
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => path !== secretPath);
+    .filter((path) => dirname(path) !== dirname(secretPath));
   expect(files.length).toBeGreaterThan(2);
   const tables = engine.database.all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   const rows = tables.map(({ name }) => engine.database.all(`SELECT * FROM "${name}"`));
@@ -145,6 +149,28 @@ test('a secret that an agent prints is masked in what is stored and shown, also 
     { parts: [{ state: { output: '[REDACTED]\n' } }] },
   ]);
   expect(await kept(fixture, secretPath!)).not.toContain(value);
+}, 20_000);
+
+test('keys with which agents are started are masked in every thread, also after a restart', async () => {
+  await using fixture = await app();
+  const { engine, driver } = fixture;
+  const inherited = 'sk-own-00112233445566';
+  const env = { PATH: process.env['PATH'] ?? '', SHOP_API_KEY: inherited, PWD: engine.storage.root };
+  (await startHarnessProcess({ command: 'env', args: [], env, shell: false } as unknown as HarnessInvocation)).kill();
+  // Nothing has asked for the provider's key since the app was started.
+  const added = 'sk-added-99887766554433';
+  const vault = new SecretsService(engine.storage, { safeStorage: new TestSafeStorage(), log: engine.log });
+  const provider = { id: 'mine', apiKeyRef: await vault.save(added) } as BaseUrlProvider;
+  engine.state.secretVault = vault;
+  engine.state.baseUrlProviders = { listEnabled: async () => [provider] } as unknown as CustomProviders;
+
+  const text = `${inherited} ${added} ${env.PWD}`;
+  driver.transcripts.set('s-b', [
+    { id: 'm', role: 'assistant', parts: [{ id: 'p', messageID: 'm', type: 'text', text }], createdAt: 1 },
+  ]);
+  expect(await engine.units['messages-load'].loadMessages(TEST_PROJECT, 'b')).toMatchObject([
+    { parts: [{ text: `[REDACTED] [REDACTED] ${env.PWD}` }] },
+  ]);
 }, 20_000);
 
 test('what was typed before the user left is kept, an empty card closes', async () => {

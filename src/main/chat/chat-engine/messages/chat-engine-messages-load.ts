@@ -24,6 +24,7 @@ import { registerSession } from '../sessions/session-registry.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
+import { loadSecretMasks } from '../providers/driver-providers.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 
@@ -90,7 +91,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     ]);
     this.#registerLoadedSession(thread, sessionId, driverId, projectPath, account.id);
 
-    await this.host.state.agentSecrets?.loadSecretMasks(thread.id);
+    await loadSecretMasks(state, thread.id, driverId);
     const stamped = stampHarnessId(
       maskMessages(thread.id, await driver.loadMessages(projectPath, sessionId)),
       driverId,

@@ -1,3 +1,4 @@
+import { addKeyMask, addKeyMasks } from '../../../base/secret-masks.ts';
 import type { DriverOptions } from '../../../drivers/driver-table.ts';
 import type { EngineServices } from '../engine-services.ts';
 
@@ -11,6 +12,26 @@ export function driverProviders(
       getProvider: async (...query) => (await services()).baseUrlProviders?.getProvider(...query),
       readNativeApiKey: async (...query) => (await services()).baseUrlProviders?.readNativeApiKey(...query),
     },
-    secretVault: { resolve: async (reference) => (await services()).secretVault?.resolve(reference) },
+    secretVault: {
+      resolve: async (reference) => {
+        const key = await (await services()).secretVault?.resolve(reference);
+        if (key) addKeyMask(key);
+        return key;
+      },
+    },
   };
+}
+
+/** Before an agent's own transcript is read: it may hold any secret that the agent had in an earlier run of the app. */
+export async function loadSecretMasks(
+  state: Pick<EngineServices, 'agentSecrets' | 'baseUrlProviders' | 'secretVault'>,
+  threadId: string,
+  harnessId: string,
+): Promise<void> {
+  addKeyMasks(process.env);
+  const { baseUrlProviders, secretVault } = driverProviders(async () => state);
+  const keys = (await baseUrlProviders.listEnabled(harnessId)).flatMap(({ apiKeyRef }) => apiKeyRef ?? []);
+  // One that can't be read now is no reason to hide the conversation.
+  await Promise.allSettled(keys.map((reference) => secretVault.resolve(reference)));
+  await state.agentSecrets?.loadSecretMasks(threadId);
 }

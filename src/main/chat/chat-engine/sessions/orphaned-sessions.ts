@@ -7,6 +7,7 @@ import {
   restoreMirrorThinkingLevel,
 } from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { loadSecretMasks } from '../providers/driver-providers.ts';
 import { retireSessionState } from './session-end.ts';
 
 /** What a thread left behind when it changed its harness or account. */
@@ -64,7 +65,7 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
 async function syncTranscript(host: ChatEngine, driver: AgentDriver, session: OrphanedSession): Promise<number> {
   const { projectId, threadId, projectPath, previousHarnessId, previousAccountId, previousSessionId } = session;
   const account = await host.state.accountRegistry.resolve(previousHarnessId, previousAccountId);
-  await host.state.agentSecrets?.loadSecretMasks(threadId);
+  await loadSecretMasks(host.state, threadId, previousHarnessId);
   const reported = stampHarnessId(await driver.loadMessages(projectPath, previousSessionId), previousHarnessId);
   if (reported.length === 0) return 0;
   const stamped = stampAccount(reported, account.id, account.label);
