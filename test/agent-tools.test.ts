@@ -145,7 +145,7 @@ test.for(['Claude Code', 'Codex CLI'] as const)(
       {
         get run() {
           mode = statSync(path()).mode & 0o777;
-          return `echo "length $(wc -c < ${path()})"`;
+          return `echo "length $(wc -c < ${path()}) and \${#DEPLOY_KEY}"`;
         },
       },
       { text: 'It is deployed.' },
@@ -157,9 +157,15 @@ test.for(['Claude Code', 'Codex CLI'] as const)(
     await allow.or(work.conversation.getByText('It is deployed.')).waitFor();
     if (await allow.isVisible()) await allow.click();
     await work.answered('It is deployed.');
-    expect(work.heard).toContain(`length ${secret.length}`);
+    expect(work.heard).toContain(`length ${secret.length} and ${secret.length}`);
     expect(mode).toBe(0o600);
     await expect.poll(() => existsSync(path())).toBe(false);
+
+    // Whoever uses the machine sees the command lines of all programs.
+    const seen = `echo "still \${#DEPLOY_KEY}"; tr '\\0' ' ' < /proc/$$/cmdline`;
+    await work.ask('Do it again', { run: seen }, { text: 'It is deployed again.' });
+    await work.answered('It is deployed again.');
+    expect(work.heard).toContain(`still ${secret.length}`);
     expect(work.model.requests.filter(({ text }) => text.includes(secret))).toEqual([]);
     expect(filesHolding(work.home.folder, secret)).toEqual([]);
   },

@@ -229,6 +229,8 @@ export interface UtilityRuntimeRequest {
   resolvedUtilities: ResolvedUtility[];
   /** For the commands that the agent runs, never for the harness itself, which would take a project's key for its own. */
   commandEnvironment?: Readonly<Record<string, string>>;
+  /** Exports the secrets of the thread, also those that the user gives while the turn runs. Each command reads it anew. */
+  secretsScript?: string;
 }
 
 /**

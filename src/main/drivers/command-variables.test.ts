@@ -20,7 +20,7 @@ test.each(SHELLS)('the commands of %s have the variables, and what they start ma
     writeFileSync(join(own.zsh.ZDOTDIR, '.zshenv'), 'OWN=yes\n');
     const say = write('say', 'echo "$OWN: $KEY"\n');
     const run = (app?: number) => {
-      const scripts = startupScripts({ KEY: `it's "$1"` }, { ...own.bash, ...own.zsh }, app);
+      const scripts = startupScripts({ commandEnvironment: { KEY: `it's "$1"` } }, { ...own.bash, ...own.zsh }, app);
       for (const [name, text] of Object.entries(scripts)) write(name, text);
       const env = { ...process.env, ...startupPlaces(folder) };
       return execFileSync(shell, ['-c', `. ${say}; KEY=other ${shell} ${say}; :`], { env, encoding: 'utf8' });

@@ -2,20 +2,20 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { posixWord } from '../../lib/commands/shell-words.ts';
-import type { UtilityRuntimeOverlay } from '../../lib/types/utility.ts';
+import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../lib/types/utility.ts';
 import { atomicWrite } from '../base/stored-files.ts';
 
 /** One folder in it for each running instance, named by its process id: what an instance leaves is removed once it is gone. */
 export const RUNTIME_AREA = 'utilities/runtime';
 
-type Variables = Readonly<Record<string, string>>;
+type Variables = Pick<UtilityRuntimeRequest, 'commandEnvironment' | 'secretsScript'>;
 
 /**
  * Gives variables to the commands of an agent, and not to the agent, which would take a project's key for its own: the
  * shells that it starts read a script first.
  */
-export function withCommandVariables(overlay: UtilityRuntimeOverlay, variables: Variables = {}): UtilityRuntimeOverlay {
-  if (Object.keys(variables).length === 0) return overlay;
+export function withCommandVariables(overlay: UtilityRuntimeOverlay, variables: Variables): UtilityRuntimeOverlay {
+  if (!exportLines(variables)) return overlay;
   const scripts = Object.entries(startupScripts(variables));
   return {
     ...overlay,
@@ -32,8 +32,8 @@ export class LastingCommandVariables {
   readonly #folder: string;
   #change = Promise.resolve();
 
-  constructor(storage: { resolve(relativePath: string): string }) {
-    this.#folder = storage.resolve(`${RUNTIME_AREA}/${process.pid}/${randomUUID()}`);
+  constructor(storage: { resolve(relativePath: string): string }, id: string = randomUUID()) {
+    this.#folder = storage.resolve(`${RUNTIME_AREA}/${process.pid}/${id}`);
   }
 
   /** With which the agent is started. */
@@ -72,19 +72,27 @@ export function startupScripts(
   { BASH_ENV: bash, ZDOTDIR: zsh }: NodeJS.ProcessEnv = process.env,
   app = process.pid,
 ): Record<'bash' | '.zshenv', string> {
-  const read = (file: string) => `if [ -r ${file} ]; then . ${file}; fi\n`;
   const restore = (name: string, value = '') => (value ? `export ${name}=${posixWord(value)}\n` : `unset ${name}\n`);
   // Programs below the command inherit the variables, and may have set others in their place. The agent may itself be
   // started by a script, which is the app's own child.
   const given = `if [ "$PPID" != ${app} ]; then\n${restore('BASH_ENV', bash)}${restore('ZDOTDIR', zsh)}${exportLines(variables)}fi\n`;
   return {
-    bash: `${bash ? read(posixWord(bash)) : ''}${given}`,
-    '.zshenv': `${read(zsh ? posixWord(posix.join(zsh, '.zshenv')) : '"$HOME/.zshenv"')}${given}`,
+    bash: `${bash ? readScript(posixWord(bash)) : ''}${given}`,
+    '.zshenv': `${readScript(zsh ? posixWord(posix.join(zsh, '.zshenv')) : '"$HOME/.zshenv"')}${given}`,
   };
 }
 
-export function exportLines(variables: Variables): string {
-  return Object.entries(variables)
-    .map(([name, value]) => `export ${name}=${posixWord(value)}\n`)
-    .join('');
+export function exportLines({ commandEnvironment = {}, secretsScript }: Variables): string {
+  const lines = Object.entries(commandEnvironment).map(([name, value]) => exportLine(name, value));
+  return `${lines.join('')}${secretsScript ? readScript(posixWord(secretsScript)) : ''}`;
+}
+
+/** For any shell that reads POSIX scripts. */
+export function exportLine(name: string, value: string): string {
+  return `export ${name}=${posixWord(value)}\n`;
+}
+
+/** The name is a word of the shell's. */
+export function readScript(file: string): string {
+  return `if [ -r ${file} ]; then . ${file}; fi\n`;
 }

@@ -263,8 +263,8 @@ export abstract class SessionDriver implements AgentDriver {
 
   // Utilities of a turn
 
-  async prepareUtilityRuntime({ commandEnvironment }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    return withCommandVariables({}, commandEnvironment);
+  async prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    return withCommandVariables({}, request);
   }
 
   applyPreparedUtilityRuntime(

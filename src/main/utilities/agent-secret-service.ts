@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { appendFile, chmod, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '../../lib/error-code.ts';
 import {
@@ -9,6 +9,7 @@ import { agentThreadSecretRef } from '../../lib/secrets/secret-refs.ts';
 import type { ResolvedSecret } from '../../lib/types/pending-question.ts';
 import type { UtilityCredential } from '../../lib/types/utility.ts';
 import { isRecord, validateEntityId } from '../../lib/validation.ts';
+import { exportLine } from '../drivers/command-variables.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
@@ -19,6 +20,8 @@ import { addSecretMask, forgetSecretMasks } from '../base/secret-masks.ts';
 const AGENT_SECRET_ROOT = 'secrets/agent';
 const SECRET_REGISTRY_DIRECTORY = `${AGENT_SECRET_ROOT}/threads`;
 const SECRET_FILES_DIRECTORY = `${AGENT_SECRET_ROOT}/files`;
+/** No variable has such a name. */
+const SCRIPT_NAME = 'secrets.sh';
 const SECRET_REGISTRY_VERSION = 1;
 const SECRET_FILE_MODE = 0o600;
 const SECRET_DIRECTORY_MODE = 0o700;
@@ -191,6 +194,11 @@ export class AgentSecretService {
     }
   }
 
+  /** While a turn runs, this script exports the secrets of its thread, one that the user gives meanwhile included. */
+  scriptPath(threadId: string): string {
+    return join(this.#filesFolder(threadId), SCRIPT_NAME);
+  }
+
   async purgeSecretFiles(threadId: string): Promise<void> {
     await rm(this.#filesFolder(threadId), { recursive: true, force: true });
   }
@@ -252,6 +260,8 @@ export class AgentSecretService {
     await writeFile(path, value, { mode: SECRET_FILE_MODE });
     // An earlier file keeps its mode while it is written.
     await chmod(path, SECRET_FILE_MODE);
+    // A later line holds over an earlier one.
+    await appendFile(this.scriptPath(threadId), exportLine(environmentVariable, value), { mode: SECRET_FILE_MODE });
     return path;
   }
 

@@ -62,7 +62,7 @@ export class AcpDriver extends SessionDriver {
   readonly #catalogs = new Map<string, ProviderCatalog[]>();
   readonly #mcpServers: AcpMcpServers;
   /** By session: those of its next turn. */
-  readonly #commandEnvironments = new Map<string, UtilityRuntimeRequest['commandEnvironment']>();
+  readonly #commandVariables = new Map<string, UtilityRuntimeRequest>();
   readonly #permissions: AcpPermissionRegistry;
 
   constructor({ agent, agents, storage, clientVersion, estimateCost, log }: AcpDriverOptions) {
@@ -123,7 +123,7 @@ export class AcpDriver extends SessionDriver {
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
       const process = await this.#processes.started(projectPath, sessionId);
-      if (process.owner === sessionId) await process.variables.set(this.#commandEnvironments.get(sessionId));
+      if (process.owner === sessionId) await process.variables.set(this.#commandVariables.get(sessionId));
       const { binding, recap } = await bindAcpSession({
         process,
         session,
@@ -267,13 +267,9 @@ export class AcpDriver extends SessionDriver {
     this.#catalogs.clear();
   }
 
-  override async prepareUtilityRuntime({
-    sessionId,
-    resolvedUtilities,
-    commandEnvironment,
-  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    this.#commandEnvironments.set(sessionId, commandEnvironment);
-    await this.#mcpServers.prepare(sessionId, resolvedUtilities);
+  override async prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    this.#commandVariables.set(request.sessionId, request);
+    await this.#mcpServers.prepare(request.sessionId, request.resolvedUtilities);
     return {};
   }
 
@@ -343,7 +339,7 @@ export class AcpDriver extends SessionDriver {
   override async deleteSession(projectPath: string, sessionId: string): Promise<void> {
     const binding = this.#processes.bindings.get(sessionId);
     this.#processes.bindings.delete(sessionId);
-    this.#commandEnvironments.delete(sessionId);
+    this.#commandVariables.delete(sessionId);
     if (binding) this.#processes.discard(binding.process, binding.acpSessionId);
     await this.#mcpServers.forget(sessionId);
     await super.deleteSession(projectPath, sessionId);

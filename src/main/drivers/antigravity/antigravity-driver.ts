@@ -87,11 +87,8 @@ export class AntigravityDriver extends PersistentCliDriver {
     return (await this.nativeSessionId(projectPath, sessionId)) !== undefined;
   }
 
-  override async prepareUtilityRuntime({
-    resolvedUtilities,
-    commandEnvironment,
-  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    return withCommandVariables(await antigravityOverlay(resolvedUtilities, this.#home, this.log), commandEnvironment);
+  override async prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    return withCommandVariables(await antigravityOverlay(request.resolvedUtilities, this.#home, this.log), request);
   }
 
   override async applyPreparedUtilityRuntime(

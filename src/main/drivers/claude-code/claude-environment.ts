@@ -1,8 +1,8 @@
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
-import type { UtilityRuntimeOverlay } from '../../../lib/types/utility.ts';
+import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
-import { exportLines } from '../command-variables.ts';
+import { exportLines, readScript } from '../command-variables.ts';
 
 /** By these a program knows that it was started inside another one's session, and behaves or refuses accordingly. */
 const OUTER_SESSION_VARIABLES = ['CLAUDECODE', 'CLAUDE_CODE_ENTRYPOINT', 'CLAUDE_CODE_SSE_PORT'];
@@ -44,15 +44,20 @@ export function withCustomProvider(
 /** Its shell runs this script before every command, so that the program itself never has these variables. */
 const SHELL_SCRIPT_VARIABLE = 'CLAUDE_ENV_FILE';
 
+/** The script's text becomes part of each command line, which every user can read, so the values have a file of their own. */
 export function commandVariables(
-  environment: Readonly<Record<string, string>>,
+  variables: Pick<UtilityRuntimeRequest, 'commandEnvironment' | 'secretsScript'>,
   base: NodeJS.ProcessEnv = process.env,
 ): UtilityRuntimeOverlay {
   const own = base[SHELL_SCRIPT_VARIABLE];
-  if (Object.keys(environment).length === 0) return {};
-  const content = `${own ? `. ${posixWord(own)}\n` : ''}${exportLines(environment)}`;
+  const values = exportLines(variables);
+  if (!values) return {};
+  const script = `${own ? `. ${posixWord(own)}\n` : ''}${readScript(`"$${SHELL_SCRIPT_VARIABLE}.values"`)}`;
   return {
     env: { [SHELL_SCRIPT_VARIABLE]: '{{config:claude-variables}}' },
-    configFiles: [{ id: 'claude-variables', relativePath: 'claude/variables.sh', content }],
+    configFiles: [
+      { id: 'claude-variables', relativePath: 'claude/variables.sh', content: script },
+      { id: 'claude-values', relativePath: 'claude/variables.sh.values', content: values },
+    ],
   };
 }

@@ -3,13 +3,10 @@ import { freeUtilityKey, utilityKey } from '../../../lib/utilities/utility-key.t
 import { commandVariables } from './claude-environment.ts';
 
 /** The turn's tool servers and the variables of its commands, as files of their own. */
-export function claudeUtilityOverlay({
-  resolvedUtilities,
-  commandEnvironment = {},
-}: UtilityRuntimeRequest): UtilityRuntimeOverlay {
-  const variables = commandVariables(commandEnvironment);
+export function claudeUtilityOverlay(request: UtilityRuntimeRequest): UtilityRuntimeOverlay {
+  const variables = commandVariables(request);
   const servers = new Map<string, object>();
-  for (const { utility, binding } of resolvedUtilities) {
+  for (const { utility, binding } of request.resolvedUtilities) {
     if (utility.kind !== 'mcp') continue;
     const { transport, command, args = [], environment = {}, url } = utility.config;
     const key = freeUtilityKey(utilityKey(binding.transportName ?? utility.name), servers);

@@ -74,11 +74,8 @@ export class ClineDriver extends StatelessCliDriver {
     return isOwnProvider(settings.providerId) ? this.#catalog.cheapestCandidates() : [];
   }
 
-  override async prepareUtilityRuntime({
-    resolvedUtilities,
-    commandEnvironment,
-  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    const servers = mcpServersOf(this.name, resolvedUtilities).map(({ key, transport, entry, isGateway }) => {
+  override async prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    const servers = mcpServersOf(this.name, request.resolvedUtilities).map(({ key, transport, entry, isGateway }) => {
       const type = transport === 'stdio' ? undefined : transport === 'sse' ? 'sse' : 'streamableHttp';
       return [
         key,
@@ -90,7 +87,7 @@ export class ClineDriver extends StatelessCliDriver {
       env: { CLINE_MCP_SETTINGS_PATH: '{{config:cline-mcp}}' },
       configFiles: [{ id: 'cline-mcp', relativePath: 'cline-data/settings/cline_mcp_settings.json', content }],
     };
-    return withCommandVariables(servers.length > 0 ? tools : {}, commandEnvironment);
+    return withCommandVariables(servers.length > 0 ? tools : {}, request);
   }
 
   override dispose(): void {

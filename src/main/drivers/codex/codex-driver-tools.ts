@@ -10,6 +10,7 @@ import type {
 import { freeUtilityKey, utilityKey } from '../../../lib/utilities/utility-key.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { LastingCommandVariables } from '../command-variables.ts';
 import { callGateway, GATEWAY_CALL_FAILED } from '../gateway-call.ts';
 import type { ActiveAppServerTurn } from './codex-app-server.ts';
 import type { CodexDriver } from './codex-driver.ts';
@@ -70,9 +71,13 @@ export class CodexDriverTools {
   async prepareUtilityRuntime({
     sessionId,
     resolvedUtilities,
-    commandEnvironment = {},
+    commandEnvironment,
+    secretsScript,
   }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    this.#driver.commandEnvironments.set(sessionId, commandEnvironment);
+    // Codex takes new variables only with a conversation that it loads anew, so a script brings what comes later.
+    const shells = new LastingCommandVariables(this.#driver.base.storage, sessionId);
+    await shells.set(secretsScript === undefined ? {} : { secretsScript });
+    this.#driver.commandEnvironments.set(sessionId, { ...shells.environment, ...commandEnvironment });
     const servers = new Map<string, CodexToolServer>();
     for (const { utility, binding } of resolvedUtilities) {
       if (utility.kind !== 'mcp') continue;

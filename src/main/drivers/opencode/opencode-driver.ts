@@ -228,12 +228,9 @@ export class OpenCodeDriver implements AgentDriver {
 
   // Turns
 
-  async prepareUtilityRuntime({
-    resolvedUtilities,
-    commandEnvironment,
-  }: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
-    const config = JSON.stringify(this.#protocol.config(resolvedUtilities));
-    return withCommandVariables({ env: { [CONFIG_VARIABLE]: config } }, commandEnvironment);
+  async prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay> {
+    const config = JSON.stringify(this.#protocol.config(request.resolvedUtilities));
+    return withCommandVariables({ env: { [CONFIG_VARIABLE]: config } }, request);
   }
 
   async applyPreparedUtilityRuntime(

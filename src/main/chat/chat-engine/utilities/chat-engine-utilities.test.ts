@@ -21,7 +21,11 @@ async function working({ callsDirectly = true } = {}) {
   const fixture = held.use(await testEngine([driver]));
   const { engine } = fixture;
   const gateway = held.adopt(new UtilityOrchestrationService(services), (it) => it.dispose());
-  const secrets = { materializeSecretFiles: async () => {}, purgeSecretFiles: vi.fn(async () => {}) };
+  const secrets = {
+    materializeSecretFiles: async () => {},
+    purgeSecretFiles: vi.fn(async () => {}),
+    scriptPath: () => '/secrets.sh',
+  };
   const utilities = new ChatEngineUtilities(engine, { gateway, runtimes: new UtilityRuntimeService(storage), secrets });
   engine.addUnits({ utilities, 'search-nudges': new ChatEngineSearchNudges(engine, gateway) });
   await fixture.createThread('t');

@@ -49,7 +49,7 @@ export interface UtilityTurnRecord extends UtilityTurn {
 export interface TurnUtilityServices {
   gateway: Pick<UtilityOrchestrationService, 'startTurn'>;
   runtimes: Pick<UtilityRuntimeService, 'prepare'>;
-  secrets: Pick<AgentSecretService, 'materializeSecretFiles' | 'purgeSecretFiles'>;
+  secrets: Pick<AgentSecretService, 'materializeSecretFiles' | 'purgeSecretFiles' | 'scriptPath'>;
 }
 
 /** Of a turn for which no prompt was composed. */
@@ -89,7 +89,13 @@ export class ChatEngineUtilities extends EngineUnit {
     const resolvedUtilities = [...(callsDirectly ? [] : [gateway.server]), ...gateway.launchUtilities];
     const { projectId, id: threadId } = turn.thread;
     const commandEnvironment = await this.host.state.agentEnvironment?.({ projectId, threadId, directory: '' });
-    const request = { projectPath, sessionId, resolvedUtilities, ...(commandEnvironment && { commandEnvironment }) };
+    const request = {
+      projectPath,
+      sessionId,
+      resolvedUtilities,
+      ...(commandEnvironment && { commandEnvironment }),
+      secretsScript: this.#services.secrets.scriptPath(threadId),
+    };
     const overlay = await driver.prepareUtilityRuntime(request);
     if (driver.applyPreparedUtilityRuntime && Object.keys(overlay).length > 0) {
       const runtime = await this.#services.runtimes.prepare(request, overlay);
