@@ -45,3 +45,36 @@ test('a deleted thread leaves no record of its turn, also while its Vantle is ou
   expect(await bindings.read(place)).toBeUndefined();
   expect(await chat.release(TEST_PROJECT, 'thread')).toBe(false);
 });
+
+test('a message for the next turn is sent there once the run is over', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { settings: given } = await running.createThread('thread');
+  const settings = { ...given, harnessId: 'codex', vantleId: 'attic', permissionLevel: 'full_access' } as const;
+  const runs = new Map<string, { id: string; args: readonly string[]; status: string }>();
+  const service = {
+    probe: async () => ({ platform: 'linux' }),
+    start: async (_vantleId: string, run: { id: string; args: readonly string[] }) =>
+      void runs.set(run.id, { ...run, status: 'running' }),
+    runs: async () => [...runs.values()],
+    events: async (_vantleId: string, id: string) => ({ run: runs.get(id), events: [] }),
+    remove: async (_vantleId: string, id: string) => void runs.delete(id),
+  };
+  const chat = new VantleChat({
+    engine,
+    registry: { state: async () => ({ vantles: [{ id: 'attic', name: 'Attic' }] }) },
+    service,
+    preparation: { prepareForTurn: async () => ({ root: '/barn', environment: {} }), attachments: async () => [] },
+    releaseIdleSessions: async () => false,
+  } as unknown as VantleChatParts);
+  Object.assign(engine.state, { vantleChat: Object.assign(chat, { remote: () => true, nameFor: async () => 'Attic' }) });
+
+  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof');
+  await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'thread', 'Then paint it', {});
+  const [first] = runs.values();
+  expect([runs.size, first?.args.at(-1)]).toEqual([1, expect.stringContaining('Mend the roof')]);
+  first!.status = 'completed';
+  await vi.waitFor(() => expect([...runs.values()].at(-1)?.args.at(-1)).toContain('Then paint it'), 5_000);
+  expect(engine.threadManager.transcripts.unread('thread', 'turn')).toEqual([]);
+  chat.dispose();
+});
