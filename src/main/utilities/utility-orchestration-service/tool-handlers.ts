@@ -49,8 +49,8 @@ export interface ToolServices {
   activation: UtilityActivation;
   invocation: UtilityInvocation;
   management: UtilityManagement;
-  /** Every running turn connects to these anew. */
-  credentialsChanged(utilityIds: readonly string[]): Promise<void>;
+  /** Every running turn connects to these anew; the turn that changed them has done so afterwards. */
+  credentialsChanged(turn: UtilityTurnState, utilityIds: readonly string[]): Promise<void>;
 }
 
 /** By tool name. */
@@ -102,7 +102,8 @@ export function createToolHandlers(services: ToolServices): ReadonlyMap<string, 
       tdl_process_stop: process('stop'),
       tdl_ask_secret: through('secretRequest', async (ask, input, turn) => {
         const resolution = await ask(input, turnContextOf(turn));
-        await services.credentialsChanged(resolution.secrets.flatMap(({ boundUtilityId }) => boundUtilityId ?? []));
+        const bound = resolution.secrets.flatMap(({ boundUtilityId }) => boundUtilityId ?? []);
+        await services.credentialsChanged(turn, bound);
         return secretAnswer(resolution, input['apply_environment'] === true);
       }),
       tdl_orchestrate_targets: orchestrate('targets'),

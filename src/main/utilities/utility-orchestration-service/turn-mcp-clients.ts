@@ -99,6 +99,10 @@ export class TurnMcpClients {
     }
   }
 
+  isConnecting(utilityId: string): boolean {
+    return this.#connecting.has(utilityId);
+  }
+
   /** Never rejects. */
   async settled(utilityId: string): Promise<void> {
     await this.#connecting.get(utilityId)?.catch(() => {});

@@ -291,15 +291,16 @@ test('a suggestion installs on a yes alone, and a bundle never brings a credenti
 });
 
 test("through the script a secret's value reaches the server it is bound to, and never the model", async () => {
-  const { turn, gateway, registry, place, addServer } = setUp();
+  const { turn, gateway, registry, place, addServer, servers } = setUp();
   const echo = await addServer();
+  let bound = echo;
   gateway.setExecutor('secretRequest', async () => {
     const [environmentVariable, value, label] = ['SERVER_KEY', 'sesame', 'Key'];
     const secretRef = await place.vault.save(value);
-    await registry.update(echo, {
+    await registry.update(bound, {
       credentials: [{ id: 'key', label, secretRef, required: true, environmentVariable }],
     });
-    return { status: 'set', secrets: [{ secretId: 'A', label, environmentVariable, value, boundUtilityId: echo }] };
+    return { status: 'set', secrets: [{ secretId: 'A', label, environmentVariable, value, boundUtilityId: bound }] };
   });
   const [asking, other] = await Promise.all([turn({ allowManagement: true }), turn({ threadId: 'two' })]);
   await other.init(echo);
@@ -321,6 +322,13 @@ test("through the script a secret's value reaches the server it is bound to, and
   expect(await asking.post('/ask-secret', { apply_environment: true })).toMatchObject({
     environment: { SERVER_KEY: 'sesame' },
   });
+  // A thread whose own connection is on its way, and may wait on a card, holds up no answer.
+  const mute = await addServer({ MUTE: '1' });
+  const waiting = await turn({ threadId: 'three' });
+  void waiting.init(mute);
+  await expect.poll(servers).toHaveLength(3);
+  bound = mute;
+  expect(await asking.post('/ask-secret')).toMatchObject({ status: 'set' });
   await asking.cleanup();
   expect(await client.callTool({ name: 'tdl_util_find' })).toEqual({
     isError: true,

@@ -105,7 +105,7 @@ export class UtilityOrchestrationService {
       activation: new UtilityActivation(eligibility, this.#banks, audit),
       invocation: new UtilityInvocation(eligibility, (...call) => this.#runTool(...call), audit, this.#executors),
       management: new UtilityManagement({ registry, afterInstall, log }, eligibility, audit),
-      credentialsChanged: (utilityIds) => this.#reconnect(utilityIds),
+      credentialsChanged: (...change) => this.#reconnect(...change),
     });
     this.#listener = new GatewayListener({
       turnIdForToken: (token) => this.#turnIdsByToken.get(token),
@@ -266,16 +266,24 @@ export class UtilityOrchestrationService {
   }
 
   /** A connection that began with the old credential must not outlive the change. */
-  async #reconnect(utilityIds: readonly string[]): Promise<void> {
+  async #reconnect(asking: UtilityTurnState, utilityIds: readonly string[]): Promise<void> {
+    const renew = async (turn: UtilityTurnState, held: readonly string[]) => {
+      for (const id of held) {
+        await turn.clients.settled(id);
+        await releaseUtility(turn, id);
+      }
+      await this.#eligibility.refreshEligible(turn, { force: true });
+    };
     await Promise.all(
-      this.#states().map(async (turn) => {
+      this.#states().map((turn) => {
         const held = utilityIds.filter((id) => turn.eligible.has(id));
-        if (held.length === 0) return;
-        for (const id of held) {
-          await turn.clients.settled(id);
-          await releaseUtility(turn, id);
-        }
-        await this.#eligibility.refreshEligible(turn, { force: true });
+        if (held.length === 0) return undefined;
+        // What another thread just connects to may wait on a card for its sign-in.
+        const isWaitedFor = turn === asking || !held.some((id) => turn.clients.isConnecting(id));
+        const renewed = renew(turn, held);
+        if (isWaitedFor) return renewed;
+        renewed.catch((error: unknown) => this.#log.error('Utilities could not be re-read after a new secret:', error));
+        return undefined;
       }),
     );
   }
