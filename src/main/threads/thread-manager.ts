@@ -560,8 +560,8 @@ export class ThreadManager {
     return this.#status.markUnread(projectId, threadId);
   }
 
-  markStoppedByUser(projectId: string, threadId: string, at?: number): Promise<void> {
-    return this.#status.markStoppedByUser(projectId, threadId, at);
+  markStoppedByUser(projectId: string, threadId: string): Promise<void> {
+    return this.#status.markStoppedByUser(projectId, threadId);
   }
 
   clearStoppedByUser(projectId: string, threadId: string): Promise<void> {

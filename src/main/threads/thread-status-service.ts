@@ -60,8 +60,8 @@ export class ThreadStatusService {
   }
 
   /** Keeps every automatic resume away until the user prompts again, across restarts. */
-  async markStoppedByUser(projectId: string, threadId: string, stoppedByUserAt = Date.now()): Promise<void> {
-    await this.#changeSettings(projectId, threadId, (settings) => ({ ...settings, stoppedByUserAt }));
+  async markStoppedByUser(projectId: string, threadId: string): Promise<void> {
+    await this.#changeSettings(projectId, threadId, (settings) => ({ ...settings, stoppedByUserAt: Date.now() }));
   }
 
   async clearStoppedByUser(projectId: string, threadId: string): Promise<void> {

@@ -91,7 +91,7 @@ const turnNotes = () =>
   ({
     /** Their idle signal was taken. */
     handledIdleSessions: new Set<string>(),
-    /** The turn was stopped on the user's behalf, from its preparation on. */
+    /** Kept and asked in `turns/stops.ts` alone. */
     userAbortedSessions: new Set<string>(),
     /** What the user said, in case something of it is worth remembering. */
     pendingMemoryDecisions: new Map<string, MemoryInput>(),
@@ -161,6 +161,8 @@ const threadNotes = () =>
     chatAttachmentAllowlists: new Map<string, string[]>(),
     /** The model that the user chose to describe images. */
     imageDescriptorSelections: new Map<string, ThreadModelSelection>(),
+    /** When each was last stopped, by the clock of whoever asked for it; kept and asked in `turns/stops.ts` alone. */
+    threadStops: new Map<string, number>(),
   }) satisfies Record<string, Notes>;
 
 /** What lives from a start of the app to its end, or ends by itself. */

@@ -9,6 +9,7 @@ import type { Planning } from '../planning.ts';
 import { assignmentNeedsCoordinatorTurn, taskRestedAt } from './coordinator-gate.ts';
 import type { CoordinatorTurns } from './coordinator-turns.ts';
 import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
+import { isStopped } from '../../chat/chat-engine/turns/stops.ts';
 
 type Services = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
 
@@ -190,9 +191,9 @@ export class AssignmentControl {
 
   /** When the worker was last told to do something; undefined unless it is at work. */
   async #turnBeganAt({ projectId, id, sessionId }: Thread): Promise<number | undefined> {
-    const { sessionRegistry, state, threadManager } = this.#host;
+    const { sessionRegistry, threadManager } = this.#host;
     const record = sessionId === undefined ? undefined : sessionRegistry.get(sessionId);
-    if (!record?.activeTurnId || state.userAbortedSessions.has(record.sessionId)) return undefined;
+    if (!record?.activeTurnId || isStopped(this.#host, record.sessionId)) return undefined;
     const messageId = record.activeTurnUserMessageId;
     const [prompt, steeredAt = 0] = await Promise.all([
       messageId && threadManager.transcripts.loadMessageRecord(id, messageId),

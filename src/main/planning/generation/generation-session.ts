@@ -12,6 +12,7 @@ import {
 import { rejectCompletionWaiter } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import { waitForSessionCompletion } from '../../chat/chat-engine/sessions/session-completion.ts';
 import { recordEphemeralSessionUsage } from '../../chat/chat-engine/events/usage-events.ts';
+import { stopSession } from '../../chat/chat-engine/turns/stops.ts';
 
 /** Of silence: a model that thinks hard about a large document says nothing for minutes. */
 const SILENCE_LIMIT_MS = 15 * 60_000;
@@ -107,7 +108,7 @@ export class GenerationSession {
   /** Ends the running turn, whose `ask` then rejects with the reason. */
   async abort(reason = `${this.#owner.title} was stopped.`): Promise<void> {
     const { sessionId, driver, projectPath, isolated } = this.#session;
-    this.#host.state.userAbortedSessions.add(sessionId);
+    stopSession(this.#host, sessionId);
     rejectCompletionWaiter(this.#host, sessionId, reason);
     await driver.abort(projectPath, sessionId, isolated).catch((error: unknown) => {
       this.#host.log.dev('The session of a generation could not be stopped:', error);

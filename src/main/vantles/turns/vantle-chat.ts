@@ -18,7 +18,7 @@ import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import { Logger } from '../../base/logger.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
-import { StoppedEarlyError } from '../../chat/chat-engine/turns/turn-preparation.ts';
+import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
 import { dropRun } from './drop-run.ts';

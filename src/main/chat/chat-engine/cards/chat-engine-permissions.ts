@@ -18,7 +18,7 @@ import { startCountdown, stopCountdown } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { awaitSessionIdleFinalizationWithin } from '../turns/idle-signals.ts';
-import { isCutShort } from '../turns/running-turn.ts';
+import { isCutShort, stopSession } from '../turns/stops.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { recordPermissionDecision } from './permission-log.ts';
 import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
@@ -316,9 +316,9 @@ export class ChatEnginePermissions extends EngineUnit {
 
   /** The turn ends here; the user did not say what to do instead. */
   async #interrupt({ session, request }: PendingPermission, driver: AgentDriver): Promise<void> {
-    const { state, units, threadManager } = this.host;
+    const { units, threadManager } = this.host;
     const { sessionId, projectId, threadId } = session;
-    state.userAbortedSessions.add(sessionId);
+    stopSession(this.host, sessionId);
     this.#announceReply({ request }, 'reject');
     closeCards(this.host, sessionId);
     if (!sideChatOf(this.host, sessionId))

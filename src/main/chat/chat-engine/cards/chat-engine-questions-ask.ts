@@ -20,6 +20,7 @@ import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-sug
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
 import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
+import { isStopped } from '../turns/stops.ts';
 
 /** Until the setting is read. */
 const DEFAULT_QUESTION_TIMEOUT_MS = 300_000;
@@ -31,8 +32,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   async handleQuestionAsked(driverId: string, event: QuestionAskedEvent): Promise<void> {
     const { sessionId, requestId, questions } = event;
     const record = rootRecordOf(this.host, sessionId);
-    if (!record || questions.length === 0 || !requestId || this.host.state.userAbortedSessions.has(record.sessionId))
-      return;
+    if (!record || questions.length === 0 || !requestId || isStopped(this.host, record.sessionId)) return;
     const { projectId, threadId, projectPath } = record;
     const { questions: cards } = this.host.units;
     const card = cards.registerPendingQuestion(
@@ -327,7 +327,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   async #registerHeldQuestions(thread: Thread, sessionId: string): Promise<void> {
     const { units, state, log } = this.host;
     // A harness may still hold what its stopped turn had asked.
-    if (state.userAbortedSessions.has(sessionId)) return;
+    if (isStopped(this.host, sessionId)) return;
     const { driver, driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
     const [held, timeoutMs] = await Promise.all([
       driver.listPendingQuestions(projectPath),

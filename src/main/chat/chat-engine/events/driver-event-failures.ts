@@ -1,9 +1,10 @@
 import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { SessionErrorEvent } from '../../../../lib/types/agent-event.ts';
-import { isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
+import { isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
 import { asConnectionWaitIssue, enterRetryWait } from '../waits/provider-waits.ts';
+import { isStopped } from '../turns/stops.ts';
 
 export interface ReportedFailure {
   error: string;
@@ -29,7 +30,7 @@ export function failTurn(source: EventSource, event: SessionErrorEvent): void {
 /** A stop that the user wanted is no failure, and neither is a refusal after which the engine continues by itself. */
 export function claimFailure(source: RootSource, error: string): boolean {
   const { host, sessionId, driverId } = source;
-  if (isStopped(source)) {
+  if (isStopped(source.host, source.sessionId)) {
     host.log.dev('Failure of a stopped session ignored', { sessionId, error });
     return true;
   }

@@ -1,8 +1,9 @@
 import type { SessionIdleEvent } from '../../../../lib/types/agent-event.ts';
 import { surfaceFailure } from './driver-event-failures.ts';
-import { inBackground, isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
+import { inBackground, isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource } from '../turns/turn-signals.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
+import { isStopped } from '../turns/stops.ts';
 
 /** Whether the idle is no end of a turn yet. Then nobody hears of it before it proves to be one. */
 export function parksIdle(source: EventSource, event: SessionIdleEvent): boolean {
@@ -16,7 +17,7 @@ export function parksIdle(source: EventSource, event: SessionIdleEvent): boolean
 
 /** Events name no turn. An idle before anything else of a new turn was meant for the one before it. */
 function belongsToEarlierTurn(source: EventSource): boolean {
-  if (!isRoot(source) || isStopped(source)) return false;
+  if (!isRoot(source) || isStopped(source.host, source.sessionId)) return false;
   const { activeTurnId } = source.record;
   return activeTurnId !== undefined && source.signals.seenTurns.get(source.sessionId) !== activeTurnId;
 }
@@ -28,7 +29,8 @@ export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): voi
   signals.streamedDeltas.flush(sessionId);
   const before = host.sessionStatuses.get(sessionId);
   // An idle follows nearly every failure, and must not take its card away.
-  if (isStopped(source) || !before?.issue) host.sessionStatuses.set(sessionId, { state: 'idle' });
+  if (isStopped(source.host, source.sessionId) || !before?.issue)
+    host.sessionStatuses.set(sessionId, { state: 'idle' });
   connectivity.updateCompletionWaiter(event);
   host.broadcast(event);
 
@@ -37,7 +39,11 @@ export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): voi
     host.state.sessionWatchdogs.delete(sessionId);
     const issue = before && signals.reportedWaits.has(before) ? before.issue : undefined;
     // The harness meant to go on by itself, and then ended: from now on the engine waits.
-    if (issue && !isStopped(source) && signals.failures.get(sessionId)?.turnId !== turnOf(source.record)) {
+    if (
+      issue &&
+      !isStopped(source.host, source.sessionId) &&
+      signals.failures.get(sessionId)?.turnId !== turnOf(source.record)
+    ) {
       surfaceFailure(source, { error: issue.message, rawError: issue.rawError, issue });
     }
   }

@@ -11,10 +11,11 @@ import { isRemoteVantleId, isVantleSessionId } from '../../../../lib/vantles/van
 import type { ChatEngine } from '../chat-engine.ts';
 import { claimLateWrites } from '../changes/late-claims.ts';
 import { restoreWorkingThread, markSessionWorking } from '../sessions/session-status.ts';
-import { announce, inBackground, isRoot, isStopped, turnOf } from '../turns/turn-signals.ts';
+import { announce, inBackground, isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
 import { trackUnboundedToolWindow } from '../changes/unbounded-tool-window.ts';
 import { recordToolChangeSources, scanLivePathsAfterTool } from '../changes/tool-write-evidence.ts';
+import { isStopped } from '../turns/stops.ts';
 
 export function handlePartDelta(source: EventSource, event: PartDeltaEvent): void {
   const thinking = source.host.state.reasoningTimes.get(event.sessionId)?.get(event.partId);
@@ -74,7 +75,7 @@ export function isOver(status: ActivityStatus): boolean {
  */
 export function signalWork(source: RootSource, event: AgentEvent): void {
   const { host, signals, sessionId, driverId, driver, record } = source;
-  if (!driver || isStopped(source)) return;
+  if (!driver || isStopped(source.host, source.sessionId)) return;
   const failure = signals.failures.get(sessionId);
   if (failure && failure.turnId === turnOf(record)) {
     if (event.type !== 'session.status' && !host.units.turns.driverHoldsTurn(sessionId, driverId, driver)) return;

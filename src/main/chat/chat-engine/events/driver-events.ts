@@ -13,11 +13,12 @@ import { claimFailure, failTurn, surfaceFailure } from './driver-event-failures.
 import { endTurnOnIdle, parksIdle } from './driver-event-idle.ts';
 import { handlePartDelta, handlePartUpdated, signalWork } from './driver-event-parts.ts';
 import { SESSION_ACTIVITY_TIMEOUT_MS } from '../engine-limits.ts';
-import { announce, eventSource, inBackground, isRoot, isStopped } from '../turns/turn-signals.ts';
+import { announce, eventSource, inBackground, isRoot } from '../turns/turn-signals.ts';
 import type { EventSource, TurnSignals } from '../turns/turn-signals.ts';
 import { startSessionWatchdog, resetSessionWatchdog } from '../sessions/session-watchdog.ts';
 import { setSessionStatus, workingSince } from '../sessions/shown-status.ts';
 import { recordDriverEvent } from './driver-event-log.ts';
+import { isStopped } from '../turns/stops.ts';
 
 /**
  * Takes what drivers report. Everything up to the broadcast happens before this returns: drivers call in the order of their
@@ -145,7 +146,7 @@ function handleStatus(source: EventSource, event: SessionStatusEvent): void {
     case 'working': {
       const preparing = !driver || status.note !== undefined || status.steps !== undefined;
       const compacting = host.state.activeCompactions.has(sessionId) && !source.record?.activeTurnId;
-      if (isStopped(source) && !preparing) return;
+      if (isStopped(source.host, source.sessionId) && !preparing) return;
       if (isRoot(source) && !preparing && !compacting) signalWork(source, event);
       return store();
     }

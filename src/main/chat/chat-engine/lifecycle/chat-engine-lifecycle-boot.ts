@@ -61,8 +61,10 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
 
     ipc.handle('agent:sendPrompt', (_event, ...prompt) => this.#sendPrompt(prompt));
     ipc.handle('agent:sendInstead', (_event, replaces, ...prompt) =>
-      host.units['threads-delete'].replaceFrom(...threadIds(prompt[0], prompt[1]), validateMessageId(replaces), () =>
-        this.#sendPrompt(prompt),
+      host.units['threads-delete'].replaceFrom(
+        ...threadIds(prompt[0], prompt[1]),
+        validateMessageId(replaces),
+        (since) => this.#sendPrompt(prompt, since),
       ),
     );
 
@@ -94,17 +96,20 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:retry', (_event, ...ids) => this.#retry(...threadIds(...ids)));
   }
 
-  async #sendPrompt([
-    projectId,
-    threadId,
-    settings,
-    text,
-    attachments,
-    specAction,
-    userMessageId,
-    context,
-    ...references
-  ]: readonly unknown[]): Promise<AgentMessage> {
+  async #sendPrompt(
+    [
+      projectId,
+      threadId,
+      settings,
+      text,
+      attachments,
+      specAction,
+      userMessageId,
+      context,
+      ...references
+    ]: readonly unknown[],
+    since?: number,
+  ): Promise<AgentMessage> {
     if (specAction !== undefined && specAction !== null && specAction !== 'implement')
       throw new TypeError('Planning action is invalid');
     const ids = threadIds(projectId, threadId);
@@ -112,6 +117,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     return this.host.sendPrompt(...ids, validateThreadSettings(settings), validatePrompt(text), {
       ...(await this.#promptOptions(ids, [attachments, userMessageId, context, ...references])),
       specAction: specAction ?? undefined,
+      since,
     });
   }
 

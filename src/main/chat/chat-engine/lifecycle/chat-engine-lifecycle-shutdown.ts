@@ -1,10 +1,11 @@
 import { EngineUnit } from '../engine-unit.ts';
+import { stopSession } from '../turns/stops.ts';
 
 /** The engine's end at quit, and the release of what idle projects hold. */
 export class ChatEngineLifecycleShutdown extends EngineUnit {
   /** Ends every session at work, because the user agreed to close the app over it. Never rejects. */
   async terminateActiveConnections(): Promise<void> {
-    const { sessionRegistry, sessionStatuses, state, log } = this.host;
+    const { sessionRegistry, sessionStatuses, log } = this.host;
     await Promise.all(
       [...sessionRegistry.values()].map(async ({ sessionId, driverId, accountId, projectPath }) => {
         const status = sessionStatuses.get(sessionId)?.state;
@@ -12,7 +13,7 @@ export class ChatEngineLifecycleShutdown extends EngineUnit {
         const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
         if (!driver) return;
         // Otherwise the end of the turn would be taken for a failure, and the turn sent again.
-        state.userAbortedSessions.add(sessionId);
+        stopSession(this.host, sessionId);
         try {
           if (driver.terminate) await driver.terminate(projectPath, sessionId);
           else await driver.abort(projectPath, sessionId);

@@ -9,7 +9,7 @@ import { validateModelSelection } from '../../../ipc/validation/thread-input.ts'
 import { buildImageDescriptorReplacement } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { DescriptorImage } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import { reportAutoAnswer, resumeStatusOf, resumeThread } from '../cards/card-thread.ts';
-import { isCutShort } from '../turns/running-turn.ts';
+import { isCutShort } from '../turns/stops.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { DescriptorRequest } from './image-descriptor-runs.ts';
 import { startSessionWatchdog } from '../sessions/session-watchdog.ts';

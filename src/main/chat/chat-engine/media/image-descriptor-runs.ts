@@ -12,7 +12,7 @@ import type {
   DescriptorResult,
 } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { isCutShort } from '../turns/running-turn.ts';
+import { isCutShort } from '../turns/stops.ts';
 import type { ImageContext } from './image-evidence.ts';
 import { describeImageOnVisionModel, describeImagesOnVisionModelBatch, VisionInactivityError } from './vision-calls.ts';
 import type { VisionCall } from './vision-calls.ts';

@@ -11,7 +11,7 @@ import {
 import type { DescriptorImage } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { discardSession } from '../sessions/disposable-session.ts';
-import { isCutShort } from '../turns/running-turn.ts';
+import { isCutShort } from '../turns/stops.ts';
 import type { ImageContext } from './image-evidence.ts';
 import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 import { recordAuxiliaryUsageEvent } from '../events/usage-events.ts';

@@ -5,6 +5,7 @@ import { legacyHarnessAccountId } from '../../../agents/harness-account-registry
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
+import { stopSession } from '../turns/stops.ts';
 
 const THREADS_AT_A_TIME = 25;
 
@@ -43,10 +44,10 @@ export async function removeHarnessAccount(host: ChatEngine, accountId: string):
 
 async function endSession(host: ChatEngine, record: SessionRecord): Promise<void> {
   const { sessionId, projectId, threadId, projectPath } = record;
-  const { units, state } = host;
+  const { units } = host;
   const driver = units.turns.sessionDriver(sessionId);
   if (driver && host.sessionStatuses.get(sessionId)?.state === 'working') {
-    state.userAbortedSessions.add(sessionId);
+    stopSession(host, sessionId);
     await driver
       .abort(projectPath, sessionId)
       .catch((error: unknown) =>

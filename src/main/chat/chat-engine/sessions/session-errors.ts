@@ -5,6 +5,7 @@ import { closeCards } from './session-end.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 import { captureFailedTurnTranscript } from '../turns/turn-rereads.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
+import { isStopped } from '../turns/stops.ts';
 
 const SESSION_FAILED = 'Harness session failed';
 
@@ -48,8 +49,7 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     const thread = await threadManager.getThread(projectId, threadId);
     if (userMessageId) recordTurnUsage(host, record, thread, userMessageId, messages, error || SESSION_FAILED);
     // The user's stop, or a newer session, has settled the thread.
-    const owned =
-      thread && (!thread.sessionId || thread.sessionId === sessionId) && !state.userAbortedSessions.has(sessionId);
+    const owned = thread && (!thread.sessionId || thread.sessionId === sessionId) && !isStopped(host, sessionId);
     // Its assistant's next model takes the work over at once, so the thread never rests.
     const movesOn = state.assistantFallbackResumes.has(threadId);
     const paused = retryScheduled || movesOn || thread?.status === 'working-paused';

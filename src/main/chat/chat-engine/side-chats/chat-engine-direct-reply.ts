@@ -20,12 +20,12 @@ export class ChatEngineDirectReply extends EngineUnit {
   async send(input: unknown): Promise<AgentMessage> {
     const reply = validateDirectReply(input);
     const { replaces, fromProjectId, fromThreadId } = reply;
-    const deliver = () => this.#deliver(reply);
+    const deliver = (since?: number) => this.#deliver(reply, since);
     if (replaces === undefined) return deliver();
     return this.host.units['threads-delete'].replaceFrom(fromProjectId, fromThreadId, replaces, deliver);
   }
 
-  async #deliver(reply: CheckedReply): Promise<AgentMessage> {
+  async #deliver(reply: CheckedReply, since?: number): Promise<AgentMessage> {
     const { fromProjectId, fromThreadId, target, text, attachments, userMessageId, selections, paths, tasks } = reply;
     if (text === '' && attachments.length === 0) throw new Error('A reply needs something to say.');
     const thread = this.host.threadManager.findThread(target.threadId);
@@ -39,6 +39,7 @@ export class ChatEngineDirectReply extends EngineUnit {
       promptReferences: selections,
       projectReferences: await validateProjectReferences(this.host, projectId, paths, scopeBucketId),
       taskReferences: tasks,
+      since,
     };
     const deliver = (id?: string) => {
       const words = { ...options, userMessageId: id };

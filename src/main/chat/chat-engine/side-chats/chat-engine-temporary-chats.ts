@@ -22,6 +22,7 @@ import type { TemporaryPrompt } from './temporary-chat-turn.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
+import { stopSession } from '../turns/stops.ts';
 
 /** Since anybody last looked at it or said something in it. */
 const LIFETIME_MS = 60 * 60_000;
@@ -143,7 +144,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     requireParent(chat, projectId, threadId);
     const { sessionId, projectPath, isolated } = chat;
     if (host.sessionStatuses.get(sessionId)?.state !== 'working') return;
-    host.state.userAbortedSessions.add(sessionId);
+    stopSession(this.host, sessionId);
     clearCompletionWaiter(host, sessionId)?.reject(new TemporaryChatCancelledError('Temporary chat stopped by user'));
     try {
       await this.driverOf(chat).abort(projectPath, sessionId, isolated);

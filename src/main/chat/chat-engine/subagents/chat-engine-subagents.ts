@@ -24,6 +24,7 @@ import {
   presentableMessages,
   restoreMirrorAccount,
 } from '../messages/chat-engine-message-merge.ts';
+import { loadSecretMasks } from '../providers/driver-providers.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { rootRecordOf } from '../sessions/session-registry.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
@@ -32,6 +33,7 @@ import { pawnThreadsOf } from './pawn-threads.ts';
 import { messagesFromCard, runningWorkers } from './subagent-cards.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
+import { stopSession } from '../turns/stops.ts';
 
 const LOAD_TIMEOUT_MS = 15_000;
 const NOT_OF_THREAD = 'Sub-agent session does not belong to this thread';
@@ -175,8 +177,7 @@ export class ChatEngineSubagents extends EngineUnit {
 
   async #stop(child: ChildSession, driver: AgentDriver | undefined): Promise<void> {
     const { sessionId, parentSessionId, projectPath } = child;
-    const { state } = this.host;
-    state.userAbortedSessions.add(sessionId);
+    stopSession(this.host, sessionId);
     try {
       if (parentSessionId) await driver?.abortSubagent?.(projectPath, parentSessionId, sessionId);
     } finally {
@@ -262,7 +263,7 @@ export class ChatEngineSubagents extends EngineUnit {
   async #load(child: ChildSession, waitForFlush: boolean): Promise<AgentMessage[]> {
     const { sessionId, projectPath, driverId, accountId } = child;
     const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
-    await this.host.state.agentSecrets?.loadSecretMasks(child.threadId);
+    await loadSecretMasks(this.host.state, child.threadId, driverId);
     const loading =
       driver.loadSubagentMessages?.(projectPath, sessionId, { waitForFlush }) ??
       driver.loadMessages(projectPath, sessionId);

@@ -33,14 +33,14 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     projectId: string,
     threadId: string,
     messageId: string,
-    send: () => Promise<AgentMessage>,
+    send: (since: number) => Promise<AgentMessage>,
   ): Promise<AgentMessage> {
     const { threadManager } = this.host;
     const { messages } = await this.#delete(projectId, threadId, messageId, 'down');
-    // The turn was stopped for the new message, which is older than that stop.
     await threadManager.clearStoppedByUser(projectId, threadId);
     try {
-      return await send();
+      // The turn was stopped for the new message, which is older than that stop.
+      return await send(Date.now());
     } catch (error) {
       await threadManager.saveMessages(projectId, threadId, messages);
       const thread = await threadManager.getThread(projectId, threadId);

@@ -50,8 +50,8 @@ test('a message takes the place of one that the agent is still at work on, and l
   // Its id is older than the stop that makes room for it.
   const userMessageId = messageId();
   await setTimeout(5);
-  await engine.units['threads-delete'].replaceFrom(...ids, 'question', () =>
-    engine.sendPrompt(...ids, settings, 'How, in short?', { userMessageId }),
+  await engine.units['threads-delete'].replaceFrom(...ids, 'question', (since) =>
+    engine.sendPrompt(...ids, settings, 'How, in short?', { userMessageId, since }),
   );
   expect(driver.prompts.map(({ text }) => text)).toEqual(['How?', 'How, in short?']);
   const said = await engine.threadManager.loadMessageRecords(...ids);

@@ -9,21 +9,21 @@ import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { readRows } from '../../../database/read-rows.ts';
 import { unarchivedThreadSql } from '../../../database/repositories/history-repo.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { runningTurn, wasStoppedSince } from './running-turn.ts';
+import { runningTurn } from './running-turn.ts';
+import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, wasStoppedSince, writtenAt } from './stops.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import {
   prepareTurn,
-  refuseIfStoppedSince,
   requireActiveThread,
-  StoppedEarlyError,
   storeMessage,
   TurnUnderWayError,
   UNARCHIVE_FIRST,
@@ -67,10 +67,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       userMessageId = messageId(),
       origin = 'user',
       visiblePrompt = false,
+      since = origin === 'user' ? writtenAt(userMessageId) : lastStop(this.host, threadId),
       ...options
     }: PromptOptions = {},
   ): Promise<AgentMessage> {
-    const written = { id: userMessageId, createdAt: Date.now() };
     const request: DispatchRequest = {
       ...options,
       userMessageId,
@@ -84,6 +84,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       taskReferences,
       origin,
       visiblePrompt,
+      since,
     };
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
@@ -92,24 +93,16 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const kept = origin === 'internal' && (await this.#keepForCoordinator(request));
     if (kept) return kept;
     try {
-      if (origin === 'user') await this.#refuseIfStopped(threadId, written);
       const message = await this.#dispatch(request);
       if (origin === 'internal') await this.#completeHandoff(projectId, threadId, message.id);
       return message;
     } catch (error) {
       if (error instanceof TurnUnderWayError) throw error;
-      // The next message may take the stop back.
-      const isStopped = error instanceof StoppedEarlyError || wasStoppedSince(this.host, threadId, written);
-      await this.#settleFailedDispatch(projectId, threadId, error);
-      if (origin === 'user' && isStopped) await this.#keepUnread(request);
+      const wasStopped = error instanceof StoppedEarlyError || wasStoppedSince(this.host, request);
+      await this.#settleFailedDispatch(request, wasStopped, error);
+      if (origin === 'user' && wasStopped) await this.#keepUnread(request);
       throw error;
     }
-  }
-
-  /** A message may still have been on its way here when its thread was stopped. */
-  async #refuseIfStopped(threadId: string, written: Pick<AgentMessage, 'id' | 'createdAt'>): Promise<void> {
-    await this.host.threadCreation.awaitReady(threadId);
-    if (wasStoppedSince(this.host, threadId, written)) throw new StoppedEarlyError();
   }
 
   /** It stands in the conversation, and its writer can send it after all. */
@@ -163,12 +156,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const timer = new TurnDispatchTimer(projectId, threadId, host.log);
     await host.threadCreation.awaitReady(threadId);
     timer.mark('threadReady');
+    refuseIfStopped(host, request);
     await this.#assertUnarchived(projectId, threadId);
     if (origin === 'user') {
       host.units.messages.touchUserActivity();
-      // A turn that was stopped in its preparation has yet to see that.
-      if (this.isStarting(threadId) && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
-        await this.dispatchSettled(threadId);
       await host.threadManager.clearStoppedByUser(projectId, threadId);
     }
     request.settings = validateThreadSettings(request.settings);
@@ -193,7 +184,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (runningTurn(this.host, current.sessionId)) return undefined;
-      refuseIfStoppedSince(thread, current);
+      refuseIfStopped(host, request);
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
         await this.#showWorking(current, request.settings);
@@ -205,12 +196,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
   /** Nobody may write into a conversation that the user put away. */
   async #assertUnarchived(projectId: string, threadId: string): Promise<void> {
-    const { ok, rows } = await this.host.database.queryViaWorker(
+    const visible = this.host.database.queryViaWorker(
       `SELECT id FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
       [threadId, projectId],
       1,
     );
-    if (!ok || rows.length === 0) throw new Error(UNARCHIVE_FIRST);
+    if ((await readRows(visible, 'Threads')).length === 0) throw new Error(UNARCHIVE_FIRST);
   }
 
   /** At once: what follows may take seconds. */
@@ -239,7 +230,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (!vantleChat || !isRemoteVantleId(request.settings.vantleId)) return undefined;
     if (request.origin === 'user' && thread.sessionId)
       publishWorkingNote(this.host, thread.sessionId, 'Sending to the Vantle…');
-    const vantlePath = await bindVantlePiTurn(this.host, thread, request.settings);
+    const vantlePath = await bindVantlePiTurn(this.host, thread, request);
     if (vantlePath === null || !vantlePiRuntime) return sendVantleTurn(this.host, vantleChat, request, thread);
     request.settings = { ...request.settings, vantlePath };
     request.remote = { driver: await vantlePiRuntime.driver(), projectPath: vantlePath };
@@ -281,9 +272,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await freeCodexSession(host, thread, request.settings);
     const turn = await prepareTurn(host, request, thread, this.#scopeGate, timer);
     try {
-      refuseIfStoppedSince(thread, await requireActiveThread(host, projectId, threadId));
-      // The stop may still be on its way to the thread.
-      if (host.state.userAbortedSessions.has(turn.sessionId)) throw new StoppedEarlyError();
+      await requireActiveThread(host, projectId, threadId);
+      refuseIfStopped(host, request, turn.sessionId);
       this.#register(request, turn);
       timer.mark('dispatchStart');
       await this.#deliver(request, turn);
@@ -395,19 +385,23 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     state.sessionModelIds.delete(sessionId);
     this.host.state.sessionWatchdogs.delete(sessionId);
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
-    if (state.userAbortedSessions.has(sessionId) || (await threadManager.wasStoppedByUser(projectId, threadId))) return;
+    if (isStopped(this.host, sessionId)) return;
     await threadManager.setStatus(projectId, threadId, 'failed', { error: text, errorDetail: errorDetail(error) });
     const issue = units['providers-accounts'].fallbackProviderIssue(driverId, text, errorDetail(error));
     void surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
   }
 
   /** A thread must not go on working with no turn behind it. */
-  async #settleFailedDispatch(projectId: string, threadId: string, error: unknown): Promise<void> {
+  async #settleFailedDispatch(
+    { projectId, threadId }: DispatchRequest,
+    wasStopped: boolean,
+    error: unknown,
+  ): Promise<void> {
     const { threadManager, units, log } = this.host;
     try {
       const thread = await threadManager.getThread(projectId, threadId);
       if (!thread || !isThreadBusyStatus(thread.status) || runningTurn(this.host, thread.sessionId)) return;
-      if (await threadManager.wasStoppedByUser(projectId, threadId)) {
+      if (wasStopped) {
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
         return;
       }

@@ -10,16 +10,11 @@ import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { runningTurn, wasStoppedSince } from './running-turn.ts';
+import { runningTurn } from './running-turn.ts';
+import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, writtenAt } from './stops.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
-import {
-  describeImages,
-  type PromptOptions,
-  requireActiveThread,
-  StoppedEarlyError,
-  TurnUnderWayError,
-} from './turn-preparation.ts';
+import { describeImages, type PromptOptions, requireActiveThread, TurnUnderWayError } from './turn-preparation.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-signals.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 
@@ -58,7 +53,9 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { settings: chosen, ...words } = options;
     const { host } = this;
     const { units } = host;
-    const turn: PromptOptions = { ...words, userMessageId: options.userMessageId ?? messageId() };
+    const userMessageId = options.userMessageId ?? messageId();
+    const { since = writtenAt(userMessageId) } = options;
+    const turn: PromptOptions = { ...words, userMessageId, since };
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     validateBoundedString(text, 'Prompt', 0, MAX_PROMPT_LENGTH);
@@ -90,7 +87,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     // A step that waits for the user's answer ends with whatever the user says.
     const questions = isBusy ? units['questions-ask'].openQuestions(root) : [];
     try {
-      if (wasStoppedSince(host, threadId, message)) throw new StoppedEarlyError();
+      refuseIfStopped(host, { threadId, since });
       if (this.isHolding(threadId) || (isBusy && questions.length === 0)) this.trackHeldSteer(root, thread, message);
       else await this.#deliver({ record, driver, settings, message, sendAsTurn });
     } catch (error) {
@@ -154,7 +151,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     transcripts.setUnread(thread, due, null);
     for (const message of due) {
       try {
-        if (wasStoppedSince(this.host, thread.id, message)) throw new StoppedEarlyError();
+        refuseIfStopped(this.host, { threadId: thread.id, since: message.createdAt });
         const sendAsTurn = () => this.#sendTogether(thread, [message]);
         await this.#deliver({ record, driver, settings: thread.settings ?? {}, message, sendAsTurn });
         this.#announce('steer.delivered', root, message);
@@ -225,6 +222,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         promptContext: joined(prompts.map(({ context }) => context)),
         attachments: prompts.flatMap(({ attachments }) => attachments),
         onlyAtRest: true,
+        since: lastStop(host, id),
       });
     } catch (error) {
       const isUnderWay = error instanceof TurnUnderWayError;
@@ -324,7 +322,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     handleSessionIdleSignal(host, sessionId);
     await awaitSessionIdleFinalization(host, sessionId);
     // The stop was meant for these words, too.
-    if (host.state.userAbortedSessions.has(sessionId)) throw new StoppedEarlyError();
+    if (isStopped(host, sessionId)) throw new StoppedEarlyError();
     return false;
   }
 

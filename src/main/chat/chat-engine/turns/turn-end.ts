@@ -29,6 +29,7 @@ import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
 import { idleTurnThread } from '../threads/thread-status-repair.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
+import { isStopped } from './stops.ts';
 
 const RECENT_MESSAGES = 40;
 
@@ -65,8 +66,7 @@ interface EndingTurn {
   stopped: boolean;
 }
 
-const isStopped = ({ host, record, stopped }: EndingTurn): boolean =>
-  stopped || host.state.userAbortedSessions.has(record.sessionId);
+const wasStopped = ({ host, record, stopped }: EndingTurn): boolean => stopped || isStopped(host, record.sessionId);
 
 /**
  * Settles what a turn leaves behind: its transcript, checkpoint, usage and the status of its thread. The thread may belong to
@@ -86,7 +86,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
     host,
     record,
     userMessageId: record.activeTurnUserMessageId,
-    stopped: state.userAbortedSessions.has(sessionId),
+    stopped: isStopped(host, sessionId),
     hasAnswerContract: record.hasAnswerContract === true,
     answeredBy: taskReconcileAnswerId(host, units.turns.sessionDriver(sessionId), record, sessionId),
   };
@@ -111,7 +111,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   if (!ended) return;
   const { followUp, answer, messages, failure = followUp?.owed } = ended;
   const isSettled =
-    messages !== undefined && !failure && !isStopped(turn) && (await endDocumentTurn(host, record, messages));
+    messages !== undefined && !failure && !wasStopped(turn) && (await endDocumentTurn(host, record, messages));
   if (!isSettled && (!followUp || !(await continueTurn(turn, followUp)))) {
     const thread = await restThread(turn, failure);
     if (thread) await driveWorkflow(host, thread);
@@ -257,7 +257,7 @@ function chooseFollowUp(
 async function chooseCorrection(turn: EndingTurn, messages: readonly AgentMessage[]): Promise<FollowUp | undefined> {
   const { host, record, userMessageId, hasAnswerContract } = turn;
   const { sessionId } = record;
-  const isOver = () => isStopped(turn) || hasAnswerContract || host.units['turns-steer'].isHolding(record.threadId);
+  const isOver = () => wasStopped(turn) || hasAnswerContract || host.units['turns-steer'].isHolding(record.threadId);
   if (isOver() || host.state.planningSessions.has(sessionId)) return undefined;
   const correction =
     (await diagramCorrection(host, record, userMessageId, messages)) ??
@@ -314,7 +314,7 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   const { sessionId, projectId, threadId } = record;
   const { units, state } = host;
   const thread = await idleTurnThread(host, record, sessionId);
-  if (!thread?.settings || isStopped(turn) || units['turns-send-prompt'].isStarting(threadId)) return false;
+  if (!thread?.settings || wasStopped(turn) || units['turns-send-prompt'].isStarting(threadId)) return false;
   const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
   if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
   if (tasks) state.taskReconcileTurns.add(sessionId);
@@ -343,7 +343,7 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
     void host.turnSettled.run(settled);
     return settled;
   };
-  if (isStopped(turn)) {
+  if (wasStopped(turn)) {
     await rest('interrupted', { read: true });
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await rest('failed', { read: false, error: failure });

@@ -41,6 +41,7 @@ import { inBackground } from './turn-signals.ts';
 import { maybeAutoCompactOnModelSwitch, publishCompactionFallback } from '../sessions/session-compaction.ts';
 import { claimWorkflowOwnershipForThread } from '../workflows/workflow-drive.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { takeOverSession, type OnItsWay } from './stops.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 import { describePromptAttachments } from '../media/image-evidence.ts';
 
@@ -52,9 +53,8 @@ const BLIND_MODEL_NOTE =
 export type SpecAction = 'implement';
 
 /** One prompt on its way to become a turn. */
-export interface DispatchRequest {
+export interface DispatchRequest extends OnItsWay {
   projectId: string;
-  threadId: string;
   settings: ThreadSettings;
   text: string;
   attachments: readonly PromptAttachment[];
@@ -76,14 +76,6 @@ export interface DispatchRequest {
   onlyAtRest?: boolean;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;
-}
-
-export class StoppedEarlyError extends Error {
-  override readonly name = 'StoppedEarlyError';
-
-  constructor() {
-    super('The turn was stopped before it started.');
-  }
 }
 
 /** The prompt was only for a thread at rest. */
@@ -137,9 +129,8 @@ export async function prepareTurn(
   const sessionId = await timer.step('session', () => bindSession(host, thread, runtime));
   bindRecord(host, request, runtime, sessionId);
   await claimWorkflowOwnershipForThread(host, projectId, thread);
-  refuseIfStoppedSince(before, await requireActiveThread(host, projectId, threadId));
-  // From here on, a stop is meant for this turn.
-  host.state.userAbortedSessions.delete(sessionId);
+  await requireActiveThread(host, projectId, threadId);
+  takeOverSession(host, sessionId, request);
   // No old wait wakes up into the user's own prompt, and every correction may be tried again.
   if (origin === 'user') endRequest(host, sessionId);
   const allowed = await timer.step('programs', () => allowPrograms(host, request, runtime, sessionId));
@@ -352,12 +343,6 @@ export async function requireActiveThread(host: ChatEngine, projectId: string, t
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread || thread.archived) throw new Error(UNARCHIVE_FIRST);
   return thread;
-}
-
-/** A stop from before the prompt does not count: the app may go on with what the user stopped. */
-export function refuseIfStoppedSince(before: Thread, { settings }: Thread): void {
-  const stoppedAt = settings?.stoppedByUserAt;
-  if (stoppedAt !== undefined && stoppedAt !== before.settings?.stoppedByUserAt) throw new StoppedEarlyError();
 }
 
 /** The account belongs to the session before anybody looks for its driver. */

@@ -70,10 +70,6 @@ export function turnOf({ activeTurnId, lastTurnId }: SessionRecord): string {
   return activeTurnId ?? lastTurnId ?? '';
 }
 
-export function isStopped({ host, sessionId }: EventSource): boolean {
-  return host.state.userAbortedSessions.has(sessionId);
-}
-
 /** To whoever waits for the session's turn, and to the windows. */
 export function announce({ host }: EventSource, event: AgentEvent): void {
   host.units['runtime-connectivity'].updateCompletionWaiter(event);

@@ -4,6 +4,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards, endRequest } from '../sessions/session-end.ts';
 import { refuseForeignTurn } from './foreign-turns.ts';
 import { awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
+import { stopSession, stopThread } from './stops.ts';
 import { releaseParkedThreadGates } from '../threads/thread-paths.ts';
 
 /** A harness that was told to stop has this long to say that it did. */
@@ -40,16 +41,18 @@ export async function stopTurn(
   if (state.vantleChat?.remote(thread)) {
     // Out of reach it goes on, and the user must hear that it does.
     await state.vantleChat.stop(thread);
-    if (byUser) await threadManager.markStoppedByUser(projectId, threadId, askedAt);
+    stopThread(host, threadId, askedAt);
+    if (byUser) await threadManager.markStoppedByUser(projectId, threadId);
     return host.threadStopped.run(projectId, threadId);
   }
+  stopThread(host, threadId, askedAt);
   // Before the harness hears of it: its idle, and often an error, come while it stops.
-  if (sessionId) state.userAbortedSessions.add(sessionId);
+  if (sessionId) stopSession(host, sessionId);
   // A card gives its thread back the status from before it, so the stop has the last word.
   else releaseParkedThreadGates(host, projectId, threadId);
   if (byUser) {
     units.messages.touchUserActivity();
-    await threadManager.markStoppedByUser(projectId, threadId, askedAt);
+    await threadManager.markStoppedByUser(projectId, threadId);
     if (isUnderWay(thread.status)) await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     await host.threadStopped.run(projectId, threadId);
   }

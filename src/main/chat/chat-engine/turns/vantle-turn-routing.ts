@@ -1,12 +1,13 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
-import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString } from '../../../../lib/validation.ts';
 import type { ForkOrigin } from '../../../threads/thread-manager-fork.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RemoteTurns } from '../engine-services.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
-import { StoppedEarlyError, storeMessage, titleByFirstMessage } from './turn-preparation.ts';
+import { StoppedEarlyError, wasStoppedSince } from './stops.ts';
+import { storeMessage, titleByFirstMessage } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
 import { ensureSession } from '../threads/thread-session.ts';
 import { setSessionStatus, publishWorkingNote } from '../sessions/shown-status.ts';
@@ -19,8 +20,9 @@ import { registerSession } from '../sessions/session-registry.ts';
 export async function bindVantlePiTurn(
   host: ChatEngine,
   thread: Thread,
-  settings: ThreadSettings,
+  request: DispatchRequest,
 ): Promise<string | null> {
+  const { settings } = request;
   const {
     state: { vantlePiRuntime: runtime, vantleChat, accountRegistry },
     log,
@@ -28,7 +30,6 @@ export async function bindVantlePiTurn(
   const { vantleId, harnessId = DEFAULT_AGENT_ID, providerId, accountId, permissionLevel = 'auto_review' } = settings;
   if (!vantleChat || !runtime || !vantleId || !drivesPiOnVantle(settings)) return null;
   const { projectId, id: threadId } = thread;
-  const stoppedBefore = await host.threadManager.wasStoppedByUser(projectId, threadId);
   const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountId);
   const sessionId = await ensureSession(host, projectId, threadId, harnessId);
   const startedAt = Date.now();
@@ -44,7 +45,7 @@ export async function bindVantlePiTurn(
   const vantleLabel = await vantleChat.nameFor(vantleId);
   publishWorkingNote(host, sessionId, `Preparing ${vantleLabel}…`);
   const prepared = await vantleChat.prepareForTurn(thread, settings, { sessionId, startedAt, account, vantleLabel });
-  if (!stoppedBefore && (await host.threadManager.wasStoppedByUser(projectId, threadId))) {
+  if (wasStoppedSince(host, request)) {
     // The preparation went on to tell how far it was.
     setSessionStatus(host, sessionId, { state: 'idle' });
     throw new StoppedEarlyError();

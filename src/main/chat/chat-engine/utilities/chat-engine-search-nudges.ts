@@ -10,6 +10,7 @@ import {
   searchNudgePromptForProse,
   searchNudgePromptForToolCall,
 } from './unavailability-claims.ts';
+import { isStopped } from '../turns/stops.ts';
 
 type Searches = Pick<UtilityOrchestrationService, 'hasSearched' | 'hasActivatedOnDemand'>;
 
@@ -32,7 +33,7 @@ export class ChatEngineSearchNudges extends EngineUnit {
     const claim = detectUnavailableToolCall(tool, error);
     if (!claim || !this.host.units.turns.sessionDriver(sessionId)?.steerPrompt) return;
     const settings = (await this.host.threadManager.getThread(projectId, threadId))?.settings;
-    const stillRuns = record.activeTurnId === activeTurnId && !this.host.state.userAbortedSessions.has(sessionId);
+    const stillRuns = record.activeTurnId === activeTurnId && !isStopped(this.host, sessionId);
     if (!settings || !stillRuns || !this.#mayNudge(sessionId)) return;
     this.#nudged.add(sessionId);
     const prompt = searchNudgePromptForToolCall(claim, tool.trim(), error);

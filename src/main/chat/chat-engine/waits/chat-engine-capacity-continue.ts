@@ -1,6 +1,7 @@
 import { isContinuableFinishReasonError } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { isStopped } from '../turns/stops.ts';
 
 const MAX_ATTEMPTS = 3;
 const CAPACITY_REFUSAL =
@@ -14,7 +15,7 @@ export class ChatEngineCapacityContinue extends EngineUnit {
     const record = host.sessionRegistry.get(sessionId);
     if (!isCapacityError(error) || !record || record.ephemeral || host.state.childSessionOwners.has(sessionId))
       return false;
-    if (host.state.userAbortedSessions.has(sessionId)) return false;
+    if (isStopped(this.host, sessionId)) return false;
     const { attempts = 0, owed } = host.state.capacityContinues.get(sessionId) ?? {};
     if (owed) return true;
     const { projectId, threadId } = record;

@@ -13,6 +13,7 @@ import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { deriveUsageResetRetryAt } from '../prompts/work-prompts.ts';
+import { isStopped } from '../turns/stops.ts';
 
 const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until it is back.';
 /** A harness needs a while to give up on a connection that is gone. */
@@ -176,8 +177,8 @@ export async function surfaceThreadFailure(
   sourceSessionId: string,
   issue: ProviderIssue,
 ): Promise<boolean> {
-  const { sessionRegistry, threadManager, state, log } = host;
-  const canWait = sessionRegistry.has(sourceSessionId) && !state.userAbortedSessions.has(sourceSessionId);
+  const { sessionRegistry, threadManager, log } = host;
+  const canWait = sessionRegistry.has(sourceSessionId) && !isStopped(host, sourceSessionId);
   if (issue.kind === 'network' && canWait) {
     enterRetryWait(host, sourceSessionId, issue, issue.message);
     return true;

@@ -1,0 +1,62 @@
+import { timeOfMessageId } from '../../../../lib/ids.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+/** Words for a thread that no agent has yet. */
+export interface OnItsWay {
+  threadId: string;
+  /** A stop that was asked for after this is meant for them. */
+  since: number;
+}
+
+/** Why a prompt opened no turn. */
+export class StoppedEarlyError extends Error {
+  override readonly name = 'StoppedEarlyError';
+
+  constructor() {
+    super('The turn was stopped before it started.');
+  }
+}
+
+/** Whatever its harness still says belongs to a turn that is over. */
+export function stopSession({ state }: ChatEngine, sessionId: string): void {
+  state.userAbortedSessions.add(sessionId);
+}
+
+/** The session's last turn was stopped, and its next one has yet to take over. */
+export function isStopped({ state }: ChatEngine, sessionId: string): boolean {
+  return state.userAbortedSessions.has(sessionId);
+}
+
+/** Nobody waits any more for what was asked in the session's turn. */
+export function isCutShort(host: ChatEngine, sessionId: string): boolean {
+  return isStopped(host, sessionId) || !host.sessionRegistry.has(sessionId);
+}
+
+/** Reaches whatever is on its way into the thread, be it here already or not. Nothing takes that back. */
+export function stopThread({ state }: ChatEngine, threadId: string, askedAt: number): void {
+  state.threadStops.set(threadId, askedAt);
+}
+
+/** Since when the user's words are on their way. */
+export function writtenAt(userMessageId: string): number {
+  return timeOfMessageId(userMessageId) ?? Date.now();
+}
+
+/** Since when the app's own words are: the next stop reaches them, however late it arrives. */
+export function lastStop({ state }: ChatEngine, threadId: string): number {
+  return state.threadStops.get(threadId) ?? 0;
+}
+
+export function wasStoppedSince(host: ChatEngine, { threadId, since }: OnItsWay): boolean {
+  return since < lastStop(host, threadId);
+}
+
+export function refuseIfStopped(host: ChatEngine, words: OnItsWay, sessionId = ''): void {
+  if (isStopped(host, sessionId) || wasStoppedSince(host, words)) throw new StoppedEarlyError();
+}
+
+/** From here on, a stop of the session is meant for the turn that these words open. */
+export function takeOverSession(host: ChatEngine, sessionId: string, words: OnItsWay): void {
+  refuseIfStopped(host, words);
+  host.state.userAbortedSessions.delete(sessionId);
+}
