@@ -10,6 +10,7 @@ import type {
   EnvLaunchPreview,
   EnvTextAnswer,
   EnvValues,
+  EnvVersion,
   EnvWriteAnswer,
 } from '../types/project-env.ts';
 import type {
@@ -82,9 +83,11 @@ export const invokeProjectContract = {
   'project:setEnvValue':
     channel<(projectId: string, file: EnvFilePlace, name: string, value: string) => DescribedEnvFile[]>(),
   'project:removeEnvEntry': channel<(projectId: string, file: EnvFilePlace, name: string) => DescribedEnvFile[]>(),
-  /** The names in `keep` keep their values, whatever the text says of them. */
+  /** The names in `keep` keep their values, whatever the text says of them, and what is newer than `from` stays. */
   'project:applyEnvText':
-    channel<(projectId: string, file: EnvFilePlace, text: string, keep?: string[]) => EnvTextAnswer>(),
+    channel<
+      (projectId: string, file: EnvFilePlace, text: string, keep?: string[], from?: EnvVersion) => EnvTextAnswer
+    >(),
   'project:readEnvValues': channel<(projectId: string, file: EnvFilePlace) => EnvValues>(),
   'project:writeEnvFile': channel<(projectId: string, file: EnvFilePlace) => EnvWriteAnswer>(),
   /** Changes nothing unless `apply` is true. */

@@ -37,7 +37,12 @@ export interface SkippedEnvLine {
   reason: string;
 }
 
+/** When each value was set last, by name: the version of a file that a text began with. */
+export type EnvVersion = Readonly<Record<string, number>>;
+
 export interface EnvTextAnswer {
+  /** What was changed elsewhere, too, since the text began. Nothing is saved then. */
+  outrun: EnvVersion;
   files: DescribedEnvFile[];
   stored: string[];
   kept: string[];
@@ -54,7 +59,7 @@ export interface EnvWriteAnswer {
 
 export interface EnvValues extends EnvFilePlace {
   /** Null for a value that cannot be read. */
-  entries: { name: string; value: string | null }[];
+  entries: { name: string; value: string | null; updatedAt: number }[];
 }
 
 export interface EnvImportPreview {

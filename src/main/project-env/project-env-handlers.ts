@@ -1,4 +1,4 @@
-import type { EnvFilePlace, EnvLaunchContext } from '../../lib/types/project-env.ts';
+import type { EnvFilePlace, EnvLaunchContext, EnvVersion } from '../../lib/types/project-env.ts';
 import { assertRecord, requireString, validateEntityId, validateStringList } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -18,12 +18,13 @@ export function registerProjectEnvHandlers(ipc: Pick<TrustedIpcMain, 'handle'>, 
   ipc.handle('project:removeEnvEntry', (_event, projectId, file, name) =>
     service.removeProjectEnvEntry(projectOf(projectId), placeOf(file), textOf(name, 'Name')),
   );
-  ipc.handle('project:applyEnvText', (_event, projectId, file, text, keep = []) =>
+  ipc.handle('project:applyEnvText', (_event, projectId, file, text, keep = [], from) =>
     service.applyEnvText(
       projectOf(projectId),
       placeOf(file),
       textOf(text, 'Text'),
       validateStringList(keep, 'Names to keep'),
+      from === undefined ? undefined : versionFrom(from),
     ),
   );
   // The one answer with values. Agents that steer the app are refused it.
@@ -57,6 +58,11 @@ function launchOf(value: unknown): EnvLaunchContext {
     directory: optional(directory, 'Directory'),
     script: optional(script, 'Script'),
   });
+}
+
+function versionFrom(value: unknown): EnvVersion {
+  const entries = Object.entries(assertRecord(value, 'Version of the env file'));
+  return Object.fromEntries(entries.filter((entry): entry is [string, number] => typeof entry[1] === 'number'));
 }
 
 function placeOf(value: unknown): EnvFilePlace {

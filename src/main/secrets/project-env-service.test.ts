@@ -129,11 +129,28 @@ test('the text of a file is what the file becomes', async () => {
   });
   expect(await secrets.exists(refs[1]!)).toBe(false);
   await service.setProjectEnvValue('p', ENV, 'A', '7');
-  expect((await service.readEnvValues('p', ENV)).entries).toEqual([
+  const opened = (await service.readEnvValues('p', ENV)).entries;
+  expect(opened).toMatchObject([
     { name: 'A', value: '7' },
     { name: 'D', value: '6' },
   ]);
   expect((await service.listProjectEnv('p'))[0]?.entries[0]?.secretRef).toBe(refs[0]);
+
+  // A text that is saved late leaves alone what was set and removed elsewhere since it was opened.
+  const from = Object.fromEntries(opened.map(({ name, updatedAt }) => [name, updatedAt]));
+  await service.setProjectEnvValue('p', ENV, 'NEW', '1');
+  await service.removeProjectEnvEntry('p', ENV, 'D');
+  expect(await service.applyEnvText('p', ENV, 'A=mine\nD=6', ['D'], from)).toMatchObject({ removed: [], outrun: {} });
+  const valuesNow = async () => (await service.readEnvValues('p', ENV)).entries.map(({ name, value }) => [name, value]);
+  expect(await valuesNow()).toEqual([
+    ['A', 'mine'],
+    ['NEW', '1'],
+  ]);
+  for (const text of ['A=again', 'B=1']) {
+    const { outrun } = await service.applyEnvText('p', ENV, text, [], from);
+    expect(Object.keys(outrun)).toEqual(['A']);
+  }
+  expect(await valuesNow()).toHaveLength(2);
 
   // Two changes at the same moment both count.
   await Promise.all([service.setProjectEnvValue('p', ENV, 'E', '8'), service.setProjectEnvValue('p', ENV, 'F', '9')]);
@@ -198,7 +215,7 @@ test('a keychain that stays locked costs nothing', async () => {
   });
   expect(await fixture.read('.env')).toBe(ORIGINAL);
   safeStorage.locked = false;
-  expect((await service.readEnvValues('p', ENV)).entries).toEqual([{ name: 'API_KEY', value: 'before' }]);
+  expect((await service.readEnvValues('p', ENV)).entries).toMatchObject([{ name: 'API_KEY', value: 'before' }]);
 }, 20_000);
 
 test('only an env file of the project itself is read or written', async () => {

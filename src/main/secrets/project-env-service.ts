@@ -24,6 +24,7 @@ import type {
   EnvLaunchPreview,
   EnvTextAnswer,
   EnvValues,
+  EnvVersion,
   EnvWriteAnswer,
   ProjectEnvEntry,
   ProjectEnvFile,
@@ -138,13 +139,15 @@ export class ProjectEnvService {
 
   /**
    * Makes the file what the text says: a line without a value keeps what is stored, and a name without a usable line is
-   * removed. What the text says of the names in `keep` does not count.
+   * removed. What the text says of the names in `keep` does not count. What was changed since the version `from` stays,
+   * and where the text changes the same, nothing is saved.
    */
   applyEnvText(
     projectId: string,
     place: EnvFilePlace,
     text: string,
     keep: readonly string[] = [],
+    from?: EnvVersion,
   ): Promise<EnvTextAnswer> {
     const checked = checkedPlace(place);
     if (text.length > MAX_ENV_TEXT_CHARS) throw new TypeError('This text is too long for an env file');
@@ -157,26 +160,44 @@ export class ProjectEnvService {
       if (!known && typed.size === 0) throw new Error('Nothing to save: the file is empty');
       const file = known ?? emptyFile(checked);
       const names = new Set(file.entries.map(({ name }) => name));
+      const isNewer = ({ name, updatedAt }: ProjectEnvEntry): boolean => from !== undefined && from[name] !== updatedAt;
+      const isMine = ({ name }: ProjectEnvEntry): boolean => {
+        const line = typed.get(name);
+        return line ? line.value !== '' && !keep.includes(name) : from?.[name] !== undefined;
+      };
+      const outrun = file.entries.filter((entry) => isNewer(entry) && isMine(entry));
+      if (outrun.length > 0)
+        return {
+          outrun: Object.fromEntries(outrun.map(({ name, updatedAt }) => [name, updatedAt])),
+          files: await this.listProjectEnv(projectId),
+          stored: [],
+          kept: [],
+          removed: [],
+          skipped: [],
+        };
       const given: UsableLine[] = [];
       const kept: string[] = [];
       for (const assignment of typed.values()) {
         const { name, value, line } = assignment;
         if (names.has(name) && (value === '' || keep.includes(name))) kept.push(name);
+        // Removed elsewhere, and nothing new here.
+        else if (from?.[name] !== undefined && keep.includes(name)) continue;
         else if (value !== '') given.push(assignment);
         else skipped.push({ line, reason: `${name} has no value yet, so nothing was stored for it` });
       }
       const entries = await this.#saveValues(projectId, file, given);
-      const remaining = (before: readonly ProjectEnvEntry[]) => before.filter(({ name }) => typed.has(name));
+      const isLeft = (entry: ProjectEnvEntry): boolean => typed.has(entry.name) || isNewer(entry);
       if (known)
         await this.#changeFile(projectId, checked, (before) => ({
-          entries: upsert(remaining(before.entries), entries),
+          entries: upsert(before.entries.filter(isLeft), entries),
         }));
       else await this.#changeFiles(projectId, (before) => [...before, { ...file, entries }]);
       return {
+        outrun: {},
         files: await this.listProjectEnv(projectId),
         stored: entries.map(({ name }) => name),
         kept,
-        removed: [...names].filter((name) => !typed.has(name)),
+        removed: file.entries.filter((entry) => !isLeft(entry)).map(({ name }) => name),
         skipped,
       };
     });
@@ -189,8 +210,9 @@ export class ProjectEnvService {
       group,
       fileName,
       entries: await Promise.all(
-        byName(entries).map(async ({ name, secretRef }) => ({
+        byName(entries).map(async ({ name, secretRef, updatedAt }) => ({
           name,
+          updatedAt,
           value: await this.#secrets.resolve(secretRef).catch((error: unknown) => {
             // An empty editor would look as if the values were gone.
             if (error instanceof VaultUnavailableError) throw error;

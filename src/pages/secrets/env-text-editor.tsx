@@ -40,6 +40,8 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
     // A line without a value keeps what is stored.
     values.map(({ name, value }) => `${(value !== null && envAssignment(name, value)) || `${name}=`}\n`).join(''),
   );
+  const [from, setFrom] = useState(() => Object.fromEntries(values.map(({ name, updatedAt }) => [name, updatedAt])));
+  const [outrun, setOutrun] = useState<readonly string[]>([]);
   const lines = parseProjectEnvFile(text);
   // Saved, such a line would count as gone.
   const faults = lines.flatMap((line) => (line.kind === 'invalid' ? [line] : []));
@@ -49,9 +51,16 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
   const save = async () => {
     const unchanged = values.filter(({ name, value }) => typed.get(name) === value).map(({ name }) => name);
     const outcome = await envSecretsOf(workspace).change(() =>
-      api.invoke('project:applyEnvText', projectId, place, text, unchanged),
+      api.invoke('project:applyEnvText', projectId, place, text, unchanged, from),
     );
     if (!outcome) return;
+    const changed = Object.keys(outcome.outrun);
+    if (changed.length > 0) {
+      // Whoever saves again has read that.
+      setFrom({ ...from, ...outcome.outrun });
+      setOutrun(changed);
+      return;
+    }
     if (outcome.skipped.length > 0)
       notices.add({
         kind: 'info',
@@ -81,6 +90,12 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
       ))}
       {faults.length === 0 && removed.length > 0 && (
         <StateLine mark="review">Saving removes {removed.join(', ')}.</StateLine>
+      )}
+      {outrun.length > 0 && (
+        <StateLine mark="review">
+          Nothing is saved yet: {outrun.join(', ')} changed elsewhere since you opened this text. Save again to put
+          yours in place.
+        </StateLine>
       )}
       <div className="answers">
         <button type="button" className="primary" disabled={faults.length > 0} onClick={() => void save()}>
