@@ -11,6 +11,7 @@ export function stubLocalStorage(most = Infinity): void {
     },
     removeItem: (key: string) => delete items[key],
   };
+  vi.stubGlobal('addEventListener', () => {});
   // Its keys are listed as those of an object.
   vi.stubGlobal('localStorage', new Proxy(items, { get: (_, name) => Reflect.get(storage, name) }));
 }

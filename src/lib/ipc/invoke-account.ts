@@ -23,7 +23,8 @@ export const invokeAccountContract = {
   'memory:getLayers': channel<(projectId: string, threadId: string) => PromptLayer[]>(),
   // Without ids the memory that several containers share is meant.
   'memory:getRaw': channel<(projectId?: string, threadId?: string) => string>(),
-  'memory:saveRaw': channel<(markdown: string, projectId?: string, threadId?: string) => void>(),
+  /** Names the text that the writer began with, and answers the one that stands there now. */
+  'memory:saveRaw': channel<(markdown: string, from: string, projectId?: string, threadId?: string) => string>(),
   'memory:getEntries': channel<(projectId?: string, threadId?: string) => MemoryEntry[]>(),
   'memory:saveEntries': channel<(entries: MemoryEntry[], projectId?: string, threadId?: string) => void>(),
   'memory:getMergedEntries': channel<(projectId: string) => MemoryEntry[]>(),

@@ -34,8 +34,12 @@ export function registerMemoryHandlers(context: MemoryHandlerContext): void {
   );
 
   ipc.handle('memory:getRaw', (_event, ...place) => memory.getRawMarkdown(...placeOf(place)));
-  ipc.handle('memory:saveRaw', (_event, markdown, ...place) =>
-    memory.saveFromMarkdown(requireString(markdown, 'Memory markdown', true), ...placeOf(place)),
+  ipc.handle('memory:saveRaw', (_event, markdown, from, ...place) =>
+    memory.saveFromMarkdown(
+      requireString(markdown, 'Memory markdown', true),
+      requireString(from, 'Former memory markdown', true),
+      ...placeOf(place),
+    ),
   );
   ipc.handle('memory:getEntries', (_event, ...place) => memory.getEntries(...placeOf(place)));
   ipc.handle('memory:saveEntries', (_event, entries, ...place) =>

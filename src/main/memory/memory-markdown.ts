@@ -16,11 +16,18 @@ const HEADING = /^[^\S\n]*##[^\S\n]+(\S.*)$/m;
 const BLANK_LINES = /\r?\n[^\S\n]*\r?\n(?:[^\S\n]*\r?\n)*/;
 /** Without one of these the first section belongs to the content. */
 const TELLING_KEYS = ['category', 'priority', 'scope', 'scopes', 'source', 'id'];
+const KNOWN_KEYS = new Set(
+  `${TELLING_KEYS.join(' ')} enabled createdat updatedat frequency lastreinforced modelkeys projectid scopebucketid threadid assistantid routineid`.split(
+    ' ',
+  ),
+);
 
 export interface MemoryFileText {
   entries: MemoryEntry[];
   /** The marked blocks without a title or without a text, counted from 1. */
   unreadable: number[];
+  /** The first line that belongs to no entry, above them all or among an entry's own marks. */
+  stray: string | undefined;
   /** Some of the text is no entry, and would be lost when the entries are written back. */
   damaged: boolean;
 }
@@ -56,27 +63,48 @@ export function parseMemoryMd(text: string, now = Date.now()): MemoryEntry[] {
 /** What can be read is read; nothing a person wrote into the file makes it fail. */
 export function readMemoryMd(text: string, now = Date.now(), unplaced = SHARED): MemoryFileText {
   const [before = '', ...blocks] = text.split(MEMORY_ENTRY_MARKER);
-  const read = blocks.map((block, index) => entryOf(block, index, now, unplaced));
+  const parts = blocks.map(partsOf);
+  const read = parts.map((part, index) => part && entryOf(part, index, now, unplaced));
   const unreadable = read.flatMap((entry, index) => (entry ? [] : [index + 1]));
+  const stray = before.trim().split('\n')[0] || parts.flatMap((part) => part?.stray ?? [])[0];
   return {
     entries: read.filter((entry) => entry !== undefined),
     unreadable,
-    damaged: before.trim() !== '' || unreadable.length > 0,
+    stray,
+    damaged: stray !== undefined || unreadable.length > 0,
   };
 }
 
-function entryOf(block: string, index: number, now: number, unplaced: Unplaced): MemoryEntry | undefined {
+interface BlockParts {
+  label: string;
+  content: string;
+  /** By their names in lower case. */
+  marks: ReadonlyMap<string, string>;
+  /** The lines among the marks that are none. */
+  stray: string[];
+}
+
+/** Nothing for a block without a title or without a text. */
+function partsOf(block: string): BlockParts | undefined {
   const heading = HEADING.exec(block);
   const label = heading?.[1]?.trim();
   if (!heading || !label) return undefined;
   const body = (block.slice(0, heading.index) + block.slice(heading.index + heading[0].length)).trim();
   const [first = '', ...rest] = body.split(BLANK_LINES);
-  const metadata = pairsOf(first);
-  const isDescribed = TELLING_KEYS.some((key) => metadata.has(key));
-  const content = isDescribed ? rest.join('\n\n').trim() : body;
-  if (content === '') return undefined;
+  const marks = pairsOf(first);
+  if (!TELLING_KEYS.some((key) => marks.has(key)))
+    return body === '' ? undefined : { label, content: body, marks: new Map(), stray: [] };
+  const content = rest.join('\n\n').trim();
+  const stray = first.split('\n').filter((line) => line.trim() !== '' && !KNOWN_KEYS.has(keyOf(line)));
+  return content === '' ? undefined : { label, content, marks, stray };
+}
 
-  const known = isDescribed ? metadata : new Map<string, string>();
+function entryOf(
+  { label, content, marks: known }: BlockParts,
+  index: number,
+  now: number,
+  unplaced: Unplaced,
+): MemoryEntry {
   const id = known.get('id') ?? '';
   const updatedAt = integerOf(known.get('updatedat')) ?? now;
   const modelKeys = parseModelKeysMetadata(known.get('modelkeys'));
@@ -110,11 +138,17 @@ function entryOf(block: string, index: number, now: number, unplaced: Unplaced):
 function pairsOf(section: string): Map<string, string> {
   const pairs = new Map<string, string>();
   for (const line of section.split('\n')) {
-    const colon = line.indexOf(':');
-    if (colon > 0) pairs.set(line.slice(0, colon).trim().toLowerCase(), line.slice(colon + 1).trim());
+    const key = keyOf(line);
+    if (key) pairs.set(key, line.slice(line.indexOf(':') + 1).trim());
   }
   return pairs;
 }
+
+const keyOf = (line: string): string =>
+  line
+    .slice(0, Math.max(line.indexOf(':'), 0))
+    .trim()
+    .toLowerCase();
 
 function parseModelKeysMetadata(text: string | undefined): string[] {
   const keys = parseJson(text ?? '');

@@ -163,13 +163,41 @@ test('a file that is damaged is kept beside the new one and costs no other entry
   );
   expect(await memory.getEntries('shop')).toHaveLength(2);
 
-  await expect(memory.saveFromMarkdown('My own words', 'shop')).rejects.toThrow('holds no memory entry');
-  await expect(memory.saveFromMarkdown(damaged, 'shop')).rejects.toThrow('entry 2 of the text has no title');
+  const saved = await memory.getRawMarkdown('shop');
+  for (const [text, complaint] of [
+    ['My own words', 'holds no memory entry'],
+    [damaged, 'entry 2 of the text has no title'],
+    [`My own words\n\n${saved}`, '“My own words” belongs to no memory entry'],
+    [saved.replace('priority:', 'remark: mine\npriority:'), '“remark: mine” belongs to no memory entry'],
+  ] as const)
+    await expect(memory.saveFromMarkdown(text, saved, 'shop')).rejects.toThrow(complaint);
   expect(await memory.getEntries('shop')).toHaveLength(2);
-  await memory.saveFromMarkdown(`${MEMORY_ENTRY_MARKER}\n## Money\n\nInteger cents.`, 'shop');
+  const text = await memory.saveFromMarkdown(`${MEMORY_ENTRY_MARKER}\n## Money\n\nInteger cents.`, saved, 'shop');
   expect(await memory.getEntries('shop')).toMatchObject([{ scopes: ['project'], projectId: 'shop' }]);
-  await memory.saveFromMarkdown(' ', 'shop');
+  await memory.saveFromMarkdown(' ', text, 'shop');
   expect(await memory.getEntries('shop')).toEqual([]);
+});
+
+test('a text that is saved late keeps what was learned, changed and forgotten since it was opened', async () => {
+  for (const label of ['Tabs', 'Cents', 'Old']) await memory.addEntry(label, `${label} as it was.`);
+  const opened = await memory.getRawMarkdown();
+  const [, cents, old] = await memory.getEntries();
+  await memory.addEntry('Dutch', 'Answer in Dutch.');
+  await memory.removeEntry(old!.id);
+  await memory.saveEntries(
+    (await memory.getEntries()).map((each) => (each.id === cents!.id ? { ...each, content: 'Euros.' } : each)),
+  );
+  const mine = opened.replace('Tabs as it was.', 'Tabs, never spaces.');
+  const now = await memory.saveFromMarkdown(mine, opened);
+  const left = async () => (await memory.getEntries()).map(({ content }) => content);
+  expect(await left()).toEqual(['Tabs, never spaces.', 'Euros.', 'Answer in Dutch.']);
+  expect(now).toBe(await memory.getRawMarkdown());
+
+  // Both sides changed the same entry, or one forgot what the other changed.
+  const withoutTabs = MEMORY_ENTRY_MARKER + opened.split(MEMORY_ENTRY_MARKER).slice(2).join(MEMORY_ENTRY_MARKER);
+  for (const text of [opened.replace('Tabs as it was.', 'Spaces.'), withoutTabs])
+    await expect(memory.saveFromMarkdown(text, opened)).rejects.toThrow('“Tabs” was changed elsewhere');
+  expect(await left()).toHaveLength(3);
 });
 
 test('a proposal becomes an entry once, or lapses', async () => {

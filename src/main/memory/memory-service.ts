@@ -18,6 +18,7 @@ import type { PromptMemory } from '../chat/prompt-assembler/prompt-assembler.ts'
 import { MemoryExtraction } from './memory-extraction.ts';
 import { MemoryFiles, type MemoryStorage } from './memory-files.ts';
 import { readMemoryMd } from './memory-markdown.ts';
+import { mergeEntries } from './memory-merge.ts';
 import { MemoryProposals } from './memory-proposals.ts';
 import { checkNewMemory, isSameMemory, sourceOf, type UncheckedMemory } from './memory-records.ts';
 import { newMemoryId, sha256 } from './memory-text.ts';
@@ -95,13 +96,21 @@ export class MemoryService implements PromptMemory {
     return this.files.text(projectId, threadId);
   }
 
-  /** Refuses a text of which something would be lost. */
-  async saveFromMarkdown(markdown: string, projectId?: string, threadId?: string): Promise<void> {
-    const { entries, unreadable } = readMemoryMd(markdown, Date.now(), ownPlace(projectId, threadId));
+  /**
+   * Saves what somebody made of the text `from`, together with what others changed since then, and answers the text that
+   * stands there now. Refuses a text of which something would be lost.
+   */
+  async saveFromMarkdown(markdown: string, from: string, projectId?: string, threadId?: string): Promise<string> {
+    const read = (text: string) => readMemoryMd(text, Date.now(), ownPlace(projectId, threadId));
+    const { entries, unreadable, stray } = read(markdown);
     if (unreadable.length > 0)
       throw new TypeError(`Memory entry ${unreadable.join(', ')} of the text has no title or no content`);
     if (entries.length === 0 && markdown.trim() !== '') throw new TypeError('The text holds no memory entry');
-    await this.saveEntries(entries, projectId, threadId);
+    if (stray !== undefined)
+      throw new TypeError(`“${stray}” belongs to no memory entry and would be lost. Move it into one`);
+    const before = read(from).entries;
+    await this.files.change(projectId, threadId, (now) => mergeEntries(before, entries, now));
+    return this.getRawMarkdown(projectId, threadId);
   }
 
   /** Answers the entry that says the same already, if there is one. */

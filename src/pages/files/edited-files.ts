@@ -54,7 +54,7 @@ export class EditedFiles {
       const recovered = known?.editor ? undefined : this.#recover(path, now);
       if (recovered) return this.#change(path, recovered);
       if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
-      if (known?.dirty && now) return this.#change(path, { ...known, theirs: now });
+      if (known?.dirty && now) return this.#change(path, { ...known, theirs: this.#disk.merges ? undefined : now });
       if (!known?.dirty) this.#change(path, { saved: now, dirty: false });
     });
   }
@@ -66,7 +66,8 @@ export class EditedFiles {
     if (left.text === now?.content) return { saved: now, dirty: false };
     const { text: recovered, revision } = left;
     const saved = { ...(now ?? { path, content: '', size: 0, modifiedAt: 0 }), revision };
-    return { saved, recovered, dirty: true, theirs: now && now.revision !== revision ? now : undefined };
+    const theirs = now && now.revision !== revision && !this.#disk.merges ? now : undefined;
+    return { saved, recovered, dirty: true, theirs };
   }
 
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */

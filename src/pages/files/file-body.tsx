@@ -40,10 +40,25 @@ export function useShownFile(files: EditedFiles, path: string): EditedFile | und
 export const isShownAsText = ({ saved }: EditedFile, path: string): boolean =>
   saved !== null && previewTypeForPath(path)?.kind !== 'image';
 
-const askEditor = (wish: 'save-file' | 'save-mine') =>
-  document.querySelector('.text-editor .cm-content')?.dispatchEvent(new CustomEvent(wish));
+export interface AddedText {
+  text: string;
+  /** The part of it that the person writes anew. */
+  words: string;
+}
+
+declare global {
+  interface HTMLElementEventMap {
+    'save-file': CustomEvent;
+    'save-mine': CustomEvent;
+    'add-text': CustomEvent<AddedText>;
+  }
+}
+
+const askEditor = (wish: 'save-file' | 'save-mine' | 'add-text', detail?: AddedText) =>
+  document.querySelector('.text-editor .cm-content')?.dispatchEvent(new CustomEvent(wish, { detail }));
 
 export const askToSave = () => askEditor('save-file');
+export const askToAdd = (text: AddedText) => askEditor('add-text', text);
 
 /** A file's text to read and to change, or what it shows. */
 export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefined }) {

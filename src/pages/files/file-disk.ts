@@ -10,6 +10,8 @@ export interface FileDisk {
   /** Makes an empty file, where a deleted one can be had again. */
   create?(path: string): Promise<unknown>;
   changedAt(path: string): Promise<number | undefined>;
+  /** What others wrote meanwhile joins a text as it is saved, so nobody is asked about it before. */
+  merges?: true;
 }
 
 export function treeDisk(api: PageApi, place: FilePlace): FileDisk {

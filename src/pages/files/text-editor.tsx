@@ -12,6 +12,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { EditedFile, EditedFiles } from './edited-files.ts';
 import { editorLook } from './editor-look.ts';
+import type { AddedText } from './file-body.tsx';
 import { findBar } from './find-bar.tsx';
 import type { WorkFolder } from './work-folder.ts';
 
@@ -60,6 +61,7 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     view.contentDOM.tabIndex = 0;
     view.contentDOM.addEventListener('save-file', () => onSave(view));
     view.contentDOM.addEventListener('save-mine', () => onSaveMine(view));
+    view.contentDOM.addEventListener('add-text', ({ detail }: CustomEvent<AddedText>) => add(view, detail));
     if (takesFocus()) view.focus();
     void LanguageDescription.matchFilename(languages, path.split('/').at(-1) ?? path)
       ?.load()
@@ -122,6 +124,19 @@ function chunkButton(choice: 'accept' | 'reject', act: (event: MouseEvent) => vo
 
 /** Asks whatever editor holds the state now to save: a state outlives its editor. */
 const save = (view: EditorView): boolean => view.contentDOM.dispatchEvent(new CustomEvent('save-file'));
+
+/** Writes it at the end, on lines of its own, with the words selected that are to be replaced. */
+function add(view: EditorView, { text, words }: AddedText): void {
+  const { length } = view.state.doc;
+  const insert = length > 0 ? `\n\n${text}` : text;
+  const anchor = length + insert.indexOf(words);
+  view.dispatch({
+    changes: { from: length, insert },
+    selection: { anchor, head: anchor + words.length },
+    scrollIntoView: true,
+  });
+  view.focus();
+}
 
 function stateOf(content: string): EditorState {
   return EditorState.create({

@@ -19,6 +19,9 @@ export class UnsavedTexts {
 
   constructor(folder: string) {
     this.#prefix = `${PREFIX}${folder}/`;
+    addEventListener('beforeunload', () => {
+      for (const path of this.#waiting.keys()) this.#writeNow(path);
+    });
   }
 
   paths(): string[] {
@@ -32,13 +35,17 @@ export class UnsavedTexts {
 
   /** `read` is asked when it is written down, unless a later one has taken its place. */
   keep(path: string, read: () => UnsavedText): void {
-    const write = (): void => {
-      const left = this.#waiting.get(path)?.read();
-      this.#waiting.delete(path);
-      if (left) this.#write(path, left);
-    };
     // Whoever types without a pause is not kept waiting.
-    this.#waiting.set(path, { read, timer: this.#waiting.get(path)?.timer ?? setTimeout(write, KEEP_MS) });
+    const timer = this.#waiting.get(path)?.timer ?? setTimeout(() => this.#writeNow(path), KEEP_MS);
+    this.#waiting.set(path, { read, timer });
+  }
+
+  #writeNow(path: string): void {
+    const waiting = this.#waiting.get(path);
+    if (!waiting) return;
+    clearTimeout(waiting.timer);
+    this.#waiting.delete(path);
+    this.#write(path, waiting.read());
   }
 
   move(from: string, to: string): void {

@@ -1,25 +1,27 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { MEMORY_ENTRY_MARKER } from '../../lib/types/memory.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { askToAdd, askToSave, FileBody, useShownFile } from '../files/file-body.tsx';
+import '../files/files.css';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { later } from '../ui/later.tsx';
 import { List } from '../ui/patterns/list.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { useAnswer } from '../ui/use-answer.ts';
+import { StateLine } from '../ui/state-line.tsx';
+import { pathOfMemory, SHARED } from './memory-disk.ts';
 import { rememberedOf } from './remembered.ts';
 
-const SHARED = 'shared';
-const MarkdownEditor = later(async () => (await import('./markdown-editor.tsx')).MarkdownEditor);
+const NEW_ENTRY = { text: `${MEMORY_ENTRY_MARKER}\n## Title\n\nWhat agents are to remember.`, words: 'Title' };
 
 /** The files themselves, for whoever would rather write than click. */
 export function FilesTab() {
   const workspace = useWorkspace();
   const projects = useStore(workspace.projects.list) ?? [];
   const [place, choose] = useState(SHARED);
-  const projectId = place === SHARED ? undefined : place;
-  const remembered = rememberedOf(workspace);
-  const version = useStore(remembered.version);
-  const answer = useAnswer(place, () => workspace.api.invoke('memory:getRaw', projectId), version);
+  const { files, version } = rememberedOf(workspace);
+  const changes = useStore(version);
+  const path = pathOfMemory(place);
+  useEffect(() => void files.refresh(path), [files, path, changes]);
+  const file = useShownFile(files, path);
   const groups = [
     {
       items: [
@@ -32,15 +34,25 @@ export function FilesTab() {
   ];
   return (
     <List label="Memory files" search groups={groups} chosen={place} onChoose={choose}>
-      {!answer && <WorkingLine>Reading the file</WorkingLine>}
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
-      {answer?.value !== undefined && (
-        <MarkdownEditor
-          key={place}
-          id={place}
-          saved={answer.value}
-          onSave={(markdown) => remembered.saveText(markdown, projectId)}
-        />
+      <div className="toolbar">
+        <span className="fact cut">Each entry begins with its mark and a title.</span>
+        <span className="push" />
+        <button type="button" className="quiet" onClick={() => askToAdd(NEW_ENTRY)}>
+          Add an entry
+        </button>
+        {file?.dirty && (
+          <button type="button" className="quiet" onClick={() => void files.giveUp(path)}>
+            Take back
+          </button>
+        )}
+        <button type="button" className="primary" disabled={!file?.dirty || Boolean(file.theirs)} onClick={askToSave}>
+          Save
+        </button>
+      </div>
+      {file?.saved === null ? (
+        <StateLine mark="fail">This file could not be read.</StateLine>
+      ) : (
+        <FileBody key={path} files={files} path={path} file={file} />
       )}
     </List>
   );

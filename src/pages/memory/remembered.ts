@@ -9,19 +9,26 @@ import {
 } from '../../lib/types/memory.ts';
 import { memoryLocationForScopes } from '../../lib/memory/memory-scopes.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { EditedFiles } from '../files/edited-files.ts';
+import { UnsavedTexts } from '../files/unsaved-texts.ts';
 import { count } from '../ui/count.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { memoryDisk } from './memory-disk.ts';
 
 /** What this window does to memory. */
 export class Remembered {
   /** Counts the changes: whoever shows memory asks anew. */
   readonly version = new Store(0);
+  /** The texts behind it, for whoever would rather write than click. */
+  readonly files: EditedFiles;
   readonly #workspace: Workspace;
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
+    const disk = memoryDisk(workspace.api, () => this.changed());
+    this.files = new EditedFiles(disk, workspace.notices, new UnsavedTexts('memory'));
   }
 
   changed(): void {
@@ -85,12 +92,6 @@ export class Remembered {
     const next = isMoved ? [...present, changed] : present.map((each) => (each.id === entry.id ? changed : each));
     await api.invoke('memory:saveEntries', next, to.projectId, to.threadId);
     if (isMoved) await api.invoke('memory:removeEntry', entry.id, from.projectId, from.threadId);
-    this.changed();
-  }
-
-  /** Fails with the reason. */
-  async saveText(markdown: string, projectId: string | undefined): Promise<void> {
-    await this.#workspace.api.invoke('memory:saveRaw', markdown, projectId);
     this.changed();
   }
 
