@@ -25,7 +25,7 @@ export function KnowledgeTab({ assistant }: { assistant: Assistant }) {
   const revisions = history?.value ?? [];
   const [chosen, choose] = useState<string | null>(null);
   const old = revisions.find((revision, index) => index > 0 && revision.id === chosen);
-  const editing = useEditing(`knowledge ${id}`, (text: string) =>
+  const editing = useEditing(`knowledge ${id}`, knowledge, (text) =>
     assistants.change(id, { knowledge: text }).then((saved) => saved || undefined),
   );
 
@@ -65,7 +65,7 @@ export function KnowledgeTab({ assistant }: { assistant: Assistant }) {
             <>
               {editing.content === null && !old && (
                 <>
-                  <button type="button" className="quiet" onClick={() => editing.begin(knowledge)}>
+                  <button type="button" className="quiet" onClick={editing.begin}>
                     Edit
                   </button>
                   <button type="button" className="plain" onClick={() => void assistants.openSetup(assistant)}>

@@ -78,6 +78,7 @@ function TabNote({ tabId, onClose }: { tabId: string; onClose: () => void }) {
           <Dialog.Title>Note</Dialog.Title>
           {note.failure === undefined ? (
             <KeptText
+              id={`tab ${tabId}`}
               label="Your note on this tab"
               placeholder="Only you read what stands here."
               text={note.value?.body ?? ''}

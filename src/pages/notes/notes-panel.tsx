@@ -41,6 +41,7 @@ export function NotesPanel({ thread }: { thread: Thread }) {
       <section aria-label="Note">
         <h2>Note</h2>
         <KeptText
+          id={`note ${thread.id}`}
           label="Your note on this thread"
           placeholder="Only you read what stands here."
           text={answer.value?.body ?? ''}

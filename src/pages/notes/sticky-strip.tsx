@@ -11,6 +11,7 @@ import { KeptText } from '../ui/kept-text.tsx';
 import { LookFields } from '../ui/look-fields.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import './notes.css';
 
@@ -88,11 +89,12 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
   const stickyNotes = stickyNotesOf(workspace);
   const [looking, setLooking] = useState(false);
   const [isNamed, setNamed] = useState(note.title !== UNNAMED);
-  const [title, setTitle] = useState(note.title);
+  const typed = useUnsaved(`sticky title ${note.id}`, note.title);
+  const title = typed.content ?? note.title;
   const answer = useAnswer(note.id, () => api.invoke('note:getSticky', note.id));
   const rename = useEffectEvent(() => {
     const name = title.trim();
-    if (name && name !== note.title) void stickyNotes.change(note, { title: name });
+    if (name && name !== note.title) void stickyNotes.change(note, { title: name }).then(() => typed.settle(title));
   });
   // A field that goes with its note says nothing of losing the keyboard.
   useEffect(() => () => rename(), []);
@@ -114,7 +116,7 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           value={title}
           autoFocus={!isNamed}
           onFocus={(event) => event.currentTarget.select()}
-          onChange={(event) => setTitle(event.target.value)}
+          onChange={(event) => typed.change(event.target.value)}
           onBlur={() => rename()}
           onKeyDown={(event) => {
             if (event.key === 'Enter') setNamed(true);
@@ -138,6 +140,7 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
       )}
       {answer && (
         <KeptText
+          id={`sticky ${note.id}`}
           label="Text"
           placeholder="Write something to remember"
           text={answer.value?.body ?? ''}

@@ -58,6 +58,7 @@ function PlanAndChecklist({
           )}
         </h2>
         <KeptText
+          id={`plan ${thread.id}`}
           label="The plan of this thread"
           placeholder={'What is to be done.\n- Lines like this one make a checklist.'}
           text={plan?.content ?? ''}

@@ -38,7 +38,7 @@ export function AuditTab({ thread, planned, report }: { thread: Thread; planned:
   const file = exportAuditReportMarkdown(shown);
   const state = auditStateOf(thread, planned);
   const isReviewed = !isOld && state === 'review';
-  const editing = useEditing<AuditReportContent>(report.id, (content) =>
+  const editing = useEditing<AuditReportContent>(`${thread.id} ${report.id}`, report.content, (content) =>
     work.do(() => api.invoke('audit:save', report, content)),
   );
   const edited = editing.content;
@@ -47,7 +47,7 @@ export function AuditTab({ thread, planned, report }: { thread: Thread; planned:
       actions={
         !edited && (
           <DocumentActions
-            onEdit={isReviewed ? () => editing.begin(report.content) : undefined}
+            onEdit={isReviewed ? editing.begin : undefined}
             openInEditor={() => api.invoke('audit:openInEditor', ...ids, shown.version)}
             revealInFiles={() => api.invoke('audit:revealInFiles', ...ids, shown.version)}
             more={[

@@ -2,30 +2,64 @@ import { useState, type ReactNode } from 'react';
 import { Decide } from '../ui/patterns/frame.tsx';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 
-/** Keeps what is written in a document until it is saved or discarded, also while its page is left. */
-export function useEditing<T>(id: string, save: (content: T) => Promise<unknown>) {
-  const [content, setContent] = useUnsaved<T>(id);
+/** Keeps what is written in a document until it is saved or discarded. `saved` is what stands in its newest version. */
+export function useEditing<T>(id: string, saved: T, save: (content: T) => Promise<unknown>) {
+  const unsaved = useUnsaved<T>(id, saved);
+  const { content, change } = unsaved;
   const [busy, setBusy] = useState(false);
+  const [looksAtTheirs, lookAtTheirs] = useState(false);
+  const isOutrun = unsaved.isOutrun && !busy;
   const finish = () => {
     if (content === null || busy) return;
     setBusy(true);
     void save(content)
-      .then((saved) => {
-        if (saved !== undefined) setContent(null);
+      .then((answer) => {
+        if (answer !== undefined) unsaved.settle(content);
       })
       .finally(() => setBusy(false));
   };
-  const bar = content !== null && (
-    <Decide question="Keep your changes?" note="Agents read the text as you leave it here.">
-      <button type="button" className="quiet" onClick={() => setContent(null)}>
-        Discard
+  const begin = () => {
+    lookAtTheirs(false);
+    if (content === null) change(saved);
+  };
+  if (isOutrun && looksAtTheirs)
+    return {
+      content: null,
+      begin,
+      change,
+      bar: (
+        <Decide question="This was saved since you began." note="Your own changes are kept until you decide.">
+          <button type="button" className="quiet" onClick={() => change(null)}>
+            Discard mine
+          </button>
+          <button type="button" className="primary" onClick={begin}>
+            Back to mine
+          </button>
+        </Decide>
+      ),
+    };
+  const bar = isOutrun ? (
+    <Decide question="It was changed elsewhere since you began." note="Saving yours would replace that.">
+      <button type="button" className="quiet" onClick={() => lookAtTheirs(true)}>
+        Look at theirs
       </button>
-      <button type="button" className="primary" disabled={busy} onClick={finish}>
-        Save
+      <button type="button" className="primary" onClick={unsaved.keepMine}>
+        Keep mine
       </button>
     </Decide>
+  ) : (
+    content !== null && (
+      <Decide question="Keep your changes?" note="Agents read the text as you leave it here.">
+        <button type="button" className="quiet" onClick={() => change(null)}>
+          Discard
+        </button>
+        <button type="button" className="primary" disabled={busy} onClick={finish}>
+          Save
+        </button>
+      </Decide>
+    )
   );
-  return { content, begin: setContent, change: setContent, bar };
+  return { content, begin, change, bar };
 }
 
 /** A document while it is written in. */

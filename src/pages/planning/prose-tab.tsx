@@ -128,7 +128,7 @@ function ProseTab<T extends Prose>({
   const work = new PlanWork(workspace, thread);
   const ids = [thread.projectId, thread.id, newest.id] as const;
   const { all, shown, isOld, show } = useVersions(newest, list);
-  const editing = useEditing<Text>(newest.id, (text) =>
+  const editing = useEditing<Text>(`${thread.id} ${newest.id}`, textOf(newest), (text) =>
     work.do(() => save(newest.version, withText<T['content']>(newest.content, text))),
   );
   const isWriting = stateOf(stage, thread, planned) === 'running';
@@ -141,7 +141,7 @@ function ProseTab<T extends Prose>({
       actions={
         !edited && (
           <DocumentActions
-            onEdit={canChange && !isWriting ? () => editing.begin(textOf(shown)) : undefined}
+            onEdit={canChange && !isWriting ? editing.begin : undefined}
             openInEditor={() => api.invoke(`${stage}:openInEditor`, ...ids, version)}
             revealInFiles={() => api.invoke(`${stage}:revealInFiles`, ...ids, version)}
             more={more}

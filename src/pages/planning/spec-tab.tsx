@@ -30,10 +30,10 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
   const work = new PlanWork(workspace, thread);
   const ids = [thread.projectId, thread.id, spec.id] as const;
   const { all, shown, isOld, show } = useVersions(spec, () => api.invoke('spec:listVersions', ...ids));
-  const { version, status, annotations, content } = shown;
+  const { version, status, annotations } = shown;
   const isWriting = stateOf('spec', thread, planned) === 'running';
   const isOpen = !isOld && status !== 'approved' && !isWriting;
-  const editing = useEditing<EngineeringSpecContent>(spec.id, (next) =>
+  const editing = useEditing<EngineeringSpecContent>(`${thread.id} ${spec.id}`, spec.content, (next) =>
     work.do(async () => {
       const tidy = tidySpec(next);
       // What is in review stays as it was read, and its next version begins.
@@ -48,7 +48,7 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
       actions={
         !edited && (
           <DocumentActions
-            onEdit={isOpen ? () => editing.begin(content) : undefined}
+            onEdit={isOpen ? editing.begin : undefined}
             openInEditor={() => api.invoke('spec:openInEditor', shown)}
             revealInFiles={() => api.invoke('spec:revealInFiles', shown)}
             more={[
@@ -78,7 +78,7 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
       title={thread.title}
       parts={partsOfSpec(shown, {
         issues: status === 'approved' || isOld ? [] : validateEngineeringSpec(shown).issues,
-        onFill: isOpen ? () => editing.begin(content) : undefined,
+        onFill: isOpen ? editing.begin : undefined,
         onIgnore: (issue) => void work.do(() => api.invoke('spec:dismissValidationIssue', ...ids, version, issue)),
       })}
       notes={notesOf(annotations, file)}

@@ -1,5 +1,6 @@
 import type { AssignmentPlan, AssignmentTask } from '../../lib/types/planning/assignment.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { OutrunLine } from '../ui/outrun-line.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Ticks } from '../ui/ticks.tsx';
@@ -27,13 +28,15 @@ export function TaskDialog({
   onSave: (tasks: AssignmentTask[]) => Promise<boolean>;
   onClose: () => void;
 }) {
-  // Esc, or a click beside the dialog, is easily made in the middle of a long text.
-  const [kept, keep] = useUnsaved<Written>(`task ${plan.id} ${plan.version} ${first.id}`);
-  const written = kept ?? {
+  const saved: Written = {
     task: first,
     files: first.expectedFiles.join('\n'),
     checks: first.auditChecklist.join('\n'),
   };
+  // Esc, or a click beside the dialog, is easily made in the middle of a long text.
+  const unsaved = useUnsaved(`task ${plan.id} ${first.id}`, saved);
+  const { change: keep } = unsaved;
+  const written = unsaved.content ?? saved;
   const { task, files, checks } = written;
   const change = (fields: Partial<AssignmentTask>) => keep({ ...written, task: { ...task, ...fields } });
   const { tasks } = plan.content;
@@ -45,7 +48,7 @@ export function TaskDialog({
     <FormDialog
       title="Edit this task"
       confirm="Save"
-      ready={task.title.trim() !== '' && task.prompt.trim() !== ''}
+      ready={task.title.trim() !== '' && task.prompt.trim() !== '' && !unsaved.isOutrun}
       onClose={onClose}
       onCancel={() => keep(null)}
       onSubmit={async () => {
@@ -55,6 +58,7 @@ export function TaskDialog({
         return isSaved;
       }}
     >
+      <OutrunLine unsaved={unsaved} theirs={`${first.title}\n\n${first.prompt}`} />
       <TextLine label="Title" value={task.title} onChange={(title) => change({ title })} />
       {area('Description', task.description, (description) => change({ description }))}
       {area('What its agent is told', task.prompt, (prompt) => change({ prompt }))}

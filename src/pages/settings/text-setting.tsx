@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { OutrunLine } from '../ui/outrun-line.tsx';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 
 /** A longer text that is kept when somebody says so. */
@@ -18,13 +19,13 @@ export function TextSetting({
   rows: number;
   onSave: (value: string) => Promise<boolean>;
 }) {
-  const [draft, setDraft] = useUnsaved<string>(`${label} ${of}`);
-  const text = draft ?? value;
+  const unsaved = useUnsaved(`${label} ${of}`, value);
+  const text = unsaved.content ?? value;
   const [saved, setSaved] = useState(false);
   const save = (next: string) =>
     void onSave(next).then((done) => {
       setSaved(done);
-      if (done) setDraft(null);
+      if (done) unsaved.settle(next);
     });
   return (
     <div className="text-setting">
@@ -34,13 +35,19 @@ export function TextSetting({
         rows={rows}
         spellCheck={false}
         value={text}
-        onChange={(event) => {
-          setDraft(event.target.value);
+        onChange={({ target }) => {
+          unsaved.change(target.value === value ? null : target.value);
           setSaved(false);
         }}
       />
+      <OutrunLine unsaved={unsaved} theirs={value} />
       <div className="answers">
-        <button type="button" className="primary" disabled={text === value || !text.trim()} onClick={() => save(text)}>
+        <button
+          type="button"
+          className="primary"
+          disabled={text === value || !text.trim() || unsaved.isOutrun}
+          onClick={() => save(text)}
+        >
           Save
         </button>
         {saved && (
@@ -48,8 +55,8 @@ export function TextSetting({
             Saved
           </span>
         )}
-        {text !== value && (
-          <button type="button" className="quiet" onClick={() => setDraft(null)}>
+        {text !== value && !unsaved.isOutrun && (
+          <button type="button" className="quiet" onClick={() => unsaved.change(null)}>
             Take back
           </button>
         )}

@@ -1,16 +1,21 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
+import { OutrunLine } from './outrun-line.tsx';
+import { useUnsaved } from './use-unsaved.ts';
 
 const SAVE_MS = 800;
 
 /** A text that is kept as it is written. */
 export function KeptText({
+  id,
   label,
   placeholder,
   text: first,
   save,
   autoFocus = false,
 }: {
+  /** Tells it from every other text: its last words may outlive the page, or the app, before they are saved. */
+  id: string;
   label: string;
   placeholder: string;
   text: string;
@@ -18,11 +23,18 @@ export function KeptText({
   autoFocus?: boolean;
 }) {
   const { notices } = useWorkspace();
-  const [text, setText] = useState(first);
   const [kept, setKept] = useState(first);
+  const unsaved = useUnsaved(id, kept);
+  const [text, setText] = useState(unsaved.content ?? first);
+  const change = (next: string | null) => {
+    setText(next ?? kept);
+    unsaved.change(next);
+  };
   const keep = useEffectEvent(async () => {
-    if (text === kept) return;
-    if (await notices.succeeds(() => save(text))) setKept(text);
+    if (text === kept || unsaved.isOutrun) return;
+    if (!(await notices.succeeds(() => save(text)))) return;
+    setKept(text);
+    unsaved.settle(text);
   });
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
@@ -32,23 +44,19 @@ export function KeptText({
     const timer = setTimeout(() => void keep(), SAVE_MS);
     return () => clearTimeout(timer);
   }, [text]);
-  useEffect(() => {
-    const leave = () => void keep();
-    addEventListener('beforeunload', leave);
-    return () => {
-      removeEventListener('beforeunload', leave);
-      leave();
-    };
-  }, []);
+  useEffect(() => () => void keep(), []);
   return (
-    <textarea
-      className="kept-text"
-      aria-label={label}
-      placeholder={placeholder}
-      ref={field}
-      value={text}
-      onChange={(event) => setText(event.target.value)}
-      onBlur={() => void keep()}
-    />
+    <>
+      <textarea
+        className="kept-text"
+        aria-label={label}
+        placeholder={placeholder}
+        ref={field}
+        value={text}
+        onChange={({ target }) => change(target.value)}
+        onBlur={() => void keep()}
+      />
+      <OutrunLine unsaved={{ ...unsaved, change }} theirs={kept} />
+    </>
   );
 }

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { lifetimeOf, type Notice } from '../state/notices.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -28,10 +28,12 @@ export function NoticeList() {
 }
 
 const LOOK_MS = 1_000;
+const LINES_IN_SIGHT = 5;
 
 function NoticeRow({ notice }: { notice: Notice }) {
   const { notices } = useWorkspace();
-  const { id, kind, message, details, action } = notice;
+  const { id, kind, message, details, action, also } = notice;
+  const [isWhole, setWhole] = useState(false);
   useEffect(() => {
     const lifetime = lifetimeOf(notice);
     if (lifetime === undefined) return undefined;
@@ -44,23 +46,32 @@ function NoticeRow({ notice }: { notice: Notice }) {
     return () => clearInterval(timer);
   }, [notice, notices]);
   return (
-    <div className="notice" role={kind === 'error' ? 'alert' : 'status'}>
+    <div className="notice" data-whole={isWhole || undefined} role={kind === 'error' ? 'alert' : 'status'}>
       <Mark name={MARKS[kind]} />
       <div className="said">
         {message}
         {details && <pre tabIndex={0}>{details}</pre>}
+        {details && !isWhole && details.split('\n').length > LINES_IN_SIGHT && (
+          <button type="button" className="quiet" onClick={() => setWhole(true)}>
+            Show all of it
+          </button>
+        )}
       </div>
-      {action && (
-        <button
-          type="button"
-          className="plain"
-          onClick={() => {
-            action.run();
-            notices.dismiss(id);
-          }}
-        >
-          {action.label}
-        </button>
+      {[action, also].map(
+        (way) =>
+          way && (
+            <button
+              key={way.label}
+              type="button"
+              className="plain"
+              onClick={() => {
+                way.run();
+                notices.dismiss(id);
+              }}
+            >
+              {way.label}
+            </button>
+          ),
       )}
       <IconButton label="Close" icon={X} onClick={() => notices.dismiss(id)} />
     </div>

@@ -1,20 +1,32 @@
-import { perWorkspace } from '../state/per-workspace.ts';
-import { Store, useSelected } from '../state/store.ts';
+import { useMemo } from 'react';
+import { useSelected } from '../state/store.ts';
+import { unsavedWorkOf, versionOf } from '../state/unsaved.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
-/** By text or document, what was changed in it and is not saved yet. */
-const unsavedOf = perWorkspace(() => new Store<ReadonlyMap<string, unknown>>(new Map()));
+export interface UnsavedContent<T> {
+  /** Null while nothing is changed. */
+  content: T | null;
+  change: (next: T | null) => void;
+  /** After it was saved; what was typed meanwhile stays. */
+  settle: (sent: T) => void;
+  /** Somebody else has saved something since it was begun. Saving now would overwrite that. */
+  isOutrun: boolean;
+  /** The reader has seen what the others saved, and goes on with their own. */
+  keepMine: () => void;
+}
 
-/** What was changed and is neither saved nor taken back, which outlives a look elsewhere; null for nothing. */
-export function useUnsaved<T>(id: string): [T | null, (next: T | null) => void] {
-  const unsaved = unsavedOf(useWorkspace());
+/** What was changed in a text or a form and is neither saved nor taken back. `saved` is what stands there now. */
+export function useUnsaved<T>(id: string, saved?: T): UnsavedContent<T> {
+  const work = unsavedWorkOf(useWorkspace());
+  const mine = useSelected(work.all, (all) => all.get(id));
+  const now = useMemo(() => versionOf(saved), [saved]);
   // Whoever edits under the id writes what this reads.
-  const content = useSelected(unsaved, (all) => (all.get(id) ?? null) as T | null);
-  const change = (next: T | null) => {
-    const all = new Map(unsaved.get());
-    if (next === null) all.delete(id);
-    else all.set(id, next);
-    unsaved.set(all);
+  const content = (mine?.content ?? null) as T | null;
+  return {
+    content,
+    change: (next) => work.put(id, next === null ? null : { content: next, from: mine?.from ?? now }),
+    settle: (sent) => work.settle(id, sent),
+    isOutrun: mine !== undefined && mine.from !== now && versionOf(content) !== now,
+    keepMine: () => work.put(id, { content, from: now }),
   };
-  return [content, change];
 }

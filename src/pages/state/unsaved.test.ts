@@ -1,0 +1,23 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubLocalStorage } from '../../../test/support/local-storage.ts';
+import { UnsavedWork, versionOf } from './unsaved.ts';
+
+beforeEach(() => stubLocalStorage());
+afterEach(() => vi.unstubAllGlobals());
+
+test('what is not saved is there again after a restart, and goes as it is saved or with its thread', () => {
+  const work = new UnsavedWork();
+  const from = versionOf('Use tabs.');
+  work.put('rules', { content: 'Use tabs, please.', from });
+  work.put('note t1', { content: 'Mine', from: '' });
+  const after = new UnsavedWork();
+  expect(after.all.get()).toEqual(work.all.get());
+
+  // What was typed while it was saved has begun with that.
+  after.put('rules', { content: 'Use tabs, please!', from });
+  after.settle('rules', 'Use tabs, please.');
+  expect(after.all.get().get('rules')).toEqual({ content: 'Use tabs, please!', from: versionOf('Use tabs, please.') });
+  after.settle('rules', 'Use tabs, please!');
+  after.forget('t1');
+  expect(Object.keys(localStorage)).toEqual([]);
+});

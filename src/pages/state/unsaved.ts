@@ -1,0 +1,63 @@
+import { parseRecord } from '../../lib/formats/parse-json.ts';
+import { keepText, keysFrom } from './kept-texts.ts';
+import { perWorkspace } from './per-workspace.ts';
+import { Store } from './store.ts';
+
+const PREFIX = 'unsaved/';
+
+export interface Unsaved {
+  content: unknown;
+  /** The version that it began with, as `versionOf` tells it. */
+  from: string;
+}
+
+/** What was typed into texts and forms and is saved nowhere else yet. It outlives a look elsewhere, and the app. */
+export class UnsavedWork {
+  readonly all: Store<ReadonlyMap<string, Unsaved>>;
+
+  constructor() {
+    const kept = keysFrom(localStorage, PREFIX).flatMap((key): [string, Unsaved][] => {
+      const { content, from } = parseRecord(localStorage.getItem(key) ?? '') ?? {};
+      return typeof from === 'string' ? [[key.slice(PREFIX.length), { content, from }]] : [];
+    });
+    this.all = new Store(new Map(kept));
+  }
+
+  put(id: string, work: Unsaved | null): void {
+    const next = new Map(this.all.get());
+    if (work) {
+      next.set(id, work);
+      keepText(localStorage, PREFIX + id, JSON.stringify(work));
+    } else {
+      next.delete(id);
+      localStorage.removeItem(PREFIX + id);
+    }
+    this.all.set(next);
+  }
+
+  /** `sent` is saved now; what was typed since then has begun with that. */
+  settle(id: string, sent: unknown): void {
+    const work = this.all.get().get(id);
+    if (work) this.put(id, work.content === sent ? null : { content: work.content, from: versionOf(sent) });
+  }
+
+  /** Of a project or a thread that is gone. */
+  forget(owner: string): void {
+    for (const id of this.all.get().keys()) if (id.includes(owner)) this.put(id, null);
+  }
+}
+
+export const unsavedWorkOf = perWorkspace(({ api }) => {
+  const work = new UnsavedWork();
+  api.on('thread:deleted', ({ id }) => work.forget(id));
+  api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && work.forget(projectId));
+  return work;
+});
+
+/** Tells whether two contents are the same without keeping them. */
+export function versionOf(content: unknown): string {
+  const text = JSON.stringify(content) ?? '';
+  let sum = 0;
+  for (let at = 0; at < text.length; at++) sum = (Math.imul(sum, 31) + text.charCodeAt(at)) | 0;
+  return `${text.length}.${sum}`;
+}
