@@ -42,7 +42,11 @@ import type { OpenedPath, ProjectDeletionProgress } from '../types/project.ts';
 import type { ProjectAction } from '../types/project-action.ts';
 import type { ProjectFilesChange } from '../types/project-file.ts';
 import type { OAuthLoginEvent } from '../types/providers/provider-account.ts';
-import type { ScopeConfirmationRequest, ScopeWorktreeProgress } from '../types/scope-worktree.ts';
+import type {
+  ProgramsConfirmationRequest,
+  ScopeConfirmationRequest,
+  ScopeWorktreeProgress,
+} from '../types/scope-worktree.ts';
 import type { ScreenshotCapture } from '../types/screenshot.ts';
 import type { SkillUpdateStatus } from '../types/tools/skill-market.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
@@ -141,6 +145,7 @@ export const appEvents = {
   'providerAccounts:oauthEvent': channel<(event: OAuthLoginEvent) => void>(),
   'providers:status': channel<(harnessDetectionRows: HarnessDetectionRow[]) => void>(),
   'scope:agentConfirmation': channel<(request: ScopeConfirmationRequest) => void>(),
+  'scope:askPrograms': channel<(request: ProgramsConfirmationRequest) => void>(),
   'scope:boardChanged': channel<(projectId: string, scopeBucketId?: string) => void>(),
   'scope:worktree:progress': channel<(progress: ScopeWorktreeProgress) => void>(),
   'screenshot:captured': channel<(capture: ScreenshotCapture) => void>(),

@@ -1,3 +1,4 @@
+import type { ProjectProgram } from './permission.ts';
 import type { EnvironmentMode, SetupCommandSpec } from './scope.ts';
 
 /** The answer to a confirmation of what has changed since. */
@@ -13,6 +14,8 @@ export interface ScopeWorktreeCreateInput {
   setupCommands?: SetupCommandSpec[];
   /** The worktree shows this pull request, fetched from the remote. */
   pullRequest?: { number: number; remote: string };
+  /** Whether git runs the programs that the repository's own `.git` names. The user is asked when absent. */
+  runsPrograms?: boolean;
 }
 
 export interface ScopeWorktreeAdoptInput {
@@ -116,6 +119,14 @@ export interface ScopeMergeOutcome {
   upToDate?: true;
   /** Files to resolve in the target's checkout, where the merge waits. */
   conflicted: string[];
+}
+
+/** Work outside of any thread would run what the project's own files name. */
+export interface ProgramsConfirmationRequest {
+  requestId: string;
+  projectName: string;
+  programs: ProjectProgram[];
+  expiresAt: number;
 }
 
 /** An agent wants to remove something, or run commands, and the user decides. */

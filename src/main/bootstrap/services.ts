@@ -149,8 +149,9 @@ export function createServices({
     windows: shell.windows,
     publishThreadChanged: (...change) => instances.publishThreadChanged(...change),
   });
-  const { scopeRoots, scopeWorktrees, scopeConfirmations, scopeTool, workerScopes, worktreeHealth } =
+  const { scopeRoots, scopeWorktrees, scopeConfirmations, scopeTool, workerScopes, worktreeHealth, projectTrust } =
     createScopeServices({
+      storage,
       windows: shell.windows,
       projectManager,
       scopeManager,
@@ -494,6 +495,7 @@ export function createServices({
         scopeTool,
         workerScopes,
         worktreeHealth,
+        projectTrust,
         chatEngine,
         agentProcesses,
         accountRegistry: harnessStores.accountRegistry,

@@ -29,6 +29,7 @@ import type { ModelPrices } from '../pricing/model-price.ts';
 import type { AcpAgentStore } from '../providers/acp-agent-store.ts';
 import type { ProviderConnectionService } from '../providers/provider-connection.ts';
 import type { SecretsService } from '../secrets/secrets-service.ts';
+import type { ProjectTrust } from '../drivers/project-trust.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { AppToasts } from '../system/app-toasts.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
@@ -114,6 +115,7 @@ export interface Core extends HandlerFunctions {
   readonly scopeTool: ScopeToolService;
   readonly workerScopes: AssignmentWorkerScopeService;
   readonly worktreeHealth: (projectId: string, scopeBucketId: string) => Promise<ScopeWorktreeHealth>;
+  readonly projectTrust: ProjectTrust;
 
   /** A feature hands it services in `chatEngine.state`, and units with `chatEngine.addUnits`. */
   readonly chatEngine: ChatEngine;

@@ -37,6 +37,14 @@ export class ProjectPrograms {
     await this.#allowed.update((allowed) => ({ ...allowed, [keyOf(harnessId, projectPath)]: fingerprint }));
   }
 
+  /**
+   * Whether the user has allowed for good what this project's files name, were it for one harness alone: its author could do
+   * all that the user can.
+   */
+  async isTrusted(projectPath: string): Promise<boolean> {
+    return Object.keys(await this.#allowed.read()).some((key) => key.slice(key.indexOf(':') + 1) === projectPath);
+  }
+
   /** Whether a process of the harness may read the project's files; without a turn it is one that only looks something up. */
   async mayLoad(harnessId: string, projectPath: string, turn?: TurnSendOptions): Promise<boolean> {
     if (turn?.minimalContext) return false;

@@ -64,9 +64,9 @@ const READS_NO_CONTENT = new Set([
   'symbolic-ref',
   'worktree list',
 ]);
-const FILTER_KEY = /^(filter|lfs\.extension)\..+\.(clean|smudge|process|required)$/s;
+export const FILTER_KEY = /^(filter|lfs\.extension)\..+\.(clean|smudge|process|required)$/s;
 /** Any read can reach a remote, too: a partial clone fetches what it lacks. */
-const TRANSPORT_KEY =
+export const TRANSPORT_KEY =
   /^(core\.(sshcommand|askpass|gitproxy|alternaterefscommand)|credential\.(.+\.)?helper|remote\..+\.uploadpack)$/s;
 const PLAIN_TRANSPORTS = 'file:git:http:https:ssh';
 
@@ -121,17 +121,11 @@ export function hasSucceeded({ end, code }: GitRun): boolean {
 
 /** Undoes the programs that the repository's own configuration names; the user's and the system's stay. */
 export async function guardOf(directory: string): Promise<RepositoryGuard> {
-  const run = await start(directory, ['config', '--list', '--show-scope', '-z'], {});
+  const run = await listSettings(directory);
   if (!hasSucceeded(run)) return run;
-  const trusted = new Map<string, string>();
-  const own = new Set<string>();
-  const fields = run.stdout.toString('utf8').split('\0').values();
-  for (const scope of fields) {
-    const [key = '', ...value] = (fields.next().value ?? '').split('\n');
-    if (scope === 'local' || scope === 'worktree') own.add(key);
-    else trusted.set(key, value.length === 0 ? 'true' : value.join('\n'));
-  }
-  const filters = [...own].filter((key) => FILTER_KEY.test(key));
+  const { own, trusted } = settingsIn(run);
+  const keys = new Set(own.map(([key]) => key));
+  const filters = [...keys].filter((key) => FILTER_KEY.test(key));
   if (filters.some((key) => key.includes('\uFFFD'))) {
     // Such a name can't be written into the environment, so its filter can't be undone.
     return {
@@ -143,8 +137,33 @@ export async function guardOf(directory: string): Promise<RepositoryGuard> {
   }
   return {
     config: filters.map((key) => [key, trusted.get(key) ?? '']),
-    transports: own.values().some((key) => TRANSPORT_KEY.test(key)) ? '' : PLAIN_TRANSPORTS,
+    transports: keys.values().some((key) => TRANSPORT_KEY.test(key)) ? '' : PLAIN_TRANSPORTS,
   };
+}
+
+/** What the repository's own configuration sets otherwise than the user's, in its order. */
+export async function ownSettings(directory: string): Promise<GitSetting[]> {
+  const run = await listSettings(directory);
+  if (!hasSucceeded(run)) throw new GitCommandError(['config'], run);
+  const { own, trusted } = settingsIn(run);
+  return own.filter(([key, value]) => trusted.get(key) !== value);
+}
+
+function listSettings(directory: string): Promise<GitRun> {
+  return start(directory, ['config', '--list', '--show-scope', '-z'], {});
+}
+
+function settingsIn({ stdout }: GitRun): { own: GitSetting[]; trusted: Map<string, string> } {
+  const own: GitSetting[] = [];
+  const trusted = new Map<string, string>();
+  const fields = stdout.toString('utf8').split('\0').values();
+  for (const scope of fields) {
+    const [key = '', ...value] = (fields.next().value ?? '').split('\n');
+    const text = value.length === 0 ? 'true' : value.join('\n');
+    if (scope === 'local' || scope === 'worktree') own.push([key, text]);
+    else trusted.set(key, text);
+  }
+  return { own, trusted };
 }
 
 async function start(directory: string, args: readonly string[], options: GitRunOptions): Promise<GitRun> {

@@ -1,3 +1,4 @@
+import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import { scopeWorktreeHealthGuidance } from '../../lib/workspace/scope-worktree-health.ts';
 import { posixWord } from '../../lib/commands/shell-words.ts';
 import type { Project } from '../../lib/types/project.ts';
@@ -13,7 +14,7 @@ import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../lib/types
 import { getScopeRootPath } from '../base/config-root.ts';
 import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
-import { runGitChecked } from './scope-worktree/worktree-git.ts';
+import { runGit } from './scope-worktree/worktree-git.ts';
 import { validateBranchName } from '../ipc/validation/git.ts';
 import { requestUserApproval, runDestructive } from './scope-tool-confirmations.ts';
 import { conflictNextStep } from './scope-tool-host.ts';
@@ -224,6 +225,7 @@ class ScopeToolRun {
       environmentMode: this.#call.environmentMode ?? worktreeDefaults.environmentMode,
       ...(baseBranch !== undefined && { baseBranch }),
       ...(setupCommands && { setupCommands }),
+      ...(isUnrestrictedLevel(this.#context.permissionLevel) && { runsPrograms: true }),
     };
     return {
       root: await this.#host.worktrees.createManagedWorktree(
@@ -394,7 +396,7 @@ class ScopeToolRun {
     const path = await this.#healthyPath(bucket, 'cannot publish a branch');
     const { remote = 'origin' } = this.#call;
     // Git would take anything else for an address, or a path on this machine.
-    const remotes = (await runGitChecked(['remote'], { cwd: path })).split(/\r?\n/).filter(Boolean);
+    const remotes = (await runGit(['remote'], { cwd: path })).split(/\r?\n/).filter(Boolean);
     if (!remotes.includes(remote))
       throw new Error(
         `The repository has no remote named “${remote}”. Use one of: ${remotes.join(', ') || 'none is configured'}`,

@@ -1,26 +1,28 @@
 import { useEffect, useState } from 'react';
-import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
+import type { ProgramsConfirmationRequest, ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
 import { capital } from '../planning/decisions.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
 import { lossesOf } from './scope-facts.ts';
 
-/** An agent wants to do something to a scope that can't be undone. */
+type Request = ScopeConfirmationRequest | ProgramsConfirmationRequest;
+
+/** An agent wants to do something to a scope that can't be undone, or a project's own programs are to run. */
 export function AgentConfirmation() {
   const { api, notices } = useWorkspace();
-  const [requests, setRequests] = useState<readonly ScopeConfirmationRequest[]>([]);
-  useEffect(
-    () =>
-      api.on('scope:agentConfirmation', (request) => {
-        setRequests((now) => [...now.filter((each) => each.requestId !== request.requestId), request]);
-        // Nobody waits for an answer any more then.
-        setTimeout(
-          () => setRequests((now) => now.filter((each) => each.requestId !== request.requestId)),
-          Math.max(0, request.expiresAt - Date.now()),
-        );
-      }),
-    [api],
-  );
+  const [requests, setRequests] = useState<readonly Request[]>([]);
+  useEffect(() => {
+    const hear = (request: Request) => {
+      setRequests((now) => [...now.filter((each) => each.requestId !== request.requestId), request]);
+      // Nobody waits for an answer any more then.
+      setTimeout(
+        () => setRequests((now) => now.filter((each) => each.requestId !== request.requestId)),
+        Math.max(0, request.expiresAt - Date.now()),
+      );
+    };
+    const stops = [api.on('scope:agentConfirmation', hear), api.on('scope:askPrograms', hear)];
+    return () => stops.forEach((stop) => stop());
+  }, [api]);
 
   const [request] = requests;
   if (!request) return null;
@@ -28,6 +30,27 @@ export function AgentConfirmation() {
     setRequests((now) => now.filter((each) => each !== request));
     void notices.attempt(() => api.invoke('scope:answerConfirmation', request.requestId, approved));
   };
+  if ('programs' in request)
+    return (
+      <Confirm
+        key={request.requestId}
+        title="Run this project's own commands?"
+        confirm="Allow always"
+        cancel="Reject"
+        onAnswer={answer}
+      >
+        <ol className="steps">
+          {request.programs.map(({ file, command }, index) => (
+            <li key={index}>
+              <i />
+              <code>{command}</code>
+              <span>{file}</span>
+            </li>
+          ))}
+        </ol>
+        <p>The files of {request.projectName} name these. If you reject them, the work goes on without them.</p>
+      </Confirm>
+    );
   const lines = [...new Set([...request.consequences, ...lossesOf(request, false)])];
   return (
     <Confirm

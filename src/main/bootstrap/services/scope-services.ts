@@ -5,9 +5,12 @@ import type { Windows } from '../../../shell/index.ts';
 import { reportAutoAnswer } from '../../chat/chat-engine/cards/card-thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { AgentProcessService } from '../../drivers/agent-process-service.ts';
+import { ProjectPrograms } from '../../drivers/project-programs.ts';
+import { ProjectTrust } from '../../drivers/project-trust.ts';
 import type { ProjectFilesService } from '../../editor/project-files-service.ts';
 import type { ProjectManager } from '../../projects/project-manager.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
+import type { JsonStoreStorage } from '../../storage/json-store.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { ScopeThreads } from '../../workspaces/scope-worktree/scope-threads.ts';
 import { ScopeWorktreeService } from '../../workspaces/scope-worktree/scope-worktree-service.ts';
@@ -22,6 +25,7 @@ import { ScopeToolService } from '../../workspaces/scope-tool-service.ts';
 import { PermissionPolicy } from '../../drivers/permission-policy.ts';
 
 interface ScopeServiceOptions {
+  storage: JsonStoreStorage;
   windows: Windows;
   projectManager: ProjectManager;
   scopeManager: ScopeManager;
@@ -41,12 +45,14 @@ export interface ScopeServices {
   /** For the agents' `tdl:scope` utility. */
   scopeTool: ScopeToolService;
   workerScopes: AssignmentWorkerScopeService;
+  projectTrust: ProjectTrust;
   /** For the many checks of paths that pages name: scopes of one project share a look at git. */
   worktreeHealth(projectId: string, scopeBucketId: string): Promise<ScopeWorktreeHealth>;
 }
 
 /** The folders that scopes work in, and who makes, mends and removes them. */
 export function createScopeServices({
+  storage,
   windows,
   projectManager,
   scopeManager,
@@ -79,6 +85,13 @@ export function createScopeServices({
       later.threadManager.updateThread(projectId, threadId, { scopeBucketId }, { duringTurn: true }),
   };
 
+  const scopeConfirmations = new ScopeConfirmations({
+    windows,
+    recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report),
+  });
+  const projectTrust = new ProjectTrust(new ProjectPrograms(storage), (...question) =>
+    scopeConfirmations.requestPrograms(...question),
+  );
   const scopeWorktrees = new ScopeWorktreeService(scopeManager, projectManager, {
     scopeThreads,
     activeProcesses: {
@@ -86,16 +99,13 @@ export function createScopeServices({
     },
     watchProcess: (...started) => later.agentProcesses.watchProcess(undefined, ...started),
     endProcessesIn: (folder) => later.agentProcesses.endProcessesIn(folder),
+    allowsPrograms: (...request) => projectTrust.request(...request),
     onBoardChanged: (target) =>
       void followRoot(target).catch((error: unknown) =>
         Logger.error('Threads could not follow their scope to its folder:', error),
       ),
   });
   const scopeRoots = scopeRootProvider(new ScopeRootResolver(projectManager, scopeManager, scopeWorktrees));
-  const scopeConfirmations = new ScopeConfirmations({
-    windows,
-    recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report),
-  });
 
   const listings = new SingleFlight<WorktreeRegistration[]>();
   const glance = new ScopeRootResolver(projectManager, scopeManager, {
@@ -105,6 +115,7 @@ export function createScopeServices({
     scopeRoots,
     scopeWorktrees,
     scopeConfirmations,
+    projectTrust,
     scopeTool: new ScopeToolService(scopeWorktrees, scopeManager, projectManager, {
       runsUnasked: (command, projectRoot, mode) =>
         new PermissionPolicy({ projectRoot, mode }).evaluate({ permission: 'bash', commands: [command] }).approved,

@@ -30,7 +30,7 @@ function killAt(
     const service = new ScopeWorktreeService(
       new ScopeManager(database),
       { getProject: async () => (${JSON.stringify(project)}) },
-      { watchProcess() {}, endProcessesIn: async () => {}, onBoardChanged() {} },
+      { watchProcess() {}, endProcessesIn: async () => {}, onBoardChanged() {}, allowsPrograms: async () => true },
     );
     await service.${operation}(${JSON.stringify(target)}, ${JSON.stringify(input)}, ({ stage, detail }) => {
       if ([stage, detail].filter(Boolean).join(' ') === ${JSON.stringify(stage)}) process.kill(process.pid, 'SIGKILL');

@@ -120,6 +120,38 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   expect(stages).toEqual(['discovering-repository', 'failed submodules', 'failed']);
 });
 
+test('what the `.git` of an unpacked archive names runs for a new worktree only after a yes', async () => {
+  const asked: string[][] = [];
+  let isAllowed = false;
+  await using fixture = await worktreeFixture({
+    allowsPrograms: async (_project, programs) => {
+      asked.push(programs.map(({ command }) => command));
+      return programs.length === 0 || isAllowed;
+    },
+  });
+  const { repo, folder, git, commit, create } = fixture;
+  const ran = () =>
+    existsSync(join(folder, 'ran')) ? readFileSync(join(folder, 'ran'), 'utf8').trim().split('\n') : [];
+  await create('Of a clone');
+  commit(repo, '.gitattributes', 'a.txt filter=spy');
+  const spy = join(folder, 'spy');
+  writeFileSync(spy, `#!/bin/sh\necho "$1" >> ${folder}/ran\ncase "$1" in smudge) tr a-z A-Z;; esac\n`, {
+    mode: 0o755,
+  });
+  git(repo, 'config', 'core.fsmonitor', `${spy} fsmonitor`);
+  git(repo, 'config', 'filter.spy.smudge', `${spy} smudge`);
+  writeFileSync(join(repo, '.git/hooks/post-checkout'), `#!/bin/sh\n${spy} hook\n`, { mode: 0o755 });
+
+  const refused = await create('Refused');
+  expect([readFileSync(join(refused.path, 'a.txt'), 'utf8'), ran()]).toEqual(['one', []]);
+  isAllowed = true;
+  const allowed = await create('Allowed');
+  expect(readFileSync(join(allowed.path, 'a.txt'), 'utf8')).toBe('ONE');
+  expect(ran()).toEqual(expect.arrayContaining(['smudge', 'hook']));
+  const commands = [`core.fsmonitor=${spy} fsmonitor`, `filter.spy.smudge=${spy} smudge`, 'post-checkout'];
+  expect(asked).toEqual([[], commands, commands]);
+});
+
 test("a worktree of the user's moves under a scope with everything in it", async () => {
   await using fixture = await worktreeFixture();
   const { folder, repo, git, service, scopes, newScope, rootOf, scopeFolder } = fixture;

@@ -1,4 +1,6 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import type { ProjectProgram } from '../../../lib/types/permission.ts';
+import type { Project } from '../../../lib/types/project.ts';
 import { isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type {
   EnvironmentMode,
@@ -22,6 +24,7 @@ import type {
   WorktreeSourceInfo,
 } from '../../../lib/types/scope-worktree.ts';
 import { Hook } from '../../base/hook.ts';
+import { repositoryPrograms } from '../../git/repository-programs.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
 import { mendInterruptedWork, withNote } from './interrupted-work.ts';
 import { reconnectWorktrees } from './moved-repository.ts';
@@ -43,6 +46,8 @@ export interface ScopeWorktreeOptions {
   scopeThreads: ScopeThreads;
   watchProcess: WorktreeHost['watchProcess'];
   endProcessesIn: WorktreeHost['endProcessesIn'];
+  /** Asks the user whether what a new checkout runs of the project's own may run. */
+  allowsPrograms: (project: Project, programs: readonly ProjectProgram[]) => Promise<boolean>;
   /** After each change that the service makes to a board. */
   onBoardChanged: (target: ScopeTarget) => void;
 }
@@ -60,12 +65,21 @@ export class ScopeWorktreeService {
   readonly #lifecycle: WorktreeLifecycle;
   readonly #merge: WorktreeMerge;
   readonly #onBoardChanged: ScopeWorktreeOptions['onBoardChanged'];
+  readonly #allowsPrograms: ScopeWorktreeOptions['allowsPrograms'];
 
   constructor(
     scopes: ScopeManager,
     projects: WorktreeProjects,
-    { activeProcesses, scopeThreads, watchProcess, endProcessesIn, onBoardChanged }: ScopeWorktreeOptions,
+    {
+      activeProcesses,
+      scopeThreads,
+      watchProcess,
+      endProcessesIn,
+      onBoardChanged,
+      allowsPrograms,
+    }: ScopeWorktreeOptions,
   ) {
+    this.#allowsPrograms = allowsPrograms;
     this.#onBoardChanged = onBoardChanged;
     const changed = <Result>(projectId: string, scopeBucketId: string, result: Result): Result => {
       onBoardChanged({ projectId, scopeBucketId });
@@ -105,14 +119,25 @@ export class ScopeWorktreeService {
     );
   }
 
-  createManagedWorktree(
+  async createManagedWorktree(
     target: ScopeTarget,
     input: ScopeWorktreeCreateInput,
     progress?: WorktreeProgress,
   ): Promise<WorktreeScopeRoot> {
+    // Others go on with their worktrees while the user thinks.
+    const runsPrograms = input.runsPrograms ?? (await this.#mayRunPrograms(target.projectId));
     return this.enqueue(target.projectId, () =>
-      announcingFailure(progress, () => createManagedWorktree(this.#host, target, input, progress)),
+      announcingFailure(progress, () =>
+        createManagedWorktree(this.#host, target, { ...input, runsPrograms }, progress),
+      ),
     );
+  }
+
+  /** What is wrong with the repository is told by whoever works on it. */
+  async #mayRunPrograms(projectId: string): Promise<boolean> {
+    const project = await this.#host.projects.getProject(projectId);
+    const programs = project?.source === 'local' && (await repositoryPrograms(project.path).catch(() => undefined));
+    return programs ? this.#allowsPrograms(project, programs) : false;
   }
 
   async sourceInfo(projectId: string): Promise<WorktreeSourceInfo> {
@@ -206,8 +231,9 @@ export class ScopeWorktreeService {
   }
 
   /** Answers the health afterwards. */
-  repair(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
-    return this.enqueue(target.projectId, () => this.#inspector.repair(target));
+  async repair(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
+    const runsPrograms = await this.#mayRunPrograms(target.projectId);
+    return this.enqueue(target.projectId, () => this.#inspector.repair(target, runsPrograms));
   }
 
   /** What removing the scope's checkout would discard. `askedBy` is the thread whose agent asks, if one does. */

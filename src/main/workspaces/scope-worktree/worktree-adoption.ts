@@ -98,6 +98,7 @@ export async function adoptWorktree(
         environmentMode,
         ...setup,
         command: (path) => ['worktree', 'move', sourcePath, path],
+        runsPrograms: false,
       },
       progress,
     );

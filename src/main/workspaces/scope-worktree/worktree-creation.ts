@@ -37,7 +37,7 @@ export async function createManagedWorktree(
     progress?.({ stage: 'failed', detail: 'submodules' });
     throw new Error('Repositories with tracked submodules are not supported for managed worktrees in this release');
   }
-  const { pullRequest, environmentMode } = input;
+  const { pullRequest, environmentMode, runsPrograms = false } = input;
   const base = await chooseBase(host, project, input);
   const { directoryName, branch } = pullRequest
     ? await deriveNames(host, projectId, project.path, `tdl-pr-review-${pullRequest.number}`, progress, '')
@@ -67,6 +67,7 @@ export async function createManagedWorktree(
         environmentMode,
         setupCommands,
         command: (path) => ['worktree', 'add', '-b', branch, path, base.commit],
+        runsPrograms,
       },
       progress,
     ),
@@ -76,9 +77,9 @@ export async function createManagedWorktree(
 async function chooseBase(
   host: WorktreeHost,
   project: { id: string; path: string },
-  { pullRequest, baseBranch }: ScopeWorktreeCreateInput,
+  { pullRequest, baseBranch, runsPrograms = false }: ScopeWorktreeCreateInput,
 ): Promise<WorktreeBase> {
-  if (pullRequest) return fetchReviewHead(host, project, pullRequest);
+  if (pullRequest) return fetchReviewHead(host, project, pullRequest, runsPrograms);
   const branch = baseBranch?.trim();
   return branch ? { branch, commit: await readBranchCommit(project.path, branch) } : readCurrentCheckout(project.path);
 }
@@ -88,8 +89,9 @@ async function fetchReviewHead(
   host: WorktreeHost,
   project: { id: string; path: string },
   { number, remote }: NonNullable<ScopeWorktreeCreateInput['pullRequest']>,
+  runsPrograms: boolean,
 ): Promise<WorktreeBase> {
-  const options = { cwd: project.path };
+  const options = { cwd: project.path, runsPrograms };
   const remotes = (await runGitChecked(['remote'], options)).trim().split(/\r?\n/);
   if (!remotes.includes(remote)) throw new Error('The selected PR remote no longer exists');
   const name = randomBytes(16).toString('hex');

@@ -73,6 +73,7 @@ const NOBODY_ELSE: ScopeWorktreeOptions = {
   },
   watchProcess() {},
   endProcessesIn: async () => {},
+  allowsPrograms: async () => true,
   onBoardChanged() {},
 };
 

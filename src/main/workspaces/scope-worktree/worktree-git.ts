@@ -13,11 +13,13 @@ const BRANCH_PREFIX = 'refs/heads/';
 export interface GitOptions {
   cwd: string;
   timeoutMs?: number;
+  /** Whether the repository's hooks and filters may run with what the user asked for; true when absent. */
+  runsPrograms?: boolean;
 }
 
 /** Does what the user asked for, with the repository's hooks and filters. Fails when git does, in words for the user. */
 export function runGitChecked(args: readonly string[], options: GitOptions): Promise<string> {
-  return run(args, options, true);
+  return run(args, options, options.runsPrograms ?? true);
 }
 
 /** The same for questions, which run none of the repository's programs and whose callers know what a failure means. */

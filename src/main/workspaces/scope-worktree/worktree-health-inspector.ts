@@ -37,34 +37,49 @@ export class ScopeWorktreeHealthInspector {
     return resolution.health.expectedPath === undefined ? { category: 'not-managed' } : resolution.health;
   }
 
-  async repair(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
+  /** `runsPrograms` is whether a checkout may run the repository's hooks and filters. */
+  async repair(target: ScopeTarget, runsPrograms: boolean): Promise<ScopeWorktreeHealth> {
     const { category, actualPath } = await this.health(target);
     if (category === 'healthy' || category === 'not-managed' || category === 'repository-unavailable')
       return this.health(target);
     const { descriptor, path } = requireManaged(this.#host, target);
     const { path: repoPath } = await requireLocalProject(this.#host, target.projectId);
     const { branch } = descriptor;
-    if (category === 'missing') await restoreOrReturn(repoPath, path, branch);
+    if (category === 'missing') await restoreOrReturn(repoPath, path, branch, runsPrograms);
     else if (category === 'locked') await runGitChecked(['worktree', 'unlock', path], { cwd: repoPath });
     else if (category === 'branch-mismatch')
-      await runGitChecked(['switch', '--no-guess', branch], { cwd: path, timeoutMs: LONG_GIT_TIMEOUT_MS });
+      await runGitChecked(['switch', '--no-guess', branch], {
+        cwd: path,
+        timeoutMs: LONG_GIT_TIMEOUT_MS,
+        runsPrograms,
+      });
     else if (category === 'path-mismatch' && actualPath !== undefined) await moveBack(repoPath, actualPath, path);
-    else await relink(repoPath, path, branch);
+    else await relink(repoPath, path, branch, runsPrograms);
     await propagateEnvironment(this.#host.projects, target.projectId, path, descriptor.environmentMode);
     return this.health(target);
   }
 }
 
 /** The user may have moved the checkout instead of deleting it. */
-async function restoreOrReturn(repoPath: string, expectedPath: string, branch: string): Promise<void> {
+async function restoreOrReturn(
+  repoPath: string,
+  expectedPath: string,
+  branch: string,
+  runsPrograms: boolean,
+): Promise<void> {
   const moved = (await listWorktrees(repoPath)).find(
     ({ head, path }) => head === refOf(branch) && path !== expectedPath,
   );
   if (moved && (await pathIsAccessible(moved.path))) await moveBack(repoPath, moved.path, expectedPath);
-  else await restoreCheckout(repoPath, expectedPath, branch);
+  else await restoreCheckout(repoPath, expectedPath, branch, runsPrograms);
 }
 
-export async function restoreCheckout(repoPath: string, expectedPath: string, branch: string): Promise<void> {
+export async function restoreCheckout(
+  repoPath: string,
+  expectedPath: string,
+  branch: string,
+  runsPrograms: boolean,
+): Promise<void> {
   if ((await readCommit(repoPath, refOf(branch))) === undefined) {
     throw new Error(
       `The managed branch ${branch} no longer exists, so its checkout cannot be restored. Delete the scope to clear its record, ` +
@@ -73,7 +88,7 @@ export async function restoreCheckout(repoPath: string, expectedPath: string, br
   }
   await dropRegistration(repoPath, expectedPath);
   await mkdir(dirname(expectedPath), { recursive: true, mode: 0o700 });
-  const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS };
+  const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS, runsPrograms };
   // It gets its place when it is complete: a checkout that lacks files would look like one whose files were deleted.
   await inTemporaryPlace(repoPath, expectedPath, async (place) => {
     await runGitChecked(['worktree', 'add', place, branch], options);
@@ -116,8 +131,8 @@ async function moveBack(repoPath: string, actualPath: string, expectedPath: stri
  * Git has forgotten the folder, or the folder its repository. A new registration is made beside it and handed over, so
  * that not one of its files is touched; what was changed in them shows as changed again.
  */
-async function relink(repoPath: string, path: string, branch: string): Promise<void> {
-  const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS };
+async function relink(repoPath: string, path: string, branch: string, runsPrograms: boolean): Promise<void> {
+  const options = { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS, runsPrograms };
   const link = join(path, '.git');
   if ((await lstat(link).catch(() => undefined))?.isDirectory())
     throw new Error(`${path} holds a repository of its own, so it cannot be linked to the project's`);

@@ -12,6 +12,8 @@ interface WorktreePlacement extends Pick<WorktreeScopeRoot, 'directoryName' | 'b
   projectPath: string;
   /** The git command that puts the checkout at a path. */
   command: (path: string) => string[];
+  /** Whether it may run the repository's hooks and filters. */
+  runsPrograms: boolean;
   environmentMode: EnvironmentMode;
   /** Absent when no setup is wanted. */
   setupCommands?: SetupCommandSpec[] | undefined;
@@ -23,12 +25,12 @@ export async function placeWorktree(
   placement: WorktreePlacement,
   progress?: WorktreeProgress,
 ): Promise<WorktreeScopeRoot> {
-  const { target, projectPath, command, setupCommands, ...facts } = placement;
+  const { target, projectPath, command, runsPrograms, setupCommands, ...facts } = placement;
   const { projectId, scopeBucketId } = target;
   const path = getScopeRootPath(projectId, facts.directoryName);
   progress?.({ stage: 'creating-worktree', detail: facts.branch });
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-  await runGitChecked(command(path), { cwd: projectPath, timeoutMs: LONG_GIT_TIMEOUT_MS });
+  await runGitChecked(command(path), { cwd: projectPath, timeoutMs: LONG_GIT_TIMEOUT_MS, runsPrograms });
 
   const descriptor: WorktreeScopeRoot = {
     kind: 'worktree',
