@@ -13,6 +13,8 @@ export const skillText = (name: string, body: string): string =>
 export class MarketServer {
   readonly requests: string[] = [];
   isDown = false;
+  /** GitHub's hourly limit is used up for the next twelve minutes. */
+  isLimited = false;
   readonly #server: Server;
   readonly #folder: string;
   readonly #repositories = new Map<string, TestRepository>();
@@ -24,6 +26,11 @@ export class MarketServer {
       this.requests.push(url);
       try {
         if (this.isDown) throw new Error('down');
+        if (this.isLimited && url.startsWith('/api/')) {
+          const reset = Math.floor(Date.now() / 1000) + 12 * 60;
+          response.writeHead(403, { 'x-ratelimit-remaining': '0', 'x-ratelimit-reset': reset }).end();
+          return;
+        }
         const answer = this.#answer(new URL(url, 'http://market'));
         response.setHeader('content-type', url.endsWith('.svg') ? 'image/svg+xml' : 'text/plain');
         response.end(typeof answer === 'string' ? answer : JSON.stringify(answer));

@@ -17,6 +17,7 @@ import type {
   PluginView,
 } from '../types/tools/plugin.ts';
 import type {
+  SkillInstallOutcome,
   SkillInstallRequest,
   SkillLocation,
   SkillMarketDetail,
@@ -60,7 +61,7 @@ export const invokeUtilitiesContract = {
   'utilities:pipVisible': channel<(visible: boolean) => void>(),
   'utilities:listSkillMarket': channel<(listing: SkillMarketListing, query?: string) => SkillMarketEntry[]>(),
   'utilities:getMarketSkill': channel<(marketId: string) => SkillMarketDetail>(),
-  'utilities:installMarketSkill': channel<(request: SkillInstallRequest) => string>(),
+  'utilities:installMarketSkill': channel<(request: SkillInstallRequest) => SkillInstallOutcome>(),
   'utilities:listSkillLocations': channel<() => SkillLocation[]>(),
   'utilities:uninstallMarketSkill': channel<(skillId: string, source: string) => SkillUninstallOutcome>(),
   'utilities:skillUpdateStatus': channel<() => SkillUpdateStatus>(),

@@ -1,3 +1,4 @@
+import { rateLimitSentence } from '../../lib/github/rate-limit.ts';
 import type {
   GitHubPage,
   GitHubWrite,
@@ -53,10 +54,7 @@ export function isAccessRefusal(error: unknown): boolean {
 function transientMessage(error: unknown): string | undefined {
   if (isNetworkError(error)) return GITHUB_TRANSIENT_MESSAGE;
   if (!isRateLimit(error)) return undefined;
-  const retryAt = error instanceof ProviderHttpError ? error.retryAt : undefined;
-  const minutes = retryAt && Math.max(1, Math.ceil((retryAt - Date.now()) / 60_000));
-  const wait = minutes ? `${minutes} ${minutes === 1 ? 'minute' : 'minutes'}` : 'a few minutes';
-  return `GitHub's rate limit is used up. Try again in ${wait}.`;
+  return rateLimitSentence(error instanceof ProviderHttpError ? error.retryAt : undefined);
 }
 
 /** A page gets only the words of a failure, so those that tell a person nothing are replaced. */

@@ -1,4 +1,5 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
+import { rateLimitSentence, retryTime } from '../../lib/github/rate-limit.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { listOf } from '../../lib/wire-readers.ts';
 import { fetchBounded, type BoundedResponse } from '../base/fetch-bounded.ts';
@@ -34,6 +35,12 @@ export function webReader(environment: NodeJS.ProcessEnv = process.env): WebRead
 
 export function succeeded({ status }: BoundedResponse): boolean {
   return status >= 200 && status < 300;
+}
+
+/** Why GitHub did not give what was asked for; its hourly limit is no fault of that. */
+export function githubRefusal({ status, headers }: BoundedResponse): Error {
+  const isLimit = status === 429 || (status === 403 && headers.get('x-ratelimit-remaining') === '0');
+  return new Error(isLimit ? rateLimitSentence(retryTime(headers)) : `GitHub request failed (${status})`);
 }
 
 /** The object that a successful answer holds. */

@@ -33,11 +33,13 @@ interface Props {
   skill: Pick<SkillInstallRequest, 'source' | 'skillId'>;
   /** Its source shows its instructions. */
   canBeManaged: boolean;
+  /** Why its source could not be read, where that failed. */
+  unread?: string | undefined;
   onInstall: (request: SkillInstallRequest) => void;
   onClose: () => void;
 }
 
-export function InstallSkillDialog({ skill, canBeManaged, onInstall, onClose }: Props) {
+export function InstallSkillDialog({ skill, canBeManaged, unread, onInstall, onClose }: Props) {
   const workspace = useWorkspace();
   const projects = (useStore(workspace.projects.list) ?? []).filter(({ source }) => source === 'local');
   const harnesses = (useStore(workspace.harnesses.rows) ?? []).filter(({ id }) => harnessGlobalSkillPath(id));
@@ -61,6 +63,9 @@ export function InstallSkillDialog({ skill, canBeManaged, onInstall, onClose }: 
         value={manager}
         onChange={setManager}
       />
+      {unread !== undefined && (
+        <p className="fact">{`${APP_NAME} can’t manage it yet, since its source could not be read. ${unread}`}</p>
+      )}
       <div className="line">
         Offered in
         <Segments label="Offered in" choices={scopes} value={scope} onChange={setScope} />

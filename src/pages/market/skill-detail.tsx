@@ -1,7 +1,12 @@
 import { useState } from 'react';
 import { APP_NAME } from '../../lib/brand.ts';
 import { skillBody } from '../../lib/skills/skill-frontmatter.ts';
-import type { SkillLocation, SkillMarketDetail, SkillUpdateResult } from '../../lib/types/tools/skill-market.ts';
+import type {
+  SkillInstallRequest,
+  SkillLocation,
+  SkillMarketDetail,
+  SkillUpdateResult,
+} from '../../lib/types/tools/skill-market.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -29,7 +34,7 @@ interface Props {
 }
 
 export function SkillDetail({ marketId, copies, results, work }: Props) {
-  const { api, asked } = useWorkspace();
+  const { api, asked, notices } = useWorkspace();
   const [tries, setTries] = useState(0);
   const [isInstalling, setInstalling] = useState(false);
   const answer = useAnswer(`${tries}`, () => api.invoke('utilities:getMarketSkill', marketId), work.version);
@@ -44,6 +49,26 @@ export function SkillDetail({ marketId, copies, results, work }: Props) {
       confirm: 'Remove',
       run: () =>
         void work.run(`Removing ${skillId}`, () => api.invoke('utilities:uninstallMarketSkill', skillId, source)),
+    });
+  const install = (request: SkillInstallRequest) =>
+    void work.run(`Installing ${skillId}`, async () => {
+      const [kept] = (await api.invoke('utilities:installMarketSkill', request)).kept;
+      if (kept)
+        notices.add({
+          kind: 'info',
+          message: `What you had changed in ${skillId} is kept.`,
+          action: {
+            label: 'Show it',
+            run: () => void notices.attempt(() => api.invoke('shell:revealPath', kept)),
+          },
+        });
+    });
+  const replace = (result: SkillUpdateResult) =>
+    asked.set({
+      title: `Replace your ${skillId}?`,
+      text: 'The text of the market takes its place. Yours is kept in a folder of its own.',
+      confirm: 'Replace',
+      run: () => install(requestFor(result, copies)),
     });
   return (
     <Detail
@@ -75,12 +100,27 @@ export function SkillDetail({ marketId, copies, results, work }: Props) {
         <Copy key={`${copy.manager} ${copy.path} ${copy.label} ${copy.folderName}`} copy={copy} />
       ))}
       {results.map(
-        ({ id, outcome, detail: words }) =>
-          words && (
-            <StateLine key={id} mark={outcome === 'failed' ? 'fail' : 'todo'}>
-              {words}
+        (result) =>
+          result.detail && (
+            <StateLine
+              key={result.id}
+              mark={result.outcome === 'failed' ? 'fail' : 'todo'}
+              action={
+                result.outcome === 'changed' && (
+                  <button type="button" className="plain" disabled={isBusy} onClick={() => replace(result)}>
+                    Replace it…
+                  </button>
+                )
+              }
+            >
+              {result.detail}
             </StateLine>
           ),
+      )}
+      {detail?.unread !== undefined && (
+        <FailedLine
+          onRetry={() => setTries(tries + 1)}
+        >{`What it tells an agent could not be read. ${detail.unread}`}</FailedLine>
       )}
       {detail && detail.audits.length > 0 && (
         <DetailHeading title="Security audits" fact="as the market reports them" />
@@ -104,14 +144,29 @@ export function SkillDetail({ marketId, copies, results, work }: Props) {
         <InstallSkillDialog
           skill={{ source, skillId }}
           canBeManaged={Boolean(detail?.skillMarkdown.trim())}
-          onInstall={(request) =>
-            void work.run(`Installing ${skillId}`, () => api.invoke('utilities:installMarketSkill', request))
-          }
+          unread={detail?.unread}
+          onInstall={install}
           onClose={() => setInstalling(false)}
         />
       )}
     </Detail>
   );
+}
+
+/** To the same places as what the result tells of. */
+function requestFor(
+  { source, skillId, manager, scope, projectId }: SkillUpdateResult,
+  copies: readonly SkillLocation[],
+): SkillInstallRequest {
+  const harnessIds = copies.flatMap((copy) => (copy.scope === 'harness' && copy.harnessId) || []);
+  return {
+    source,
+    skillId,
+    manager,
+    scope: ({ global: 'global', project: 'projects', harness: 'harnesses' } as const)[scope],
+    projectIds: projectId ? [projectId] : [],
+    harnessIds: scope === 'harness' ? harnessIds : [],
+  };
 }
 
 function Facts({ detail }: { detail: SkillMarketDetail }) {

@@ -106,14 +106,18 @@ export function SkillMarketTab() {
 }
 
 function installedItem(id: string, places: readonly SkillLocation[], status: SkillUpdateStatus | undefined): ListItem {
-  const hasFailed = status?.results.some((result) => marketIdOf(result) === id && result.outcome === 'failed');
+  const outcomes = status?.results.filter((result) => marketIdOf(result) === id).map(({ outcome }) => outcome);
   return {
     id,
     name: places[0]?.skillId ?? id,
     under: places[0]?.source,
-    ...(hasFailed
+    ...(outcomes?.includes('failed')
       ? { mark: 'fail', markLabel: 'Not updated', fact: 'Not updated' }
-      : { mark: 'done', markLabel: 'Installed', fact: count(places.length, 'copy', 'copies') }),
+      : {
+          mark: 'done',
+          markLabel: 'Installed',
+          fact: outcomes?.includes('changed') ? 'Changed by you' : count(places.length, 'copy', 'copies'),
+        }),
   };
 }
 

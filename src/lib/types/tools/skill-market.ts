@@ -27,6 +27,8 @@ export interface SkillMarketDetail extends SkillMarketEntry {
   audits: SkillAudit[];
   /** Empty when the source shows none. */
   skillMarkdown: string;
+  /** Why the source could not be read, where that failed. */
+  unread?: string;
 }
 
 /** `tdl` keeps a skill in the registry; `native` lays its folder where harnesses read it. */
@@ -44,8 +46,22 @@ export interface SkillInstallRequest {
   harnessIds: string[];
 }
 
+export interface SkillInstallOutcome {
+  /** For the reader. */
+  summary: string;
+  /** The folders with what the person had changed and the install replaced. */
+  kept: string[];
+}
+
 export const SKILL_PLACEMENTS = ['global', 'project', 'harness'] as const;
 export type SkillPlacement = (typeof SKILL_PLACEMENTS)[number];
+
+/** What a request names the place of a copy. */
+export const INSTALL_SCOPES = {
+  global: 'global',
+  project: 'projects',
+  harness: 'harnesses',
+} as const satisfies Record<SkillPlacement, SkillInstallRequest['scope']>;
 
 export interface SkillLocation {
   skillId: string;
@@ -73,7 +89,8 @@ export interface SkillUpdateResult {
   manager: SkillManager;
   scope: SkillPlacement;
   projectId?: string;
-  outcome: 'updated' | 'current' | 'untracked' | 'failed';
+  /** `changed`: by the person, so it was left alone. */
+  outcome: 'updated' | 'current' | 'changed' | 'untracked' | 'failed';
   detail?: string;
 }
 

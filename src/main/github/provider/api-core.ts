@@ -1,4 +1,5 @@
 import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { retryTime } from '../../../lib/github/rate-limit.ts';
 import type { IssueTarget, PullRequestTarget, RepositoryTarget } from '../../../lib/types/source-control/github.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { sendableHeaders } from '../../base/fetch-bounded.ts';
@@ -170,11 +171,4 @@ function readErrorMessage(text: string): string {
     .map((entry) => readText(entry, 'message'))
     .find((message) => message.trim() !== '');
   return (reason ?? readText(body, 'message')).slice(0, MAX_MESSAGE_LENGTH);
-}
-
-function retryTime(headers: Headers): number | undefined {
-  const seconds = Number(headers.get('retry-after'));
-  if (seconds > 0) return Date.now() + seconds * 1_000;
-  const reset = Number(headers.get('x-ratelimit-reset'));
-  return headers.get('x-ratelimit-remaining') === '0' && reset > 0 ? reset * 1_000 : undefined;
 }

@@ -6,6 +6,7 @@ import type { BoundedResponse } from '../../base/fetch-bounded.ts';
 import {
   encodePath,
   GITHUB_API,
+  githubRefusal,
   GITHUB_RAW,
   GITHUB_WEB,
   succeeded,
@@ -81,7 +82,7 @@ export class PluginGitHub {
 
   async #json(path: string): Promise<UnknownRecord> {
     const response = await this.#get(GITHUB_API + path, 'application/vnd.github+json', MAX_JSON_BYTES);
-    if (!succeeded(response)) throw new Error(`GitHub request failed (${response.status})`);
+    if (!succeeded(response)) throw githubRefusal(response);
     return assertRecord(JSON.parse(whole(response).toString('utf8')), 'GitHub’s answer');
   }
 

@@ -6,7 +6,7 @@ import type { MarketRegistry } from '../market-registry.ts';
 import type { SkillInstallRecordStore } from './skill-install-record-store.ts';
 import type { SkillMarket } from './skill-market.ts';
 
-/** Names the publisher inside a native copy. */
+/** Names the publisher inside a native copy, and what was installed. */
 export const MARKET_MARKER_FILE = '.tdl-market.json';
 
 export interface SkillProject {

@@ -48,11 +48,18 @@ export function startSkillMarket(
     return words ? market.search(words) : market.list(assertEnum(listing, SKILL_MARKET_LISTINGS, 'Skill listing'));
   });
   ipc.handle('utilities:getMarketSkill', (_event, marketId) => market.loadSkillMarketDetail(marketId));
-  ipc.handle('utilities:installMarketSkill', (_event, request) => installMarketSkill(context, installRequest(request)));
+  ipc.handle('utilities:installMarketSkill', async (_event, value) => {
+    const request = installRequest(value);
+    const outcome = await installMarketSkill(context, request);
+    updates.forget(request);
+    return outcome;
+  });
   ipc.handle('utilities:listSkillLocations', () => listInstalledSkillLocations(context));
-  ipc.handle('utilities:uninstallMarketSkill', (_event, skillId, source) => {
+  ipc.handle('utilities:uninstallMarketSkill', async (_event, skillId, source) => {
     const skill = skillMarketIdentity(`${requireString(source, 'Skill source')}/${requireString(skillId, 'Skill ID')}`);
-    return uninstallMarketSkill(context, skill.skillId, skill.source);
+    const outcome = await uninstallMarketSkill(context, skill.skillId, skill.source);
+    updates.forget(skill);
+    return outcome;
   });
   ipc.handle('utilities:skillUpdateStatus', () => updates.status());
   ipc.handle('utilities:checkSkillUpdates', () => updates.checkNow());

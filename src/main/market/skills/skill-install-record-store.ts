@@ -22,6 +22,8 @@ export interface SkillCopy {
   scope: SkillPlacement;
   projectId?: string;
   harnessIds?: string[];
+  /** Of a managed copy as it was installed; a native copy holds its own. */
+  installedHash?: string;
 }
 
 export interface SkillInstallRecord extends SkillCopy {
@@ -81,6 +83,10 @@ export class SkillInstallRecordStore {
     if (upstream) await this.#patch(ids, () => ({ upstreamHash: upstream.hash, skillPath: upstream.skillPath }));
   }
 
+  setInstalledHash(id: string, installedHash: string): Promise<void> {
+    return this.#patch([id], () => ({ installedHash }));
+  }
+
   markChecked(examined: readonly string[], rewritten: readonly string[], at: number): Promise<void> {
     return this.#patch(examined, (id) => ({ lastCheckedAt: at, ...(rewritten.includes(id) && { lastUpdatedAt: at }) }));
   }
@@ -121,6 +127,7 @@ function readRecord(value: unknown): SkillInstallRecord | undefined {
     id: recordId(copy),
     ...copy,
     harnessIds: harnessIds?.length ? harnessIds : undefined,
+    installedHash: textOf(value, 'installedHash'),
     upstreamHash: textOf(value, 'upstreamHash') ?? null,
     skillPath: textOf(value, 'skillPath') ?? null,
     installedAt,

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { skillText } from '../../../../test/support/market-server.ts';
@@ -93,15 +93,22 @@ test('a domain names its skills’ versions in either of its indexes', async () 
 
 test('a managed skill is installed once for each place, and follows its source', async () => {
   using it = await skills();
+  const { server } = it;
   const managed = { manager: 'tdl', scope: 'projects', projectIds: ['p'] } satisfies Partial<SkillInstallRequest>;
+  server.isLimited = true;
+  await expect(it.install(managed)).rejects.toThrow("GitHub's rate limit is used up. Try again in 12 minutes.");
+  server.isLimited = false;
   await expect(it.install({ ...managed, projectIds: ['p', 'gone'] })).rejects.toThrow('No such project');
   await expect(it.install({ ...managed, scope: 'harnesses' })).rejects.toThrow('global or project scope');
-  expect(await it.install(managed)).toBe('Added 1 Reroruv-managed skill');
-  expect(await it.install(managed)).toBe('updated 1 existing skill');
+  expect(await it.install(managed)).toEqual({ summary: 'Added 1 Reroruv-managed skill', kept: [] });
+  expect(await it.install(managed)).toEqual({ summary: 'updated 1 existing skill', kept: [] });
   expect(await it.outcomes()).toEqual(['current']);
 
   it.upstream.commit('Second', { 'skills/notes/SKILL.md': skillText('notes', 'Two') });
   expect(await it.outcomes()).toEqual(['updated']);
+  server.isLimited = true;
+  expect(await it.outcomes()).toEqual([expect.stringContaining('rate limit')]);
+  server.isLimited = false;
   const [utility] = await it.installed();
   expect(utility?.config).toEqual({
     instructions: skillText(NAME, 'Two').replace(`Writes ${NAME}`, 'Writes notes').trim(),
@@ -156,6 +163,38 @@ test('native copies are laid by the real program without what links point to, ke
   expect(await uninstallMarketSkill(context, 'notes', 'ACME/tools')).toEqual({ registryEntries: 1, nativeScopes: 3 });
   expect(readdirSync(join(home.path, '.claude/skills'))).toEqual(['notes']);
   expect([existsSync(join(home.path, '.agents/skills/notes')), await context.records.list()]).toEqual([true, []]);
+}, 60_000);
+
+test('what the person changed in a skill is left alone, until they replace it, and is kept then', async () => {
+  using it = await skills();
+  const { home, registry, upstream } = it;
+  const file = `.claude/skills/${NAME}/SKILL.md`;
+  const native = { scope: 'harnesses', harnessIds: ['claude-code'] } satisfies Partial<SkillInstallRequest>;
+  await it.install({ manager: 'tdl' });
+  await it.install(native);
+  const changed = 'You changed it, so updates leave it as it is.';
+  const [installed] = await it.installed();
+  await registry.update(installed?.id ?? '', { config: { instructions: 'Mine' } });
+  home.write({ [file]: 'Mine too', [`.claude/skills/${NAME}/cache`]: 'Made by its script' });
+  expect(await it.outcomes()).toEqual([changed, changed]);
+  upstream.commit('Second', { 'skills/notes/SKILL.md': skillText('notes', 'Two') });
+  expect(await it.outcomes()).toEqual([changed, changed]);
+  expect([home.read(file), (await it.installed())[0]?.config]).toEqual(['Mine too', { instructions: 'Mine' }]);
+
+  const kept = [...(await it.install({ manager: 'tdl' })).kept, ...(await it.install(native)).kept];
+  expect(kept.map((folder) => readFileSync(join(folder, 'SKILL.md'), 'utf8'))).toEqual(['Mine', 'Mine too']);
+  expect(home.read(file)).toContain('Two');
+  upstream.commit('Third', { 'skills/notes/SKILL.md': skillText('notes', 'Three') });
+  expect(await it.outcomes()).toEqual(['updated', 'updated']);
+
+  // Copies of an earlier version of the app never said what was installed.
+  home.write({
+    [file]: 'Mine',
+    [`.claude/skills/${NAME}/.tdl-market.json`]: '{"source":"acme/tools","skillId":"notes"}',
+  });
+  upstream.commit('Fourth', { 'skills/notes/SKILL.md': skillText('notes', 'Four') });
+  expect(await it.outcomes()).toEqual(['updated', changed]);
+  expect([home.read(file), await it.outcomes()]).toEqual(['Mine', ['current', changed]]);
 }, 60_000);
 
 test('a pass takes a baseline first, gives up on sources that are down, and runs no more once stopped', async () => {

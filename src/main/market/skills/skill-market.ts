@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import {
   skillMarketIdentity,
@@ -15,6 +16,7 @@ import {
   encodePath,
   GITHUB_API,
   GITHUB_RAW,
+  githubRefusal,
   GITHUB_WEB,
   jsonRecord,
   SKILL_MARKET,
@@ -47,7 +49,7 @@ interface UpstreamQuery {
   githubToken?: string | null;
 }
 
-type RepositoryFacts = Pick<SkillMarketDetail, 'repositoryUrl' | 'githubStars' | 'skillMarkdown'>;
+type RepositoryFacts = Pick<SkillMarketDetail, 'repositoryUrl' | 'githubStars' | 'skillMarkdown' | 'unread'>;
 
 /** What the market, GitHub and the publishers' own domains say about skills. Only reads. */
 export class SkillMarket {
@@ -87,7 +89,7 @@ export class SkillMarket {
     return structuredClone(await this.#loading.run(identity.id, () => this.#loadDetail(identity)));
   }
 
-  /** Undefined when the source can't be reached or has the skill no more. */
+  /** Undefined when the source has the skill no more. */
   async fetchUpstreamSkillVersion(query: UpstreamQuery): Promise<UpstreamVersion | undefined> {
     if (skillSourceType(query.source) === 'well-known') return this.#fetchWellKnownDigest(query);
     return (await this.#fetchFolderSha(query)) ?? this.#discoverSkill(query);
@@ -101,6 +103,7 @@ export class SkillMarket {
     const page = jsonLdSkill(html);
     if (!page) throw new Error('Skills market returned an invalid skill page');
     const detail = { id, source, skillId, name: skillId, ...page, ...skillDetailMetadata(html), ...repository };
+    if (detail.unread !== undefined) return detail;
     const [oldest] = this.#details.keys();
     if (oldest && !this.#details.has(id) && this.#details.size >= MAX_CACHED_DETAILS) this.#details.delete(oldest);
     this.#details.set(id, { detail, at: Date.now() });
@@ -109,19 +112,24 @@ export class SkillMarket {
 
   async #githubSkillMetadata(source: string, skillId: string): Promise<RepositoryFacts> {
     if (skillSourceType(source) !== 'github') return { repositoryUrl: null, githubStars: null, skillMarkdown: '' };
-    const [repository = {}, tree] = await Promise.all([
-      this.#github(`/repos/${source}`),
-      this.#github(`/repos/${source}/git/trees/HEAD?recursive=1`),
-    ]);
-    const branch = textOf(repository, 'default_branch') ?? 'HEAD';
-    const file = treeEntries(tree).find((entry) => isDocumentOf(skillId, entry));
-    const address = file && `${GITHUB_RAW}/${source}/${encodePath(`${branch}/${file.path}`)}`;
-    const document = address ? await this.#get(address).catch(() => undefined) : undefined;
-    return {
-      repositoryUrl: `${GITHUB_WEB}/${source}`,
-      githubStars: numberOf(repository, 'stargazers_count') ?? null,
-      skillMarkdown: document && succeeded(document) ? document.body.toString('utf8') : '',
-    };
+    const repositoryUrl = `${GITHUB_WEB}/${source}`;
+    try {
+      const [repository = {}, tree] = await Promise.all([
+        this.#github(`/repos/${source}`),
+        this.#github(`/repos/${source}/git/trees/HEAD?recursive=1`),
+      ]);
+      const branch = textOf(repository, 'default_branch') ?? 'HEAD';
+      const file = treeEntries(tree).find((entry) => isDocumentOf(skillId, entry));
+      const document = file && (await this.#get(`${GITHUB_RAW}/${source}/${encodePath(`${branch}/${file.path}`)}`));
+      if (document && !succeeded(document)) throw githubRefusal(document);
+      return {
+        repositoryUrl,
+        githubStars: numberOf(repository, 'stargazers_count') ?? null,
+        skillMarkdown: document?.body.toString('utf8') ?? '',
+      };
+    } catch (error) {
+      return { repositoryUrl, githubStars: null, skillMarkdown: '', unread: errorText(error) };
+    }
   }
 
   async #fetchFolderSha({ source, skillPath, githubToken }: UpstreamQuery): Promise<UpstreamVersion | undefined> {
@@ -143,7 +151,8 @@ export class SkillMarket {
 
   async #fetchWellKnownDigest({ source, skillId }: UpstreamQuery): Promise<UpstreamVersion | undefined> {
     for (const path of WELL_KNOWN_PATHS) {
-      const index = await this.#json(`https://${source}/${path}/index.json`, { Accept: 'application/json' });
+      const address = `https://${source}/${path}/index.json`;
+      const index = await this.#get(address, { Accept: 'application/json' }).then(jsonRecord, () => undefined);
       const hash = (listOf(index ?? {}, 'skills') ?? [])
         .filter(isRecord)
         .map((skill) => skill['name'] === skillId && textOf(skill, 'digest'))
@@ -153,13 +162,12 @@ export class SkillMarket {
     return undefined;
   }
 
-  #github(path: string, token?: string | null): Promise<UnknownRecord | undefined> {
+  /** Undefined when GitHub has no such thing. */
+  async #github(path: string, token?: string | null): Promise<UnknownRecord | undefined> {
     const authorization = token ? { Authorization: `Bearer ${token}` } : undefined;
-    return this.#json(GITHUB_API + path, { Accept: 'application/vnd.github+json', ...authorization });
-  }
-
-  #json(url: string, headers: Record<string, string>): Promise<UnknownRecord | undefined> {
-    return this.#get(url, headers).then(jsonRecord, () => undefined);
+    const response = await this.#get(GITHUB_API + path, { Accept: 'application/vnd.github+json', ...authorization });
+    if (!succeeded(response) && response.status !== 404) throw githubRefusal(response);
+    return jsonRecord(response);
   }
 
   async #get(url: string, headers: Record<string, string> = {}): Promise<BoundedResponse> {

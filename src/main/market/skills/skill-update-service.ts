@@ -4,12 +4,18 @@ import { errorText } from '../../../lib/error-text.ts';
 import { harnessGlobalSkillPath } from '../../../lib/skills/native-skill-paths.ts';
 import { skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { marketSkillName, sameSkillSource } from '../../../lib/skills/skill-market-identity.ts';
-import type { SkillUpdateResult, SkillUpdateStatus } from '../../../lib/types/tools/skill-market.ts';
+import type {
+  SkillInstallRequest,
+  SkillUpdateResult,
+  SkillUpdateStatus,
+} from '../../../lib/types/tools/skill-market.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { Logger } from '../../base/logger.ts';
+import { isFolder } from '../../base/stored-files.ts';
 import { projectIdOf, reconcileFootprint, skillTransportNames, type SkillContext } from './skill-context.ts';
 import type { SkillInstallRecord } from './skill-install-record-store.ts';
-import { installMarketSkill } from './skill-installer.ts';
+import { isEditedCopy, managedHash } from './skill-copies.ts';
+import { nativeCopies, updateNativeCopies } from './skill-installer.ts';
 
 const BACKGROUND_FLOOR_MS = 6 * 3_600_000;
 const START_DELAY_MS = 30_000;
@@ -20,6 +26,8 @@ const MAX_RESULTS = 200;
 const INSTALL_SCOPES = { global: 'global', project: 'projects', harness: 'harnesses' } as const;
 
 type Verdict = Pick<SkillUpdateResult, 'outcome' | 'detail'> & { unreachable?: true };
+
+const CHANGED: Verdict = { outcome: 'changed', detail: 'You changed it, so updates leave it as it is.' };
 
 /** Keeps the installed copies of market skills current, one pass over their records at a time. */
 export class SkillUpdateService {
@@ -58,6 +66,13 @@ export class SkillUpdateService {
   async checkNow(): Promise<SkillUpdateStatus> {
     if (!this.#isStopped) await this.#runPass();
     return this.status();
+  }
+
+  /** What the last pass made of a skill no longer holds once it was installed or removed. */
+  forget({ source, skillId }: Pick<SkillUpdateResult, 'source' | 'skillId'>): void {
+    const isOther = (result: SkillUpdateResult) =>
+      result.skillId !== skillId || !sameSkillSource(result.source, source);
+    this.#set({ ...this.#status, results: this.#status.results.filter(isOther) });
   }
 
   stop(): void {
@@ -125,7 +140,8 @@ export class SkillUpdateService {
     try {
       return await (record.manager === 'tdl' ? this.#updateManaged(record, records) : this.#updateNative(record));
     } catch (error) {
-      return { outcome: 'failed', detail: errorText(error) || 'The skill could not be updated' };
+      const detail = errorText(error) || 'The skill could not be updated';
+      return { outcome: 'failed', detail, ...(error instanceof SourceUnreachable && { unreachable: true }) };
     }
   }
 
@@ -135,20 +151,30 @@ export class SkillUpdateService {
     const entry = managedEntry(await registry.list(), record, records);
     if (entry?.kind !== 'skill') return untracked(`${APP_NAME} no longer manages this skill`);
 
-    let detail;
-    try {
-      detail = await market.loadSkillMarketDetail(`${record.source}/${record.skillId}`, { fresh: true });
-    } catch (error) {
-      return { outcome: 'failed', detail: errorText(error) || 'The source could not be read', unreachable: true };
-    }
+    const detail = await reached(
+      market.loadSkillMarketDetail(`${record.source}/${record.skillId}`, { fresh: true }).then((read) => {
+        if (read.unread !== undefined) throw new Error(read.unread);
+        return read;
+      }),
+    );
     const { description } = detail;
     const markdown = detail.skillMarkdown.trim();
     if (markdown === '') return { outcome: 'failed', detail: 'This source no longer exposes a readable SKILL.md' };
     const isRenamed = skillTransportNames(entry).includes(name);
     const instructions = isRenamed ? skillInstallDocument({ markdown, name, description }).trim() : markdown;
-    if (instructions === entry.config.instructions) return { outcome: 'current' };
+    const held = managedHash(entry);
+    if (instructions === entry.config.instructions) {
+      // A copy that never said what was installed is the market's, word for word.
+      if (record.installedHash === undefined) await this.#context.records.setInstalledHash(record.id, held);
+      return { outcome: 'current' };
+    }
+    if (held !== record.installedHash) return CHANGED;
 
-    await registry.update(entry.id, { config: { ...entry.config, instructions }, ...(description && { description }) });
+    const updated = await registry.update(entry.id, {
+      config: { ...entry.config, instructions },
+      ...(description && { description }),
+    });
+    await this.#context.records.setInstalledHash(record.id, managedHash(updated));
     await reconcileFootprint(this.#context, 'Updated skill install folder was not refreshed:');
     return { outcome: 'updated' };
   }
@@ -157,30 +183,49 @@ export class SkillUpdateService {
     const { market, records } = this.#context;
     const { id, source, skillId, skillPath, scope, projectId } = record;
     const githubToken = await this.#context.githubToken();
-    const upstream = await market.fetchUpstreamSkillVersion({ source, skillId, skillPath, githubToken });
+    const upstream = await reached(market.fetchUpstreamSkillVersion({ source, skillId, skillPath, githubToken }));
     if (!upstream)
       return { outcome: 'failed', detail: 'This skill could not be read from its source', unreachable: true };
     if (record.upstreamHash === null) {
       await records.setUpstream([id], upstream);
       return untracked('Baseline recorded; changes are picked up from the next check');
     }
-    if (record.upstreamHash === upstream.hash) return { outcome: 'current' };
 
     const harnessIds = (record.harnessIds ?? []).filter((each) => harnessGlobalSkillPath(each));
     if (scope === 'harness' && harnessIds.length === 0)
       return untracked('The harness this copy was installed for is no longer available');
-    // The user may have removed it since the pass began.
-    if (!(await records.list()).some((each) => each.id === id)) return untracked('This skill was removed');
     const place = { scope: INSTALL_SCOPES[scope], projectIds: projectId ? [projectId] : [], harnessIds };
-    await installMarketSkill(this.#context, { source, skillId, manager: 'native', ...place });
+    const request: SkillInstallRequest = { source, skillId, manager: 'native', ...place };
+    const untouched: string[] = [];
+    let edited = 0;
+    for (const copy of await nativeCopies(this.#context, request)) {
+      if (!(await isFolder(copy))) continue;
+      if (await isEditedCopy(copy)) edited += 1;
+      else untouched.push(copy);
+    }
+    if (record.upstreamHash === upstream.hash || (edited > 0 && untouched.length === 0))
+      return edited > 0 ? CHANGED : { outcome: 'current' };
+    // The user may have removed it since the pass began.
+    if (untouched.length === 0 || !(await records.list()).some((each) => each.id === id))
+      return untracked('This skill was removed');
+    const left = await updateNativeCopies(this.#context, request, untouched);
     await records.setUpstream([id], upstream);
-    return { outcome: 'updated' };
+    return edited + left > 0 ? CHANGED : { outcome: 'updated' };
   }
 
   #set(status: SkillUpdateStatus): void {
     this.#status = status;
     this.#publish(status);
   }
+}
+
+class SourceUnreachable extends Error {}
+
+/** Fails so that the pass can tell a source that is down from a skill that is at fault. */
+function reached<Value>(read: Promise<Value>): Promise<Value> {
+  return read.catch((error: unknown) => {
+    throw new SourceUnreachable(errorText(error) || 'The source could not be read', { cause: error });
+  });
 }
 
 function untracked(detail: string): Verdict {
