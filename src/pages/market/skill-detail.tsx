@@ -1,11 +1,12 @@
 import { useState } from 'react';
 import { APP_NAME } from '../../lib/brand.ts';
 import { skillBody } from '../../lib/skills/skill-frontmatter.ts';
-import type {
-  SkillInstallRequest,
-  SkillLocation,
-  SkillMarketDetail,
-  SkillUpdateResult,
+import {
+  INSTALL_SCOPES,
+  type SkillInstallRequest,
+  type SkillLocation,
+  type SkillMarketDetail,
+  type SkillUpdateResult,
 } from '../../lib/types/tools/skill-market.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
@@ -163,7 +164,7 @@ function requestFor(
     source,
     skillId,
     manager,
-    scope: ({ global: 'global', project: 'projects', harness: 'harnesses' } as const)[scope],
+    scope: INSTALL_SCOPES[scope],
     projectIds: projectId ? [projectId] : [],
     harnessIds: scope === 'harness' ? harnessIds : [],
   };

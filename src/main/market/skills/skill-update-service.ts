@@ -4,10 +4,11 @@ import { errorText } from '../../../lib/error-text.ts';
 import { harnessGlobalSkillPath } from '../../../lib/skills/native-skill-paths.ts';
 import { skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { marketSkillName, sameSkillSource } from '../../../lib/skills/skill-market-identity.ts';
-import type {
-  SkillInstallRequest,
-  SkillUpdateResult,
-  SkillUpdateStatus,
+import {
+  INSTALL_SCOPES,
+  type SkillInstallRequest,
+  type SkillUpdateResult,
+  type SkillUpdateStatus,
 } from '../../../lib/types/tools/skill-market.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
 import { Logger } from '../../base/logger.ts';
@@ -23,7 +24,6 @@ const PASS_BUDGET_MS = 10 * 60_000;
 const PAUSE_MS = 100;
 const MAX_UNREACHABLE = 3;
 const MAX_RESULTS = 200;
-const INSTALL_SCOPES = { global: 'global', project: 'projects', harness: 'harnesses' } as const;
 
 type Verdict = Pick<SkillUpdateResult, 'outcome' | 'detail'> & { unreachable?: true };
 
