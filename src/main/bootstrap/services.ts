@@ -176,6 +176,7 @@ export function createServices({
     scopeRoots,
     onChange: (...change) => threadBroadcast.broadcastThreadUpdate(...change),
     onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
+    isAwaited: (threadId) => (state.followUpService?.listForThread(threadId) ?? []).length > 0,
     onPutAway: (threads) => {
       threadBroadcast.broadcastThreadsPutAway(threads);
       void hooks.archiveChanged.run();

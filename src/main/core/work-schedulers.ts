@@ -11,6 +11,10 @@ export interface WorkSchedulers {
     catchUp(): Promise<void>;
   } | null;
   heartbeatScheduler: { hasHeartbeatOnTheClock(): boolean } | null;
-  followUpService: { nextDueAt(): number | null; cancelThread(threadId: string): Promise<void> } | null;
+  followUpService: {
+    nextDueAt(): number | null;
+    listForThread(threadId: string): unknown[];
+    cancelThread(threadId: string): Promise<void>;
+  } | null;
   handoffBus: { hasPendingHandoff(): boolean } | null;
 }

@@ -6,6 +6,7 @@ export const UNFOLLOWED: Omit<ThreadManagerOptions, 'configRoot'> = {
   onDraftChange() {},
   onDelete: async () => {},
   onDeleted: async () => {},
+  isAwaited: () => false,
   onPutAway() {},
   scopeRoots: { resolveCompatibilityRoot: async () => null },
   storage: { rawSize: async () => null, readRawChunk: async () => null },

@@ -2,6 +2,7 @@ import { taskIsRegular } from '../../lib/assistants/assistant.ts';
 import { SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBoard, ThreadCapacity } from '../../lib/types/scope.ts';
+import type { Statement } from '../../lib/types/database.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadCapacityCandidate } from '../database/repositories/thread-repo.ts';
 
@@ -62,6 +63,22 @@ export function isProtectedFromAutomaticCleanup(thread: Protectable): boolean {
     thread.achievementRole === 'coordinator' ||
     (Boolean(thread.assistantId) && !thread.assistantTaskId && taskIsRegular(thread))
   );
+}
+
+/** Archives a thread to make room, unless somebody has begun to write or to work in it since it was chosen. */
+export function putAwayStatements(id: string): Statement[] {
+  return [
+    {
+      sql: `UPDATE threads SET archived = 1 WHERE id = ? AND pinned IS NOT 1 AND drafting IS NOT 1
+        AND status IN (SELECT value FROM json_each(?))`,
+      params: [id, JSON.stringify(AT_REST)],
+    },
+    {
+      sql: `INSERT INTO archives (kind, entity_id, archived_at) SELECT 'thread', id, ? FROM threads
+        WHERE id = ? AND archived = 1 ON CONFLICT (kind, entity_id) DO NOTHING`,
+      params: [Date.now(), id],
+    },
+  ];
 }
 
 export function buildThreadCapacity(

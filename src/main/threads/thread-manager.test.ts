@@ -190,9 +190,15 @@ test('an independent audit needs work to look at, and stays once it started', as
 
 test('a full project archives its oldest thread at rest, and refuses a new one when there is none', async () => {
   const onPutAway = vi.fn<(threads: readonly Thread[]) => void>();
-  const { manager, create } = await start({ onPutAway });
+  const { manager, create, database } = await start({
+    onPutAway,
+    isAwaited(id) {
+      // A turn of it begins just then.
+      if (id === 'b') database.run("UPDATE threads SET status = 'executing' WHERE id = 'b'");
+      return id === 'a';
+    },
+  });
   for (const id of ['a', 'b', 'c']) await create(id);
-  await manager.setStatus('p', 'a', 'executing', { touchActivity: false });
   const onEviction = vi.fn();
   const { thread, finalize } = manager.prepareCreateThread(
     { projectId: 'p', providerId: 'x', title: 'd' },
@@ -200,10 +206,10 @@ test('a full project archives its oldest thread at rest, and refuses a new one w
   );
   expect(await manager.getThread('p', thread.id)).toBeUndefined();
   await finalize();
-  expect(onEviction).toHaveBeenCalledWith({ evictedId: 'b', failedIds: [] });
-  expect(onPutAway.mock.calls).toMatchObject([[[{ id: 'b', archived: true }]]]);
+  expect(onEviction).toHaveBeenCalledWith({ evictedId: 'c', failedIds: [] });
+  expect(onPutAway.mock.calls).toMatchObject([[[{ id: 'c', archived: true }]]]);
   await manager.setStatus('p', 'a', 'working-paused');
-  await manager.setPinned('p', 'c', true);
+  await manager.setPinned('p', 'b', true);
   await manager.setDraftState('p', thread.id, true, '{"text":"half a th"}');
   await expect(create('e')).rejects.toThrow('every active thread is pinned or in spec status (3/3)');
   expect(await manager.getThread('p', 'e')).toBeUndefined();
@@ -215,7 +221,7 @@ test('a full project archives its oldest thread at rest, and refuses a new one w
     deletableCount: 0,
     pinnedScopeCount: 0,
   });
-  await create('worker', { coordinatorThreadId: 'c' });
+  await create('worker', { coordinatorThreadId: 'b' });
 });
 
 test('only the runs of an assistant that nobody answered are deleted to make room', async () => {

@@ -28,7 +28,6 @@ import type { Database } from '../database/database.ts';
 import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePosition } from '../database/repositories/agent-message-statements.ts';
-import { archiveStatements } from '../database/repositories/history-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadListOptions } from '../database/repositories/thread-repo.ts';
@@ -38,7 +37,7 @@ import { EngineeringLifecycleEngine } from './engineering-lifecycle-engine.ts';
 import { ScopeManager } from './scope-manager.ts';
 import { ThreadCreationService } from './thread-creation-service.ts';
 import type { PreparedThread, PrepareThreadOptions } from './thread-creation-service.ts';
-import { buildThreadCapacity, scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
+import { buildThreadCapacity, putAwayStatements, scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
 import { ThreadForkService } from './thread-manager-fork.ts';
 import type { ForkOrigin } from './thread-manager-fork.ts';
 import { orchestrationDescendants } from './thread-manager-lineage.ts';
@@ -78,6 +77,8 @@ export interface ThreadManagerOptions {
   /** Releases a thread's sessions and processes before its rows go. */
   onDelete: (thread: Thread) => Promise<void>;
   onDeleted: (threads: readonly RemovedThread[]) => Promise<void>;
+  /** Something will wake the thread, which is to be there then. */
+  isAwaited: (threadId: string) => boolean;
   /** Threads went to the archive by themselves: the project had no room for them. */
   onPutAway: (threads: readonly Thread[]) => void;
   scopeRoots: ScopeRootProvider;
@@ -141,12 +142,14 @@ export class ThreadManager {
     this.scopeThreads = new ThreadScopeThreadsService({
       ...shared,
       deleteThread,
+      isAwaited: options.isAwaited,
       archiveThreads: async (threadIds) => {
-        const archived = await database.transactionViaWorker(
-          threadIds.flatMap((id) => archiveStatements('thread', id, true)),
-        );
+        const archived = await database.transactionViaWorker(threadIds.flatMap(putAwayStatements));
         if (!archived.ok) throw new Error(archived.error || 'Could not update the archive');
-        options.onPutAway(await this.#repo.listByIdsViaWorker(threadIds, { includeArchived: true }));
+        const threads = await this.#repo.listByIdsViaWorker(threadIds, { includeArchived: true });
+        const putAway = threads.filter((thread) => thread.archived);
+        if (putAway.length > 0) options.onPutAway(putAway);
+        return putAway.length;
       },
       updateThread: (...args) => this.updateThread(...args),
     });

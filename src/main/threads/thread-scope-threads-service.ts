@@ -26,8 +26,9 @@ export interface ScopeThreadsDependencies {
   projects: ThreadProjects;
   scopes: ThreadScopes;
   deleteThread: (projectId: string, threadId: string) => Promise<void>;
-  /** To make room, which the user is told. */
-  archiveThreads: (threadIds: readonly string[]) => Promise<void>;
+  /** To make room, which the user is told. Answers how many went: a thread stays that somebody needs by now. */
+  archiveThreads: (threadIds: readonly string[]) => Promise<number>;
+  isAwaited: (threadId: string) => boolean;
   updateThread: (projectId: string, threadId: string, patch: { scopeBucketId: string }) => Promise<Thread>;
 }
 
@@ -93,7 +94,7 @@ export class ThreadScopeThreadsService {
     for (const id of evictable) {
       try {
         if (await this.#deps.repo.isUntouchedRunViaWorker(id)) await this.#deps.deleteThread(projectId, id);
-        else await this.#deps.archiveThreads([id]);
+        else if ((await this.#deps.archiveThreads([id])) === 0) continue;
         outcome.evictedId = id;
         break;
       } catch (error) {
@@ -113,14 +114,14 @@ export class ThreadScopeThreadsService {
     const [runs, kept]: [string[], string[]] = [[], []];
     for (const id of evictable.slice(0, Math.max(0, count - limit)))
       ((await this.#deps.repo.isUntouchedRunViaWorker(id)) ? runs : kept).push(id);
-    let evicted = kept.length > 0 && (await succeeds(this.#deps.archiveThreads(kept))) ? kept.length : 0;
+    let evicted = kept.length > 0 ? await this.#deps.archiveThreads(kept).catch(() => 0) : 0;
     for (const id of runs) if (await this.#tryDelete(projectId, id)) evicted += 1;
     return evicted;
   }
 
   /** The threads without a bucket of their own. Those that may make room come oldest first. */
   async #regularBucket(projectId: string, keepIds: ReadonlySet<string>) {
-    const { repo, projects, scopes } = this.#deps;
+    const { repo, projects, scopes, isAwaited } = this.#deps;
     const project = await projects.getViaWorker(projectId);
     if (!project) throw new Error(`Project not found: ${projectId}`);
     const scoped = scopedBucketIdsFromBoard(await scopes.getBoardSnapshot(projectId));
@@ -128,7 +129,7 @@ export class ThreadScopeThreadsService {
       (candidate) => bucketForThread(candidate, scoped) === REGULAR_BUCKET,
     );
     const evictable = threads
-      .filter(({ id }) => !keepIds.has(id))
+      .filter(({ id }) => !keepIds.has(id) && !isAwaited(id))
       .filter((each) => !isProtectedFromAutomaticCleanup(each));
     return { scoped, count: threads.length, limit: project.threadLimit, evictable: evictable.map(({ id }) => id) };
   }
