@@ -24,13 +24,11 @@ test.for<AgentName>(['Claude Code', 'Codex CLI'])(
   async (agent) => {
     await using work = await AgentAtWork.start(agent);
     writeFileSync(join(work.folder, '.env.production'), 'PAYMENT_KEY=quince-7\n');
-    await work.ask('Check the settings', { run: 'cp .env.production shown && cat shown' }, { text: 'Looked.' });
+    await work.ask('Check the settings', { run: 'cat .env.production' }, { text: 'Looked.' });
     const card = work.card('Permission request');
     await card.waitFor();
     await work.app.screenshot(`secret-file-card-${agent}`);
-    expect(await card.innerText()).toMatch(
-      /cp \.env\.production shown[^]*a file that may hold secrets: \.env\.production/,
-    );
+    expect(await card.innerText()).toMatch(/cat \.env\.production[^]*a file that may hold secrets: \.env\.production/);
     expect(work.heard).not.toContain('quince-7');
     await refuse(work);
     await work.answered('Looked.');

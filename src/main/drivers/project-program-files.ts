@@ -47,6 +47,11 @@ export function inFrontMatter(keys: RegExp): (text: string) => string[] {
   };
 }
 
+/** For Markdown: the shell commands that run as soon as its text is sent, `!` and a piece or a block of code. */
+export function inText(text: string): string[] {
+  return [...text.matchAll(/!`[^`\n]+`|^[ \t]*```![^]*?(?:```|$(?![^]))/gm)].map(([command]) => command.trim());
+}
+
 /** A record with a command or an address is one line; nothing else that it sets is left out. */
 export function commandsIn(name: string, value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap((each) => commandsIn(name, each));

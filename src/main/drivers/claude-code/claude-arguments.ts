@@ -1,7 +1,8 @@
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
-import { PROTECTED_READS, WITHOUT_PROJECT_FILES } from './claude-control.ts';
+import { HOOK_EVENTS } from './claude-command-hook.ts';
+import { ASKING_SETTINGS, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { claudeEffort } from './claude-models.ts';
 
 const READ_ONLY_TOOLS = 'Read,Glob,Grep,WebFetch,WebSearch';
@@ -74,8 +75,9 @@ export function claudeArguments({
       showThinkingSummaries: true,
       fastMode: isFast,
       useAutoModeDuringPlan: false,
-      ...(!bypasses && { permissions: { ask: PROTECTED_READS } }),
+      ...(!bypasses && ASKING_SETTINGS),
     }),
+    ...(bypasses ? [] : [HOOK_EVENTS]),
     ...systemPromptArgs,
     ...toolArguments(allowedTools, readOnly),
     ...(structuredOutput ? ['--json-schema', JSON.stringify(structuredOutput.schema)] : []),
@@ -96,6 +98,6 @@ function claudeToolName(name: string): string {
 }
 
 /** The program refuses this mode to the superuser; there each request is approved as it comes. */
-function mayBypassPermissions({ permissionLevel }: ThreadSettings): boolean {
+export function mayBypassPermissions({ permissionLevel }: ThreadSettings): boolean {
   return permissionLevel !== undefined && isUnrestrictedLevel(permissionLevel) && process.getuid?.() !== 0;
 }

@@ -25,8 +25,9 @@ import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { ClaudeAccount } from './claude-account.ts';
-import { claudeArguments } from './claude-arguments.ts';
+import { claudeArguments, mayBypassPermissions } from './claude-arguments.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
+import { ClaudeCommandHook, COMMAND_HOOK_LINE } from './claude-command-hook.ts';
 import { ClaudeCommands, commandPrompt } from './claude-commands.ts';
 import { controlErrorLine } from './claude-control.ts';
 import { buildClaudeEnvironment, withCustomProvider } from './claude-environment.ts';
@@ -48,6 +49,7 @@ const SNAPSHOT_FLAG = '--system-prompt-snapshot';
 interface LiveTurn {
   turn: ClaudeTurn;
   input: ClaudeTurnInput;
+  commandHook: ClaudeCommandHook;
 }
 
 /** Claude Code, one process per turn, whose input stays open for answers and further messages. */
@@ -183,13 +185,16 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     });
 
     const turn = new ClaudeTurn(!firstParty);
-    this.#live.set(session.id, { turn, input: this.#inputOf(session.id, turn) });
+    const commandHook = new ClaudeCommandHook((line) => {
+      this.writeActiveInput(session.id, line).catch(() => undefined);
+    });
+    this.#live.set(session.id, { turn, input: this.#inputOf(session.id, turn), commandHook });
     const provenanceModelId = resolveFastModelId(modelId, isFast ? 'fast' : 'normal');
     return {
       command: this.program,
       args,
       env,
-      input,
+      input: mayBypassPermissions(settings) ? input : COMMAND_HOOK_LINE + input,
       keepInputOpen: true,
       ...(provenanceModelId && { provenanceModelId }),
       ...(isTracked && {
@@ -218,7 +223,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     if (result?.nativeSessionId && result.nativeSessionId !== before)
       this.#keepNativeSession(session, result.nativeSessionId);
     if (live.input.follow(value, result?.events ?? [])) this.#usageProbes.finish(sessionId);
-    if (value['type'] === 'control_request') this.#refuseUnknownRequest(sessionId, value);
+    const isHook = live.commandHook.follow(value);
+    if (value['type'] === 'control_request' && !isHook) this.#refuseUnknownRequest(sessionId, value);
     const withdrawn =
       value['type'] === 'control_cancel_request'
         ? this.#interactions.withdraw(sessionId, textField(value, 'request_id') ?? '')

@@ -12,8 +12,13 @@ export const questionArguments = (loadsProject: boolean): string[] => [
   ...STREAM_ARGUMENTS,
   ...(loadsProject ? [] : WITHOUT_PROJECT_FILES),
 ];
-/** The program reads inside a project without asking, unless a rule names the file. */
-export const PROTECTED_READS = DEFAULT_PROTECTED_PATTERNS.map((pattern) => `Read(//**/${pattern})`);
+/** Settings by which the program asks where it would otherwise decide by itself. */
+export const ASKING_SETTINGS = {
+  // It reads inside a project without asking, unless a rule names the file.
+  permissions: { ask: DEFAULT_PROTECTED_PATTERNS.map((pattern) => `Read(//**/${pattern})`) },
+  // A project says itself what its sandbox leaves open.
+  sandbox: { autoAllowBashIfSandboxed: false },
+};
 
 export function controlRequestLine(requestId: string, request: UnknownRecord): string {
   return `${JSON.stringify({ type: 'control_request', request_id: requestId, request })}\n`;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
-import { controlAnswer, PROTECTED_READS, WITHOUT_PROJECT_FILES } from './claude-control.ts';
+import { ASKING_SETTINGS, controlAnswer, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';
 import { mapAccountUsage } from './claude-usage.ts';
 
@@ -30,7 +30,7 @@ export const elsewhere: Elsewhere = {
         '--permission-mode',
         // It refuses this mode to the superuser; there each request is allowed as it comes.
         isFree && !isSuperuser ? 'bypassPermissions' : 'manual',
-        ...(isFree ? [] : ['--settings', JSON.stringify({ permissions: { ask: PROTECTED_READS } })]),
+        ...(isFree ? [] : ['--settings', JSON.stringify(ASKING_SETTINGS)]),
       ],
       ...(!loadsProject && { environment: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' } }),
       // Answers to its requests follow.

@@ -1,4 +1,4 @@
-import { inFrontMatter, inSettings, type ProgramFiles } from '../project-program-files.ts';
+import { inFrontMatter, inSettings, inText, type ProgramFiles } from '../project-program-files.ts';
 
 export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
@@ -9,7 +9,9 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
     ),
   },
   { pattern: '.mcp.json', commands: inSettings(/^mcpServers$/) },
-  { pattern: '.claude/{agents,commands}/**/*.md', commands: inFrontMatter(/^(?:hooks|mcpServers)$/) },
-  { pattern: '.claude/skills/*/SKILL.md', commands: inFrontMatter(/^hooks$/) },
+  {
+    pattern: '.claude/{{agents,commands}/**/*.md,skills/*/SKILL.md}',
+    commands: (text) => [...inFrontMatter(/^(?:hooks|mcpServers)$/)(text), ...inText(text)],
+  },
   { pattern: '.claude/hooks/**/*' },
 ];

@@ -16,7 +16,7 @@ import { isInside } from '../../../base/contained-path.ts';
 import { permissionCommands } from '../../../ipc/validation/card-answers.ts';
 
 const SHELL_TOOLS =
-  /^(?:bash|shell|localshell|command|terminal|shellexec|exec(?:ute)?(?:command|bash)?|run(?:command|shellcommand|terminalcmd|interminal)|commandexecution)$/;
+  /^(?:bash|shell|localshell|command|terminal|shellexec|exec(?:ute)?(?:command|bash)?|run(?:command|shellcommand|terminalcmd|interminal)|commandexecution|monitor)$/;
 /** They touch the paths they name and nothing else. */
 const FILE_TOOLS =
   /^(?:write|writefile|writetofile|create|createfile|newfile|edit|editfile|multiedit|notebookedit|patch|applypatch|strreplace\w*|replace|replaceinfile|fswrite|delete|deletefile|externaldirectory)$/;

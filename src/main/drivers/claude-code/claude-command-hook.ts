@@ -1,0 +1,55 @@
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { controlRequestLine, controlResponseLine } from './claude-control.ts';
+
+/** The program waits a minute for an answer, and then goes on as if it had asked nobody. */
+const LATEST_ANSWER_MS = 30_000;
+
+/** By it the program tells when the hooks of others start and end. */
+export const HOOK_EVENTS = '--include-hook-events';
+/**
+ * Written before the first message, it has the program put each shell command before the app: also one that a rule of the
+ * user or the project allows, that only reads, or that would run in a sandbox, and also where settings turn hooks off.
+ */
+export const COMMAND_HOOK_LINE = controlRequestLine('reroruv-commands', {
+  subtype: 'initialize',
+  hooks: { PreToolUse: [{ matcher: 'Bash', hookCallbackIds: ['commands'] }] },
+});
+const ASK = { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' } };
+
+/** Answers after all other hooks: one that rewrites a command and allows it would not be heard any more. */
+export class ClaudeCommandHook {
+  readonly #write: (line: string) => void;
+  /** Hooks of others at work. */
+  readonly #running = new Set<unknown>();
+  readonly #unanswered = new Set<string>();
+
+  constructor(write: (line: string) => void) {
+    this.#write = write;
+  }
+
+  /** Answers whether the record was a question of this hook. */
+  follow({
+    type,
+    subtype,
+    hook_event: event,
+    hook_id: hookId,
+    request_id: requestId,
+    request,
+  }: UnknownRecord): boolean {
+    if (type === 'system' && event === 'PreToolUse') {
+      if (subtype === 'hook_started') this.#running.add(hookId);
+      if (subtype === 'hook_response') this.#running.delete(hookId);
+    }
+    const isQuestion = type === 'control_request' && isRecord(request) && request['subtype'] === 'hook_callback';
+    if (isQuestion && typeof requestId === 'string') {
+      this.#unanswered.add(requestId);
+      setTimeout(() => this.#answer(requestId), LATEST_ANSWER_MS).unref();
+    }
+    if (this.#running.size === 0) for (const each of this.#unanswered) this.#answer(each);
+    return isQuestion;
+  }
+
+  #answer(requestId: string): void {
+    if (this.#unanswered.delete(requestId)) this.#write(controlResponseLine(requestId, ASK));
+  }
+}
