@@ -215,6 +215,28 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   expect(await page.evaluate(() => api.invoke('thread:listRecent', { limit: 1 }))).toMatchObject([
     { branch: 'fix/retries' },
   ]);
+
+  // What git would write over is named, and so are the ways out.
+  repo.write({ 'src/totals.ts': 'unfinished' });
+  await pick(page, 'fix/retries', 'main');
+  const inTheWay = page.getByRole('alert').filter({ hasText: 'in the way: src/totals.ts.' });
+  await inTheWay.getByRole('button', { name: 'Commit' }).waitFor();
+  await look(app, 'git-in-the-way');
+  await inTheWay.getByRole('button', { name: 'Stash' }).click();
+  await answer(page, 'Stash');
+  await pick(page, 'fix/retries', 'main');
+  await expect.poll(() => repo.git('branch', '--show-current')).toBe('main');
+  repo.hook('pre-commit', 'for n in $(seq 80); do echo "src/money.ts:$n is not formatted"; done; exit 1');
+  repo.write({ 'src/sum.ts': '1' });
+  repo.git('add', '.');
+  await openTab(page, 'Changes');
+  await page.getByRole('textbox', { name: 'Commit message' }).fill('Sum');
+  await press(page, /^Commit 1 file/);
+  await press(page, 'Show all of it');
+  await page.getByText('src/money.ts:30 is').waitFor();
+  await look(app, 'git-hook');
+  await page.getByRole('alert').getByRole('button', { name: 'Close' }).click();
+
   await pick(page, 'More of Git', 'Credentials…');
   await page.getByText('No token can be stored').waitFor();
   await look(app, 'git-credentials');

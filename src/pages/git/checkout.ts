@@ -107,9 +107,11 @@ export class Checkout {
   }
 
   /** From a notice, which outlives the page that raised it. */
-  bringUp(dialog: GitDialog): void {
-    if (this.#followers === 0) openGit(this.workspace, this.place);
-    this.dialog.set(dialog);
+  bringUp(what: GitDialog | 'commit'): void {
+    const message = what === 'commit' && document.querySelector<HTMLElement>('.commit textarea');
+    if (message) return message.focus();
+    if (what === 'commit' || this.#followers === 0) openGit(this.workspace, this.place);
+    if (what !== 'commit') this.dialog.set(what);
   }
 
   tell(message: string, details?: string): void {

@@ -2,13 +2,14 @@ import { Check } from 'lucide-react';
 import { useState } from 'react';
 import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
-import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 import type { GitProps } from './checkout.ts';
 
 /** The message stays until its commit is made. */
 export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps) {
-  const typed = useStore(checkout.message);
+  const unsaved = useUnsaved<string>(`commit message ${checkout.projectId} ${checkout.scope ?? ''}`);
+  const typed = unsaved.content;
   const [isCommitting, setIsCommitting] = useState(false);
   /** The commit that stood there when the reader chose to amend it; another may have followed since. */
   const [chosen, setChosen] = useState<GitCommit>();
@@ -36,7 +37,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
     if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
     if (!isMade) return;
     // What was typed while a hook ran belongs to the next commit.
-    if (checkout.message.get() === typed) checkout.message.set(null);
+    if (typed !== null) unsaved.settle(typed);
   };
   const submit = () => {
     if (!isReady) return;
@@ -68,7 +69,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
         aria-label="Commit message"
         placeholder="What this commit does"
         value={message}
-        onChange={(event) => checkout.message.set(event.target.value || (amends || isMerge ? '' : null))}
+        onChange={(event) => unsaved.change(event.target.value || (amends || isMerge ? '' : null))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
           event.preventDefault();

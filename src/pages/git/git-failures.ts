@@ -1,39 +1,47 @@
-import type { GitInvocation, RemoteIssueKind } from '../../lib/types/source-control/git.ts';
+import type { GitFileChange, GitInvocation, RemoteIssueKind } from '../../lib/types/source-control/git.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { type Notice, sentenceOf } from '../state/notices.ts';
 import type { Checkout, GitDialog } from './checkout.ts';
 
-type Step = { message: string; dialog?: [label: string, dialog: GitDialog] };
+type Way = [label: string, to: GitDialog | 'commit'];
+/** Without git's words where it says all that they do. */
+type Step = { message: string; ways?: Way[]; saysAll?: true };
 
-const CREDENTIALS: Step['dialog'] = ['Credentials', { kind: 'credentials' }];
+const CREDENTIALS: Way = ['Credentials', { kind: 'credentials' }];
 const NEXT_STEPS: Partial<Record<RemoteIssueKind, Step>> = {
   offline: { message: 'The remote cannot be reached. Check the connection and try again.' },
   authentication: {
     message: 'The remote did not accept the sign-in. Check your SSH key, or store a valid token.',
-    dialog: CREDENTIALS,
+    ways: [CREDENTIALS],
   },
   permission: {
     message: 'The remote refused this. Check your rights there, and the rules of the branch.',
-    dialog: CREDENTIALS,
+    ways: [CREDENTIALS],
   },
   'not-found': {
     message: 'The remote has no such repository or branch. Check its address.',
-    dialog: ['Remotes', { kind: 'remotes' }],
+    ways: [['Remotes', { kind: 'remotes' }]],
   },
   rewritten: {
     message:
       'The remote still has commits that were rewritten or taken back here, and a pull brings them back. Push from a new branch, or replace them there with a force push in a terminal.',
-    dialog: ['New branch', { kind: 'branch' }],
+    ways: [['New branch', { kind: 'branch' }]],
   },
   rejected: {
     message: 'The remote has commits that this branch lacks. Pull them first.',
-    dialog: ['Pull', { kind: 'diverged', thenPush: true }],
+    ways: [['Pull', { kind: 'diverged', thenPush: true }]],
   },
   'no-upstream': { message: 'This branch is on no remote yet. Push it first.' },
 };
 const NO_IDENTITY: Step = {
   message: 'Git needs your name and address for a commit.',
-  dialog: ['Identity', { kind: 'identity' }],
+  ways: [['Identity', { kind: 'identity' }]],
+  saysAll: true,
 };
+const COMMIT: Way = ['Commit', 'commit'];
+const IN_THE_WAY =
+  /(local changes to|untracked working tree) .*would be overwritten by .*:\n((?:[\t ]+\S.*(?:\n|$))+)/g;
+const NEEDS_NO_CHANGES = /cannot .*rebase: (?:You have unstaged|Your index contains uncommitted) changes/;
 
 class GitFailure extends Error {
   readonly kind: RemoteIssueKind;
@@ -50,9 +58,35 @@ export function valueOf<Value>(outcome: GitInvocation<Value>): Value {
   throw new GitFailure(outcome.error, outcome.kind);
 }
 
-function stepAfter(error: unknown): Step | undefined {
-  if (sentenceOf(error).includes('Please tell me who you are')) return NO_IDENTITY;
-  return error instanceof GitFailure ? NEXT_STEPS[error.kind] : undefined;
+function stepAfter(error: unknown, changed: readonly GitFileChange[] = []): Step | undefined {
+  const words = sentenceOf(error);
+  if (words.includes('Please tell me who you are')) return NO_IDENTITY;
+  return stepPastChanges(words, changed) ?? (error instanceof GitFailure ? NEXT_STEPS[error.kind] : undefined);
+}
+
+/** Git writes over no work that is in no commit, and a rebase begins only without any. */
+function stepPastChanges(words: string, changed: readonly GitFileChange[]): Step | undefined {
+  const named = [...words.matchAll(IN_THE_WAY)].map(([, kind, list = '']) => ({
+    isTracked: kind === 'local changes to',
+    paths: list.trim().split(/\s*\n\s*/),
+  }));
+  const tracked = NEEDS_NO_CHANGES.test(words)
+    ? changed.flatMap(({ status, path }) => (status === 'untracked' ? [] : [path]))
+    : named.flatMap(({ isTracked, paths }) => (isTracked ? paths : []));
+  const untracked = named.flatMap(({ isTracked, paths }) => (isTracked ? [] : paths));
+  if (tracked.length > 0) {
+    return {
+      message: `Changes that are in no commit are in the way: ${someOf([...new Set(tracked)])}. Commit them, or put them aside in a stash.`,
+      ways: [COMMIT, ['Stash', { kind: 'stash' }]],
+      saysAll: true,
+    };
+  }
+  if (untracked.length === 0) return undefined;
+  return {
+    message: `Files that git does not know yet are in the way: ${someOf(untracked)}. Commit them, or move them elsewhere.`,
+    ways: [COMMIT],
+    saysAll: true,
+  };
 }
 
 /** Where there is room for one sentence. */
@@ -61,13 +95,15 @@ export const failureSentence = (error: unknown): string => stepAfter(error)?.mes
 /** The next step where one is known, and git's own words unless they say no more. */
 export function failureNotice(checkout: Checkout, what: string, error: unknown): Omit<Notice, 'id' | 'kind'> {
   const words = sentenceOf(error);
-  const step = stepAfter(error);
+  const step = stepAfter(error, checkout.snapshot?.status.changes);
   if (step) {
-    const { message, dialog } = step;
+    const { message, ways = [], saysAll } = step;
+    const [action, also] = ways.map(([label, to]) => ({ label, run: () => checkout.bringUp(to) }));
     return {
       message,
-      ...(step !== NO_IDENTITY && { details: words }),
-      ...(dialog && { action: { label: dialog[0], run: () => checkout.bringUp(dialog[1]) } }),
+      ...(!saysAll && { details: words }),
+      ...(action && { action }),
+      ...(also && { also }),
     };
   }
   const isSentence = /^[A-Z].*$/.test(words);

@@ -1,4 +1,4 @@
-import type { GitSyncOptions, GitSyncResult, PullStrategy } from '../../lib/types/source-control/git.ts';
+import type { GitInvocation, GitSyncOptions, GitSyncResult, PullStrategy } from '../../lib/types/source-control/git.ts';
 import { count } from '../ui/count.ts';
 import type { Checkout } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
@@ -30,17 +30,21 @@ export class RemoteWork {
 
   /** Moves forward where it can; where both sides have commits, the reader chooses how they meet. */
   pull(): Promise<boolean> {
-    const { api, projectId, scope, dialog } = this.#checkout;
-    return this.#checkout.act('Pulling', async () => {
-      const outcome = await api.invoke('git:pullIntegrate', projectId, { strategy: 'ff-only' }, scope);
-      if (!outcome.ok && outcome.kind === 'diverged') dialog.set({ kind: 'diverged', thenPush: false });
-      else valueOf(outcome);
-    });
+    const { api, projectId, scope } = this.#checkout;
+    return this.#pull(() => api.invoke('git:pullIntegrate', projectId, { strategy: 'ff-only' }, scope));
   }
 
   pullAsConfigured(): Promise<boolean> {
     const { api, projectId, scope } = this.#checkout;
-    return this.#checkout.act('Pulling', async () => valueOf(await api.invoke('git:pull', projectId, scope)));
+    return this.#pull(() => api.invoke('git:pull', projectId, scope));
+  }
+
+  #pull(pull: () => Promise<GitInvocation<unknown>>): Promise<boolean> {
+    return this.#checkout.act('Pulling', async () => {
+      const outcome = await pull();
+      if (!outcome.ok && outcome.kind === 'diverged') this.#checkout.dialog.set({ kind: 'diverged', thenPush: false });
+      else valueOf(outcome);
+    });
   }
 
   /** A pull that stopped on conflicts is not pushed. */

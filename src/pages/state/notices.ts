@@ -9,6 +9,8 @@ export interface Notice {
   /** More than fits a sentence: what a program printed, or a list. */
   details?: string;
   action?: { label: string; run: () => void };
+  /** Another way out. */
+  also?: { label: string; run: () => void };
 }
 
 /** A failure that comes with the way out of it. */

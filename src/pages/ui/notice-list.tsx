@@ -45,6 +45,22 @@ function NoticeRow({ notice }: { notice: Notice }) {
     }, LOOK_MS);
     return () => clearInterval(timer);
   }, [notice, notices]);
+  const buttons = [action, also].map(
+    (way) =>
+      way && (
+        <button
+          key={way.label}
+          type="button"
+          className="plain"
+          onClick={() => {
+            way.run();
+            notices.dismiss(id);
+          }}
+        >
+          {way.label}
+        </button>
+      ),
+  );
   return (
     <div className="notice" data-whole={isWhole || undefined} role={kind === 'error' ? 'alert' : 'status'}>
       <Mark name={MARKS[kind]} />
@@ -56,23 +72,9 @@ function NoticeRow({ notice }: { notice: Notice }) {
             Show all of it
           </button>
         )}
+        {also && <div className="answers">{buttons}</div>}
       </div>
-      {[action, also].map(
-        (way) =>
-          way && (
-            <button
-              key={way.label}
-              type="button"
-              className="plain"
-              onClick={() => {
-                way.run();
-                notices.dismiss(id);
-              }}
-            >
-              {way.label}
-            </button>
-          ),
-      )}
+      {!also && buttons}
       <IconButton label="Close" icon={X} onClick={() => notices.dismiss(id)} />
     </div>
   );

@@ -77,7 +77,7 @@ test('no branch name makes a push force, and no remote name is taken for a folde
   expect(remote.git('branch')).toBe('* main');
 });
 
-test('a push that an amended commit stops is told apart from one that the work of others stops', async () => {
+test('a push or a pull that an amended commit stops is told apart from one that the work of others stops', async () => {
   using place = repositories();
   const { repo, at } = place;
   const start = repo.commit('Start', { a: '1' });
@@ -88,12 +88,15 @@ test('a push that an amended commit stops is told apart from one that the work o
       kind: 'rewritten',
       error: expect.stringContaining('[rejected]'),
     });
+  const pull = () => gitInvocation(() => git.pullIntegrate(repo.path, { strategy: 'ff-only' }));
+  expect(await pull()).toMatchObject({ kind: 'rewritten' });
   const other = remote.clone(at('other'));
   other.commit('Theirs', { b: '' });
   other.git('push', '-q');
   expect(await gitInvocation(() => git.push(repo.path, {}))).toMatchObject({ kind: 'rejected' });
   await git.fetch(repo.path);
   expect(await gitInvocation(() => git.push(repo.path, {}))).toMatchObject({ kind: 'rejected' });
+  expect(await pull()).toMatchObject({ kind: 'diverged' });
 });
 
 test('the token reaches origin’s host alone, and a fetch that hangs holds up no local work', async () => {

@@ -6,7 +6,7 @@ import type {
   GitSyncResult,
 } from '../../../lib/types/source-control/git.ts';
 import type { GitClient } from './git-client.ts';
-import { GitRefusal, REWRITTEN_MESSAGE } from './git-failures.ts';
+import { GitRefusal, remoteIssueKind, REWRITTEN_MESSAGE } from './git-failures.ts';
 import { assertRemote, commitOf, isAncestor } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';
@@ -41,7 +41,13 @@ export class GitServiceSync {
     return this.#core.mutate(projectPath, async (git) => {
       const source = remote || branch ? [await assertRemote(git, remote ?? 'origin'), ...(branch ? [branch] : [])] : [];
       const client = await withAuthHeader(git, token);
-      await this.#core.enqueueRemote(projectPath, () => integrate(client, 'pull', PULL_FLAGS[strategy], ...source));
+      try {
+        await this.#core.enqueueRemote(projectPath, () => integrate(client, 'pull', PULL_FLAGS[strategy], ...source));
+      } catch (error) {
+        // A merge or a rebase would bring back what was given up here.
+        if (remoteIssueKind(errorText(error)) === 'diverged' && source.length === 0) await refuseRewritten(git, error);
+        throw error;
+      }
     });
   }
 
@@ -56,13 +62,11 @@ export class GitServiceSync {
           client.run('push', ...(setUpstream ? ['--set-upstream'] : []), ...target),
         );
       } catch (error) {
-        const [own, upstream] = branch
-          ? [`refs/heads/${branch}`, `refs/remotes/${remote ?? 'origin'}/${branch}`]
-          : ['HEAD', '@{upstream}'];
         // Otherwise the remote has commits that were never here.
         const isKnown = errorText(error).includes('(non-fast-forward)');
-        if (!isKnown || !(await hasGivenUp(git, own, upstream))) throw error;
-        throw new GitRefusal(`${REWRITTEN_MESSAGE}\n${errorText(error)}`, { cause: error });
+        const sides = branch ? ([`refs/heads/${branch}`, `refs/remotes/${remote ?? 'origin'}/${branch}`] as const) : [];
+        if (isKnown) await refuseRewritten(git, error, ...sides);
+        throw error;
       }
     });
   }
@@ -80,9 +84,15 @@ export class GitServiceSync {
   }
 }
 
-/** Whether a branch once stood where its upstream stands, and left that history since: by an amend, a rebase or a reset. */
-async function hasGivenUp(git: GitClient, branch: string, upstream: string): Promise<boolean> {
+/** Names the cause if the branch once stood where its upstream stands, and left that history: by an amend, a rebase or a reset. */
+async function refuseRewritten(
+  git: GitClient,
+  error: unknown,
+  branch = 'HEAD',
+  upstream = '@{upstream}',
+): Promise<void> {
   const tip = await commitOf(git, upstream);
-  if (!tip || (await isAncestor(git, tip, branch))) return false;
-  return (await git.ask('merge-base', '--fork-point', branch, tip)) === tip;
+  if (!tip || (await isAncestor(git, tip, branch))) return;
+  if ((await git.ask('merge-base', '--fork-point', branch, tip)) !== tip) return;
+  throw new GitRefusal(`${REWRITTEN_MESSAGE}\n${errorText(error)}`, { cause: error });
 }
