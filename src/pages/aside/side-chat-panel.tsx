@@ -6,6 +6,7 @@ import { SettingsPickers } from '../composer/turn-pickers.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
 import { makeTurnReader } from '../conversation/turns.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { KeptChats } from './kept-chats.tsx';
 import type { SideChat } from './side-chat.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -45,7 +46,7 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
   const settings = useStore(chat.settings) ?? thread.settings ?? {};
   const [read] = useState(makeTurnReader);
   const turns = useMemo(() => read(messages), [read, messages]);
-  const [text, setText] = useState('');
+  const text = useStore(chat.typed);
   const scroller = useFollowedEnd(turns);
   const form = useRef<HTMLFormElement>(null);
   const isCalled = useStore(navigation.dockFocus);
@@ -58,9 +59,9 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
   const send = () => {
     const question = text.trim();
     if (!question || busy) return;
-    setText('');
+    chat.typed.set('');
     void chat.send(question, open.conversation.shown.get().messages).then((sent) => {
-      if (!sent) setText((now) => now || question);
+      if (!sent) chat.typed.update((now) => now || question);
     });
   };
   const keep = async (kind: 'own' | 'attached') => {
@@ -105,6 +106,7 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
       </div>
       <div ref={scroller} className="scroll side-chat" role="region" aria-label="Side chat" tabIndex={0}>
         <div>
+          <KeptChats thread={thread} />
           {!turns.length && (
             <div className="dock-state">
               <StateLine mark="todo">
@@ -127,6 +129,9 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
                 cards.map((card) => <Card key={card.id} card={card} thread={thread} />)}
             </TurnView>
           ))}
+          {turns.length > 0 && !busy && (
+            <p className="fact side-chat-end">This chat goes when the window closes, unless you keep it.</p>
+          )}
         </div>
       </div>
       <form
@@ -143,7 +148,7 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
             label="Side question"
             value={text}
             placeholder="Ask a quick question"
-            onChange={setText}
+            onChange={(next) => chat.typed.set(next)}
             onSend={send}
           />
           <div className="controls">

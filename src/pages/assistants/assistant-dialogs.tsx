@@ -1,10 +1,10 @@
-import { useState } from 'react';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { OwnLookDialog } from '../ui/own-look-dialog.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { lookOf } from './assistant-mark.tsx';
 import { assistantsOf } from './assistants.ts';
 
@@ -26,17 +26,18 @@ export function AssistantDialogs() {
 
 function NewAssistant({ onClose }: { onClose: () => void }) {
   const assistants = assistantsOf(useWorkspace());
-  const [name, setName] = useState('');
-  const [purpose, setPurpose] = useState('');
+  const { form, change, drop, settle } = useUnsavedForm('new assistant', { name: '', purpose: '' });
+  const { name, purpose } = form;
   return (
     <FormDialog
       title="New assistant"
       confirm="Go on by talking"
       ready={name.trim() !== ''}
-      onSubmit={() => assistants.create(name, purpose)}
+      onSubmit={() => assistants.create(name, purpose).then(settle)}
+      onCancel={drop}
       onClose={onClose}
     >
-      <NameAndPurpose name={name} purpose={purpose} onName={setName} onPurpose={setPurpose} />
+      <NameAndPurpose {...form} onChange={change} />
       <p className="fact">
         It then asks you how it should work, when it runs and what it needs, and writes its instructions itself.
       </p>
@@ -46,17 +47,23 @@ function NewAssistant({ onClose }: { onClose: () => void }) {
 
 function NameDialog({ assistant, onClose }: { assistant: Assistant; onClose: () => void }) {
   const assistants = assistantsOf(useWorkspace());
-  const [name, setName] = useState(assistant.name);
-  const [purpose, setPurpose] = useState(assistant.description ?? '');
+  const { form, change, drop, settle } = useUnsavedForm(`name of ${assistant.id}`, {
+    name: assistant.name,
+    purpose: assistant.description ?? '',
+  });
+  const { name, purpose } = form;
   return (
     <FormDialog
       title="Name and purpose"
       confirm="Save"
       ready={name.trim() !== ''}
-      onSubmit={() => assistants.change(assistant.id, { name: name.trim(), description: purpose.trim() || null })}
+      onSubmit={() =>
+        assistants.change(assistant.id, { name: name.trim(), description: purpose.trim() || null }).then(settle)
+      }
+      onCancel={drop}
       onClose={onClose}
     >
-      <NameAndPurpose name={name} purpose={purpose} onName={setName} onPurpose={setPurpose} />
+      <NameAndPurpose {...form} onChange={change} />
     </FormDialog>
   );
 }
@@ -64,17 +71,22 @@ function NameDialog({ assistant, onClose }: { assistant: Assistant; onClose: () 
 function NameAndPurpose({
   name,
   purpose,
-  onName,
-  onPurpose,
+  onChange,
 }: {
   name: string;
   purpose: string;
-  onName: (name: string) => void;
-  onPurpose: (purpose: string) => void;
+  onChange: (patch: { name?: string; purpose?: string }) => void;
 }) {
   return (
     <>
-      <TextLine label="Name" autoFocus maxLength={120} placeholder="Dependency watch" value={name} onChange={onName} />
+      <TextLine
+        label="Name"
+        autoFocus
+        maxLength={120}
+        placeholder="Dependency watch"
+        value={name}
+        onChange={(next) => onChange({ name: next })}
+      />
       <TextBlock
         label="Is for"
         tall
@@ -82,7 +94,7 @@ function NameAndPurpose({
         maxLength={2_000}
         placeholder="Reads the advisories for our packages and says which upgrades are safe"
         value={purpose}
-        onChange={onPurpose}
+        onChange={(next) => onChange({ purpose: next })}
       />
     </>
   );

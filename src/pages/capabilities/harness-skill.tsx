@@ -46,6 +46,12 @@ export function HarnessSkill({ entry, owner, onChanged, onMoved }: Props) {
       return outcome;
     });
   const save = async (instructions: string) => {
+    const now = await notices.attempt(() => api.invoke('capabilities:readSkill', source));
+    // An agent may have written to it, too: the person sees that first.
+    if (now && now.instructions !== skill?.instructions) {
+      setVersion(version + 1);
+      return false;
+    }
     const isSaved = await attempt('saved', () => api.invoke('capabilities:updateSkill', source, instructions));
     setVersion(version + 1);
     onChanged();

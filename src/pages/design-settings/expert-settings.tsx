@@ -14,6 +14,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { modelOf } from './experts-card.tsx';
 
 const MAX_EXPERTS = 12;
@@ -85,11 +86,14 @@ function ExpertDialog({
   onSave: (expert: DesignAssignment) => Promise<boolean>;
   onClose: () => void;
 }) {
-  const [label, setLabel] = useState(expert?.label ?? '');
+  const { form, change, drop, settle } = useUnsavedForm(`expert ${expert?.id ?? 'new'}`, {
+    label: expert?.label ?? '',
+    instructions: expert?.instructions ?? '',
+  });
+  const { label, instructions } = form;
   const [produces, setProduces] = useState<DesignAssignmentOutput>(expert?.produces ?? 'text');
   const [selection, setSelection] = useState<AgentModelSelection | undefined>(expert?.selection);
   const [mediaModel, setMediaModel] = useState(expert?.mediaModel ?? '');
-  const [instructions, setInstructions] = useState(expert?.instructions ?? '');
   const isText = produces === 'text';
   const craft = DESIGN_CRAFTS[produces];
   const submit = async () =>
@@ -104,10 +108,18 @@ function ExpertDialog({
       title={expert ? `Change ${expert.label}` : 'Add an expert'}
       confirm={expert ? 'Save' : 'Add'}
       ready={label.trim() !== '' && (isText ? selection !== undefined : isValidMediaModel(mediaModel))}
-      onSubmit={submit}
+      onSubmit={() => submit().then(settle)}
+      onCancel={drop}
       onClose={onClose}
     >
-      <TextLine label="Name" autoFocus maxLength={60} placeholder="Headlines" value={label} onChange={setLabel} />
+      <TextLine
+        label="Name"
+        autoFocus
+        maxLength={60}
+        placeholder="Headlines"
+        value={label}
+        onChange={(next) => change({ label: next })}
+      />
       <div className="line">
         Craft
         <Segments label="Craft" choices={CRAFTS} value={produces} onChange={setProduces} />
@@ -133,7 +145,7 @@ function ExpertDialog({
           maxLength={2_000}
           placeholder="Stands before everything it is asked"
           value={instructions}
-          onChange={setInstructions}
+          onChange={(next) => change({ instructions: next })}
         />
       )}
     </FormDialog>

@@ -4,6 +4,7 @@ import { MEMORY_LIMITS } from '../../lib/types/memory.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { placeChoices, placeKey } from './memory-words.ts';
 import { rememberedOf } from './remembered.ts';
 
@@ -20,7 +21,8 @@ export function AddMemoryDialog({
   const workspace = useWorkspace();
   const choices = placeChoices(workspace);
   const here = choices.find(({ value }) => value === placeKey({ scopes: ['project'], projectId }));
-  const [content, setContent] = useState('');
+  const { form, change, drop, settle } = useUnsavedForm('new memory', { content: '' });
+  const { content } = form;
   const [place, setPlace] = useState(here?.value ?? '');
   async function add(): Promise<boolean> {
     const owners = choices.find(({ value }) => value === place)?.owners;
@@ -33,7 +35,8 @@ export function AddMemoryDialog({
       title="Add a memory"
       confirm="Remember it"
       ready={content.trim() !== ''}
-      onSubmit={add}
+      onSubmit={() => add().then(settle)}
+      onCancel={drop}
       onClose={onClose}
     >
       <textarea
@@ -44,7 +47,7 @@ export function AddMemoryDialog({
         maxLength={MEMORY_LIMITS.maxEntryCharacters}
         placeholder="Amounts are integer cents, never floats."
         value={content}
-        onChange={(event) => setContent(event.target.value)}
+        onChange={(event) => change({ content: event.target.value })}
       />
       <div className="line">
         It holds for

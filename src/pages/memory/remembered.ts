@@ -84,8 +84,14 @@ export class Remembered {
   /** An entry that is for somebody else now moves to their file. Fails with the reason. */
   async save(entry: MemoryEntry, fields: Partial<MemoryEntry>): Promise<void> {
     const { api } = this.#workspace;
-    const changed = { ...entry, ...fields, updatedAt: Date.now() };
     const from = fileOf(entry);
+    const stored = await api.invoke('memory:getEntries', from.projectId, from.threadId);
+    const now = stored.find(({ id }) => id === entry.id) ?? entry;
+    if (fields.content !== undefined && now.content !== entry.content) {
+      this.changed();
+      throw new Error('This memory was changed elsewhere since you began, so nothing is saved yet.');
+    }
+    const changed = { ...now, ...fields, updatedAt: Date.now() };
     const to = fileOf(changed);
     const isMoved = from.projectId !== to.projectId || from.threadId !== to.threadId;
     const present = await api.invoke('memory:getEntries', to.projectId, to.threadId);

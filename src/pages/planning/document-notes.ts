@@ -33,10 +33,11 @@ export function notingWith<Section extends string>(
   { kind, document, file, isSection, add }: Noted<Section>,
 ): NoteActions {
   return {
+    document: document.id,
     add: async (part, body, quote) => {
-      if (!isSection(part)) return;
+      if (!isSection(part)) return false;
       const about = quote && { quote: quote.text, ...placeOfQuote(file, quote) };
-      await work.do(() => add({ section: part, body, author: AUTHOR, ...about }));
+      return (await work.do(() => add({ section: part, body, author: AUTHOR, ...about }))) !== undefined;
     },
     change: (id, body) => work.changeNote(kind, document, id, body),
     resolve: (id) => work.resolveNote(kind, document, id),

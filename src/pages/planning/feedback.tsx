@@ -1,34 +1,39 @@
-import { useState } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { TextBlock } from '../ui/text-line.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { PlanWork } from './plan-work.ts';
 import { sendingBack } from './sending-back.ts';
 
 export function FeedbackDialog() {
   const workspace = useWorkspace();
   const asked = useStore(sendingBack(workspace));
-  const [text, setText] = useState('');
+  const { form, change, drop, settle } = useUnsavedForm(`feedback ${asked?.thread.id}`, { text: '' });
   if (!asked) return null;
+  const { text } = form;
   const { thread, report } = asked;
   const notes = report.annotations.filter(({ status }) => status === 'open').length;
   return (
     <FormDialog
       title="Send the work back?"
       confirm="Send it back"
-      onClose={() => {
-        sendingBack(workspace).set(null);
-        setText('');
-      }}
-      onSubmit={() => new PlanWork(workspace, thread).sendBack(report, text.trim())}
+      onCancel={drop}
+      onClose={() => sendingBack(workspace).set(null)}
+      onSubmit={() => new PlanWork(workspace, thread).sendBack(report, text.trim()).then(settle)}
     >
       <p className="why">
         The Sr. Engineer gets the report{notes > 0 && ` with ${count(notes, 'note')} of yours`}, has the findings
         mended, and the work is audited again.
       </p>
-      <TextBlock label="What else it should know" tall rows={5} value={text} onChange={setText} />
+      <TextBlock
+        label="What else it should know"
+        tall
+        rows={5}
+        value={text}
+        onChange={(next) => change({ text: next })}
+      />
     </FormDialog>
   );
 }

@@ -96,9 +96,13 @@ export class PlanWork {
     await this.say(`Revise ${STAGES[stage].result}. Take in ${count(open.length, 'note')}:\n${points.join('\n')}`);
   }
 
-  async changeNote(kind: NotedKind, { id, version }: NotedVersion, note: string, body: string): Promise<void> {
+  /** Answers whether it is kept. */
+  async changeNote(kind: NotedKind, { id, version }: NotedVersion, note: string, body: string): Promise<boolean> {
     const { api } = this.#workspace;
-    await this.do<unknown>((...ids) => api.invoke(`${kind}:updateAnnotation`, ...ids, id, version, note, body));
+    const changed = await this.do<unknown>((...ids) =>
+      api.invoke(`${kind}:updateAnnotation`, ...ids, id, version, note, body),
+    );
+    return changed !== undefined;
   }
 
   async resolveNote(kind: NotedKind, { id, version }: NotedVersion, note: string): Promise<void> {

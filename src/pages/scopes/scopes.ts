@@ -108,10 +108,11 @@ export class Scopes {
     return made !== undefined;
   }
 
-  /** For whatever answers the changed board. */
-  async change(projectId: string, work: () => Promise<ScopeBoard>): Promise<void> {
+  /** For whatever answers the changed board. Answers whether it did. */
+  async change(projectId: string, work: () => Promise<ScopeBoard>): Promise<boolean> {
     const board = await this.#notices.attempt(work);
     if (board) this.#put(projectId, board);
+    return board !== undefined;
   }
 
   async repair(target: ScopeTarget): Promise<void> {

@@ -1,8 +1,8 @@
-import { useState } from 'react';
 import type { EnvironmentMode, ScopeWorktreeDefaults, SetupCommandSpec } from '../../lib/types/scope.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { Tick } from '../ui/tick.tsx';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 import { commandLine } from './scope-facts.ts';
 
 const MODES: Choice<EnvironmentMode>[] = [
@@ -14,9 +14,10 @@ const MODES: Choice<EnvironmentMode>[] = [
 export function WorktreeDefaults({ projectId, defaults }: { projectId: string; defaults: ScopeWorktreeDefaults }) {
   const { scopes, api } = useWorkspace();
   const written = defaults.setupCommands.map(commandLine).join('\n');
-  const [text, setText] = useState(written);
+  const unsaved = useUnsaved(`set up ${projectId}`, written);
+  const text = unsaved.content ?? written;
   const change = (patch: Partial<ScopeWorktreeDefaults>) =>
-    void scopes.change(projectId, () => api.invoke('scope:setWorktreeDefaults', projectId, { ...defaults, ...patch }));
+    scopes.change(projectId, () => api.invoke('scope:setWorktreeDefaults', projectId, { ...defaults, ...patch }));
   return (
     <section className="sheet-of-settings" aria-label="New work trees">
       <h2>New work trees</h2>
@@ -32,9 +33,10 @@ export function WorktreeDefaults({ projectId, defaults }: { projectId: string; d
           rows={3}
           aria-label="Commands that set new work trees up"
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => unsaved.change(event.target.value)}
           onBlur={() => {
-            if (text !== written) change({ setupCommands: readCommands(text) });
+            if (text !== written)
+              void change({ setupCommands: readCommands(text) }).then((done) => done && unsaved.settle(text));
           }}
         />
       </div>
@@ -49,10 +51,10 @@ export function WorktreeDefaults({ projectId, defaults }: { projectId: string; d
           label="Files with the environment"
           choices={MODES}
           value={defaults.environmentMode}
-          onChange={(environmentMode) => change({ environmentMode })}
+          onChange={(environmentMode) => void change({ environmentMode })}
         />
       </div>
-      <Tick checked={defaults.runSetupByDefault} onChange={(runSetupByDefault) => change({ runSetupByDefault })}>
+      <Tick checked={defaults.runSetupByDefault} onChange={(runSetupByDefault) => void change({ runSetupByDefault })}>
         Run the commands in every new work tree
       </Tick>
     </section>

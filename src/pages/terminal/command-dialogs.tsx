@@ -3,6 +3,7 @@ import type { ProjectAction } from '../../lib/types/project-action.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 
 /** Writes a command that the project keeps. */
 export function EditCommand({
@@ -15,8 +16,11 @@ export function EditCommand({
   onClose: () => void;
 }) {
   const { api, notices } = useWorkspace();
-  const [name, setName] = useState(action?.name ?? '');
-  const [script, setScript] = useState(action?.script ?? '');
+  const { form, change, drop, settle } = useUnsavedForm(`command ${projectId} ${action?.id ?? 'new'}`, {
+    name: action?.name ?? '',
+    script: action?.script ?? '',
+  });
+  const { name, script } = form;
   const save = async () =>
     (await notices.attempt(() =>
       api.invoke('projectActions:save', projectId, action?.id, {
@@ -31,17 +35,24 @@ export function EditCommand({
       title={action ? 'Change the command' : 'New command'}
       confirm="Save"
       ready={Boolean(script.trim())}
-      onSubmit={save}
+      onSubmit={() => save().then(settle)}
+      onCancel={drop}
       onClose={onClose}
     >
-      <TextLine label="Name" autoFocus placeholder={script.trim().split('\n', 1)[0]} value={name} onChange={setName} />
+      <TextLine
+        label="Name"
+        autoFocus
+        placeholder={script.trim().split('\n', 1)[0]}
+        value={name}
+        onChange={(next) => change({ name: next })}
+      />
       <textarea
         className="field"
         rows={5}
         aria-label="What it runs"
         placeholder="npm run dev"
         value={script}
-        onChange={(event) => setScript(event.target.value)}
+        onChange={(event) => change({ script: event.target.value })}
       />
     </FormDialog>
   );

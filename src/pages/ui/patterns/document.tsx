@@ -132,10 +132,12 @@ export function Document({
               <div key={`${part.id} notes`} className="margin">
                 {begun?.part === part.id && noting && (
                   <Writing
+                    of={`${noting.document} ${part.id}`}
                     about={begun.quote?.text}
                     onDone={async (body) => {
-                      if (body) await noting.add(part.id, body, begun.quote);
-                      setBegun(null);
+                      const isDone = !body || (await noting.add(part.id, body, begun.quote));
+                      if (isDone) setBegun(null);
+                      return isDone;
                     }}
                   />
                 )}

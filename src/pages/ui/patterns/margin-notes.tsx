@@ -4,6 +4,7 @@ import { Mark } from '../mark.tsx';
 import { rangeOfQuote, selectedQuote, type Quote } from './quotes.ts';
 import { moment } from '../times.ts';
 import { useNow } from '../use-now.ts';
+import { useUnsaved } from '../use-unsaved.ts';
 
 export interface DocumentNote {
   id: string;
@@ -17,10 +18,12 @@ export interface DocumentNote {
   resolvedAt?: number | undefined;
 }
 
-/** Each answers when it is done, and tells its failures itself. */
+/** Each answers whether it is done, and tells its failures itself. */
 export interface NoteActions {
-  add: (part: string, body: string, quote: Quote | undefined) => Promise<unknown>;
-  change: (id: string, body: string) => Promise<unknown>;
+  /** Whose notes they are, across its versions. */
+  document: string;
+  add: (part: string, body: string, quote: Quote | undefined) => Promise<boolean>;
+  change: (id: string, body: string) => Promise<boolean>;
   resolve: (id: string) => Promise<unknown>;
 }
 
@@ -48,10 +51,12 @@ export function Note({
     return (
       <Writing
         id={id}
+        of={`${noting.document} ${id}`}
         text={body}
         onDone={async (next) => {
-          if (next && next !== body) await noting.change(id, next);
-          setWriting(false);
+          const isDone = !next || next === body || (await noting.change(id, next));
+          if (isDone) setWriting(false);
+          return isDone;
         }}
       />
     );
@@ -92,17 +97,21 @@ export function Note({
 /** Where a remark is written. */
 export function Writing({
   id = 'begun',
+  of,
   about,
   text: first = '',
   onDone,
 }: {
   id?: string;
+  /** Tells it from all other remarks: what is written outlives its page. */
+  of: string;
   about?: string | undefined;
   text?: string;
-  /** With an empty text when nothing is to be kept. */
-  onDone: (text: string) => Promise<void>;
+  /** With an empty text when nothing is to be kept. Answers whether it is done with. */
+  onDone: (text: string) => Promise<boolean>;
 }) {
-  const [text, setText] = useState(first);
+  const { content, change } = useUnsaved<string>(`remark ${of}`);
+  const text = content ?? first;
   const [busy, setBusy] = useState(false);
   const form = useRef<HTMLFormElement>(null);
   const finish = (kept: string) => {
@@ -110,10 +119,12 @@ export function Writing({
     setBusy(true);
     // Who writes by keyboard goes on at the part that the note is on.
     const heading = form.current?.closest('.margin')?.previousElementSibling?.querySelector<HTMLElement>('h3');
-    void onDone(kept.trim()).finally(() => {
-      setBusy(false);
-      heading?.focus({ preventScroll: true });
-    });
+    void onDone(kept.trim())
+      .then((isDone) => isDone && change(null))
+      .finally(() => {
+        setBusy(false);
+        heading?.focus({ preventScroll: true });
+      });
   };
   return (
     <form
@@ -133,7 +144,7 @@ export function Writing({
         aria-label={about ? `Note on “${about}”` : 'Note'}
         placeholder="What should change, or what is unclear?"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => change(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === 'Escape') finish('');
           else if (event.key === 'Enter' && !event.shiftKey) finish(text);
