@@ -133,13 +133,12 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     );
   }
 
-  /** Those by which the session's agent waits for the user's words, and for nothing else of theirs. */
+  /** Those that any words of the user answer. */
   openQuestions(sessionId: string): PendingQuestion[] {
     return [...this.host.pendingQuestions.values()].filter(
       (card) =>
         card.request.sessionId === sessionId &&
         !card.resolving &&
-        !card.transferred &&
         !card.settleSecret &&
         !card.settleMcpSignIn &&
         !card.settleUtilitySuggestion,

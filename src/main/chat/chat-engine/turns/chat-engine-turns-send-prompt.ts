@@ -185,6 +185,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       const current = await requireActiveThread(host, projectId, threadId);
       if (runningTurn(this.host, current.sessionId)) return undefined;
       refuseIfStopped(host, request);
+      if (origin === 'user') await this.#closeQuestions(current);
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
         await this.#showWorking(current, request.settings);
@@ -220,6 +221,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await awaitSessionIdleFinalizationWithin(this.host, sessionId, EARLIER_TURN_WAIT_MS).catch(() => false);
     if (sessionRegistry.get(sessionId)?.activeTurnId && !runningTurn(this.host, thread.sessionId))
       await units.questions.settleUnresumableQuestionTurn(sessionId);
+  }
+
+  /** Nobody answers for the user what they have left open to say something else. */
+  async #closeQuestions({ sessionId = '' }: Thread): Promise<void> {
+    const { 'questions-ask': questions } = this.host.units;
+    for (const question of questions.openQuestions(sessionId)) await questions.giveWay(question);
   }
 
   /** Nothing when the turn is driven from here, be its agent on another machine or not. */

@@ -85,7 +85,9 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const root = this.rootSessionIdForSteer(record.sessionId);
     const isBusy = hasOpenTool(host, root);
     // A step that waits for the user's answer ends with whatever the user says.
-    const questions = isBusy ? units['questions-ask'].openQuestions(root) : [];
+    const questions = isBusy
+      ? units['questions-ask'].openQuestions(root).filter(({ transferred }) => !transferred)
+      : [];
     try {
       refuseIfStopped(host, { threadId, since });
       if (this.isHolding(threadId) || (isBusy && questions.length === 0)) this.trackHeldSteer(root, thread, message);

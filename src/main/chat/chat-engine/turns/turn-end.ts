@@ -18,6 +18,7 @@ import {
   enterRetryWait,
   detectTextualUsageLimitWait,
 } from '../waits/provider-waits.ts';
+import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from '../processes/task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
@@ -142,7 +143,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
 
   const messages = await keepTranscript(turn);
   const answer = messages.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
-  const waits = !stopped && waitsOnUser(turn, messages);
+  const waits = !stopped && sessionAwaitsUserInput(host, sessionId);
   const rests = stopped ? 'interrupted' : waits ? 'awaiting_approval' : answer?.error ? 'failed' : 'completed';
   const said = messages.findLast((message) => visibleAnswer(message) !== '');
   const answerText = said ? visibleAnswer(said) : '';
@@ -174,21 +175,6 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
     ...(!stopped && { messages }),
     ...(!stopped && said && { answer: assistantMemoryDecisionContext(said) }),
   };
-}
-
-/** A question that the user left open to write something new belongs to an earlier turn. */
-function waitsOnUser(
-  { host, record: { sessionId, threadId }, userMessageId }: EndingTurn,
-  messages: readonly AgentMessage[],
-): boolean {
-  const startedAt = messages.find(({ id }) => id === userMessageId)?.createdAt ?? 0;
-  const isOfSideChat = (id: string) => host.sessionRegistry.get(id)?.ephemeral === true;
-  return (
-    [...host.pendingQuestions.values()].some(
-      ({ request }) =>
-        request.threadId === threadId && request.createdAt >= startedAt && !isOfSideChat(request.sessionId),
-    ) || [...host.state.pendingPermissions.values()].some(({ request }) => request.sessionId === sessionId)
-  );
 }
 
 /** The only writer of a turn's transcript. Answers the turn's messages; without its harness the stream log stands in. */

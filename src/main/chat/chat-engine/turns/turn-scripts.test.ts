@@ -642,5 +642,7 @@ describe('what the user does meanwhile', () => {
     await say(engine, 'thread', 'Never mind');
     const done = await rest(running, 'thread', 'completed');
     expect([done?.status, checkpoints.closed.length, errors]).toEqual(['completed', 2, []]);
+    // Otherwise it would be answered for the user in the end.
+    expect(engine.pendingQuestions.size).toBe(0);
   });
 });
