@@ -75,7 +75,6 @@ export function conversationAnswers(standIn: StandIn): Handlers {
         description: 'Summarise the conversation so far',
       },
     ],
-    'agent:runCommand': () => undefined,
     'thread:fork': (projectId, id, title, _checkpoint, messageId, target) => {
       const thread = makeThread(target ?? projectId, `fork-${world.threads.length}`, title, 'completed', 0);
       world.threads.push(thread);

@@ -199,8 +199,6 @@ export const invokeAgentContract = {
     channel<(sideChatId: string) => { active: false } | { active: true; expiresAt: number; sessionId: string }>(),
   'agent:closeTemporaryChat': channel<(sideChatId: string) => void>(),
   'agent:listCommands': channel<(projectId: string, threadId: string, harnessId?: string) => ScopedHarnessCommand[]>(),
-  'agent:runCommand':
-    channel<(projectId: string, threadId: string, commandId: string, args: string, userMessageId?: string) => void>(),
   'agent:listProviders': channel<(projectId: string, force?: boolean) => ProviderCatalog[]>(),
   'agent:listProviderSnapshot': channel<(projectId: string) => ProviderCatalog[]>(),
   'agent:refreshProviderCatalog':

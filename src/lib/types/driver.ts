@@ -69,7 +69,8 @@ export interface TurnSendOptions {
 export type CommandTurnOptions = Omit<
   TurnSendOptions,
   'sessionId' | 'settings' | 'text' | 'attachments' | 'historyRecap'
->;
+> &
+  Partial<Pick<TurnSendOptions, 'attachments'>>;
 
 /** What the agent of a conversation may do beside what its permission level says. */
 export type TurnRights = Pick<TurnSendOptions, 'allowedTools' | 'agent'>;

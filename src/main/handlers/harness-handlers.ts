@@ -1,4 +1,4 @@
-import { isRecord, requireString, validateEntityId } from '../../lib/validation.ts';
+import { isRecord } from '../../lib/validation.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { threadIds } from '../ipc/validation/fields.ts';
@@ -16,14 +16,6 @@ export function registerHarnessHandlers({ ipc, chatEngine }: HarnessHandlerConte
     agents.listCommands(
       ...threadIds(projectId, threadId),
       harnessId ? harnesses.requireHarnessId(harnessId) : undefined,
-    ),
-  );
-  ipc.handle('agent:runCommand', (_event, projectId, threadId, commandId, args, messageId) =>
-    agents.runCommand(
-      ...threadIds(projectId, threadId),
-      requireString(commandId, 'Command ID'),
-      requireString(args ?? '', 'Command arguments', true),
-      messageId === undefined ? undefined : validateEntityId(messageId, 'Message ID'),
     ),
   );
   ipc.handle('agent:restartHarnessRuntime', (_event, harnessId, options) =>

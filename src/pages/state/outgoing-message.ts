@@ -1,4 +1,3 @@
-import { findAgent } from '../../lib/agents.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { AgentMessage, FilePart, ReplyPart } from '../../lib/types/agent-message.ts';
@@ -106,26 +105,8 @@ export async function deliver(
       undefined,
       tasks,
     );
-  } else if (!(await runCommand(api, thread, text, id))) await api.invoke('agent:sendPrompt', ...prompt);
+  } else await api.invoke('agent:sendPrompt', ...prompt);
   return id;
-}
-
-/** A message that begins with a command of the agent's is one, once the agent is there to take it. */
-async function runCommand(api: PageApi, thread: Thread, text: string, id: string): Promise<boolean> {
-  const [, name, args = ''] = /^\/(\S+)(?:\s+([^]*))?$/.exec(text) ?? [];
-  if (
-    !name ||
-    !thread.sessionId ||
-    (thread.sessionHarnessId ?? thread.settings?.harnessId) !== thread.settings?.harnessId
-  )
-    return false;
-  const command = (await api.invoke('agent:listCommands', thread.projectId, thread.id)).find(
-    (each) => each.name === name,
-  );
-  // Where the agent finds it by itself, its work is a turn like any other.
-  if (!command || (command.source === 'skill' && findAgent(command.harnessId)?.findsSkills)) return false;
-  await api.invoke('agent:runCommand', thread.projectId, thread.id, command.id, args, id);
-  return true;
 }
 
 function quoteOf(

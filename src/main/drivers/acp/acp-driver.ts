@@ -232,7 +232,7 @@ export class AcpDriver extends SessionDriver {
     const text = `/${name} ${args}`.trim();
     // Its instructions would stand before the command, which the agent knows only at the start.
     const { systemPrompt: _instructions, ...options } = turn;
-    await this.sendPrompt(projectPath, { ...options, sessionId, settings, text, attachments: [] });
+    await this.sendPrompt(projectPath, { attachments: [], ...options, sessionId, settings, text });
   }
 
   // Models and tools

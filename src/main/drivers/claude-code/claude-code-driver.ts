@@ -299,11 +299,11 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     turn?: CommandTurnOptions,
   ): Promise<void> {
     await this.sendPrompt(projectPath, {
+      attachments: [],
       ...turn,
       sessionId,
       settings,
       text: commandPrompt(command, args, this.name),
-      attachments: [],
     });
   }
 

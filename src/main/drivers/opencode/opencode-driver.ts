@@ -33,12 +33,14 @@ import type {
 } from '../../../lib/types/utility.ts';
 import { Logger } from '../../base/logger.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
+import { attachmentTarget } from '../attachment-reference.ts';
 import { withCommandVariables } from '../command-variables.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { readConnections } from './config/connections.ts';
 import { CONFIG_VARIABLE } from './config/overlay.ts';
 import { agentOf, isDenied, isWithheld } from './config/permission-rules.ts';
 import { permissionRequestOf } from './permission-request.ts';
+import { attachmentParts } from './prompt.ts';
 import type { Link, OpenCodeProtocol } from './protocol.ts';
 import { hasStatus, isConnectionRefused } from './server/client.ts';
 import { Servers } from './server/servers.ts';
@@ -251,7 +253,7 @@ export class OpenCodeDriver implements AgentDriver {
     return this.#run(projectPath, options, (link, runtime) => this.#protocol.prompt(link, options, runtime));
   }
 
-  runCommand(
+  async runCommand(
     projectPath: string,
     sessionId: string,
     command: HarnessCommand,
@@ -259,7 +261,13 @@ export class OpenCodeDriver implements AgentDriver {
     settings: ThreadSettings,
     turn?: CommandTurnOptions,
   ): Promise<void> {
-    const options = { ...turn, sessionId, settings, text: args, attachments: [] };
+    // A command takes no files, only words about them.
+    const files = await attachmentParts(turn?.attachments ?? [], projectPath);
+    const named = files.map(async (part) =>
+      part.type === 'text' ? part.text : `Attached file: ${await attachmentTarget(part)}`,
+    );
+    const text = [args, ...(await Promise.all(named))].filter(Boolean).join('\n\n');
+    const options = { ...turn, sessionId, settings, text, attachments: [] };
     return this.#run(projectPath, options, (link, runtime) =>
       this.#protocol.runCommand(link, command, options, runtime),
     );

@@ -190,11 +190,16 @@ export class PiDriver extends SessionDriver {
     if (turns.hasActiveTurn(sessionId)) throw new Error(`A turn is already active for session ${sessionId}`);
     // Pi lists its commands without the slash, and knows them only with it.
     const message = `/${command.name.replace(/^\//, '')} ${args}`.trim();
-    const options = { ...turn, sessionId, settings, text: message, attachments: [] };
+    const options = { attachments: [], ...turn, sessionId, settings, text: message };
     await turns.begin(session, projectPath, async (turn) => {
-      const [client] = await Promise.all([this.#readyClient(turn, settings), tdlFiles.publishTurn(options)]);
+      const [client, files] = await Promise.all([
+        this.#readyClient(turn, settings),
+        composePiPrompt({ ...options, text: '' }, projectPath, this.#host.elsewhere),
+        tdlFiles.publishTurn(options),
+      ]);
       this.appendUserMessage(session, options);
-      await this.#promptIntoSession(turn, client, { message });
+      const said = [message, files.message].filter(Boolean).join('\n\n');
+      await this.#promptIntoSession(turn, client, { ...files, message: said });
     });
   }
 

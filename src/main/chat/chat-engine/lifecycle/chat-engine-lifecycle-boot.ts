@@ -64,7 +64,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       host.units['threads-delete'].replaceFrom(
         ...threadIds(prompt[0], prompt[1]),
         validateMessageId(replaces),
-        (since) => this.#sendPrompt(prompt, since),
+        (instead) => this.#sendPrompt(prompt, instead),
       ),
     );
 
@@ -108,7 +108,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       context,
       ...references
     ]: readonly unknown[],
-    since?: number,
+    more: PromptOptions = {},
   ): Promise<AgentMessage> {
     if (specAction !== undefined && specAction !== null && specAction !== 'implement')
       throw new TypeError('Planning action is invalid');
@@ -117,7 +117,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     return this.host.sendPrompt(...ids, validateThreadSettings(settings), validatePrompt(text), {
       ...(await this.#promptOptions(ids, [attachments, userMessageId, context, ...references])),
       specAction: specAction ?? undefined,
-      since,
+      ...more,
     });
   }
 

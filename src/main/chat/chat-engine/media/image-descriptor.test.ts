@@ -27,7 +27,7 @@ const fail = (turn: ScriptedTurn) => {
 
 async function start(settings: Partial<ThreadSettings> = {}, seesSeveral = false) {
   const [worker, eyes] = [
-    new ScriptedDriver(),
+    new ScriptedDriver({ holdsTurns: true }),
     new ScriptedDriver({ id: 'eyes', capabilities: { attachments: seesSeveral } }),
   ];
   const running = await testEngine([worker, eyes]);
@@ -176,7 +176,7 @@ test('a stop ends the wait for a description', async () => {
   expect(eyes.busySessions.size).toBe(0);
 });
 
-test('a picture for a running turn leaves the turn watched', async () => {
+test('a picture for a running turn arrives in words, and leaves the turn watched', async () => {
   await using running = await start();
   const { engine, eyes, worker, images } = running;
   worker.play((turn) => turn.accept());
@@ -184,4 +184,27 @@ test('a picture for a running turn leaves the turn watched', async () => {
   await running.say();
   await engine.steerPrompt(TEST_PROJECT, 't', 'And these?', { attachments: images });
   expect([...engine.state.sessionWatchdogs.keys()]).toEqual([...worker.busySessions]);
+  expect(worker.steers.map(({ text }) => text)).toEqual([expect.stringMatching(/A line\.[^]*A dot\.[^]*And these\?$/)]);
+});
+
+test.for([
+  { name: 'waited for a step', meets: (turn: ScriptedTurn) => void turn.tool('bash') },
+  { name: 'met the end of the turn', meets: (turn: ScriptedTurn) => turn.release() },
+])('a picture that $name is described once, also when its message becomes a turn of its own', async ({ meets }) => {
+  await using running = await start();
+  const { engine, eyes, worker, images } = running;
+  const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
+  worker.play((turn) => {
+    turn.accept();
+    resolve(turn);
+  });
+  eyes.play(...['A square.', 'A circle.', 'A line.', 'A dot.'].map((text) => answer(text)));
+  await running.say();
+  const turn = await promise;
+  meets(turn);
+  await engine.steerPrompt(TEST_PROJECT, 't', 'And these?', { attachments: images });
+  turn.idle();
+  await vi.waitFor(() => expect(worker.prompts).toHaveLength(2));
+  expect(eyes.prompts).toHaveLength(4);
+  expect(worker.prompts[1]?.text.match(/A line\./g)).toHaveLength(1);
 });

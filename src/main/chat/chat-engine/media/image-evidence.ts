@@ -37,6 +37,9 @@ export async function describePromptAttachments(
   return host.units.utilities ? `${evidence} ${FURTHER_LOOK}` : evidence;
 }
 
+/** What an agent is told has the pictures in words already. */
+export const describesImages = (told: string): boolean => told.includes(HEADING);
+
 export function formatAttachedImageDescriptions(results: readonly DescriptorResult[]): string {
   if (results.length === 0) return '';
   const evidence = results.map(({ id, source, description, error }) => ({

@@ -1,7 +1,7 @@
-import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
-import type { AgentDriver, ScopedHarnessCommand } from '../../../../lib/types/driver.ts';
+import { DEFAULT_AGENT_ID, findAgent } from '../../../../lib/agents.ts';
+import type { AgentDriver, HarnessCommand, ScopedHarnessCommand } from '../../../../lib/types/driver.ts';
 import type { CatalogModel, ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
-import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { scopeHarnessCommands } from '../../../ipc/validation/prompt-input.ts';
 import { EngineUnit } from '../engine-unit.ts';
@@ -11,6 +11,12 @@ export interface VisionSelection {
   harnessId: string;
   providerId: string;
   modelId: string;
+}
+
+/** One of the harness's own commands, with what is said to it. */
+export interface CalledCommand {
+  known: HarnessCommand;
+  args: string;
 }
 
 /** The harness's own commands, and what its models can see. */
@@ -41,39 +47,15 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     }
   }
 
-  /** A message like any other, for which the harness runs one of its commands. */
-  async runCommand(
-    projectId: string,
-    threadId: string,
-    commandId: string,
-    args: string,
-    userMessageId?: string,
-  ): Promise<void> {
-    validateEntityId(projectId, 'Project ID');
-    validateEntityId(threadId, 'Thread ID');
-    const id = validateBoundedString(commandId, 'Command ID', 1, 768);
-    const input = validateBoundedString(args, 'Command arguments', 0, 16_384);
-    const thread = await this.host.threadManager.getThread(projectId, threadId);
-    if (!thread?.sessionId) throw new Error('No active session for this thread');
-    if (!thread.settings) throw new Error('Select a model before running a command');
-    const { harnessId = DEFAULT_AGENT_ID, accountId } = thread.settings;
-    // The thread has changed its harness since its last turn.
-    if ((thread.sessionHarnessId ?? harnessId) !== harnessId) throw new Error('No active session for this thread');
-    const { driver, projectPath } = await this.host.units.turns.resolve(
-      projectId,
-      harnessId,
-      threadId,
-      thread.sessionAccountId ?? accountId,
-    );
-    if (!driver.capabilities.commands || !driver.runCommand)
-      throw new Error(`${driver.name} does not support slash commands`);
-    const known = (await this.#commands(driver, projectPath)).find((command) => command.id === id);
-    if (!known) throw new Error(`Command is not available in ${driver.name}`);
-    const text = `/${known.name} ${input}`.trim();
-    await this.host.sendPrompt(projectId, threadId, thread.settings, text, {
-      command: { known, args: input },
-      ...(userMessageId && { userMessageId }),
-    });
+  /** What words to the thread's harness call, where they begin with one of its commands. One that it finds by itself is none. */
+  async calledCommand(thread: Thread, settings: ThreadSettings, text: string): Promise<CalledCommand | undefined> {
+    const [, name, args = ''] = /^\/([^\s/]+)(?:\s+([^]*))?$/.exec(text) ?? [];
+    const { harnessId = DEFAULT_AGENT_ID } = settings;
+    // A harness that has yet to hear of the conversation would take it for a part of the command.
+    if (!name || !thread.sessionId || (thread.sessionHarnessId ?? harnessId) !== harnessId) return undefined;
+    const known = (await this.listCommands(thread.projectId, thread.id)).find((command) => command.name === name);
+    if (!known || (known.source === 'skill' && findAgent(harnessId)?.findsSkills)) return undefined;
+    return { known, args: args.trim() };
   }
 
   /** Only a model that is known to read no images is denied them, and the user's word counts more than any catalog's. */

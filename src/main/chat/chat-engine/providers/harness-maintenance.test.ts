@@ -78,11 +78,11 @@ test('a harness offers its skills and what works without its terminal', async ()
     { name: 'Foreign', source: 'skill' },
     { name: 'a b', source: 'skill' },
   ];
-  const runCommand = vi.fn(async () => {});
-  const driver = Object.assign(new ScriptedDriver({ capabilities: { commands: true } }), {
-    listCommands: async () => commands,
-    runCommand,
-  });
+  const driver = new ScriptedDriver({ capabilities: { commands: true } });
+  const runCommand = vi.fn(async (_path: string, sessionId: string, ..._rest: unknown[]) =>
+    driver.emit({ type: 'session.idle', sessionId }),
+  );
+  Object.assign(driver, { listCommands: async () => commands, runCommand });
   await using started = await testEngine([driver], {
     capabilityDiscovery: {
       discover: async () => ({}),
@@ -96,28 +96,36 @@ test('a harness offers its skills and what works without its terminal', async ()
     ['pi:command:config', undefined],
     ['pi:skill:review', 'Reviews.'],
   ]);
-  await expect(agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', '')).rejects.toThrow(
-    'No active session for this thread',
-  );
-  await engine.threadManager.setSessionId(TEST_PROJECT, 't', 'other', 'codex');
-  await expect(agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', '')).rejects.toThrow(
-    'No active session for this thread',
-  );
-  await engine.threadManager.setSessionId(TEST_PROJECT, 't', 's', 'pi');
-  await expect(agents.runCommand(TEST_PROJECT, 't', 'pi:command:vim', '')).rejects.toThrow(
-    'Command is not available in Scripted agent',
-  );
-  await agents.runCommand(TEST_PROJECT, 't', 'pi:skill:review', ' src ', 'said');
-  expect(runCommand).toHaveBeenCalledWith(
-    expect.any(String),
-    's',
-    expect.objectContaining({ name: 'review', source: 'skill' }),
-    'src',
-    { harnessId: 'pi' },
-    expect.objectContaining({ userMessageId: 'said' }),
-  );
-  const said = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't');
-  expect(said.map(({ id, parts }) => [id, parts])).toMatchObject([['said', [{ text: '/review src' }]]]);
+  const said = async (text: string, userMessageId: string) => {
+    await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, text, {
+      userMessageId,
+      attachments: [{ mime: 'text/plain', url: 'file:///notes.txt' }],
+      promptContext: 'Line 3.',
+    });
+    await vi.waitFor(async () =>
+      expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'),
+    );
+  };
+  // An agent that has yet to hear of the conversation, and a name that is no command.
+  await said('/review', 'first');
+  await said('/vim', 'second');
+  expect([driver.prompts.length, runCommand.mock.calls]).toEqual([2, []]);
+  await said('/review  src ', 'third');
+  expect(runCommand.mock.calls).toEqual([
+    [
+      expect.any(String),
+      'pi-session-1',
+      expect.objectContaining({ name: 'review', source: 'skill' }),
+      'src\n\nLine 3.',
+      expect.objectContaining({ harnessId: 'pi' }),
+      expect.objectContaining({
+        userMessageId: 'third',
+        attachments: [expect.objectContaining({ mime: 'text/plain' })],
+      }),
+    ],
+  ]);
+  const [stored] = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).slice(-1);
+  expect(stored?.parts[0]).toMatchObject({ text: '/review  src ' });
 });
 
 test('only a model that is known to read no images is denied them', async () => {

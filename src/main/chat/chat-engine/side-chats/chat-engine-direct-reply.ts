@@ -20,12 +20,12 @@ export class ChatEngineDirectReply extends EngineUnit {
   async send(input: unknown): Promise<AgentMessage> {
     const reply = validateDirectReply(input);
     const { replaces, fromProjectId, fromThreadId } = reply;
-    const deliver = (since?: number) => this.#deliver(reply, since);
+    const deliver = (instead?: PromptOptions) => this.#deliver(reply, instead);
     if (replaces === undefined) return deliver();
     return this.host.units['threads-delete'].replaceFrom(fromProjectId, fromThreadId, replaces, deliver);
   }
 
-  async #deliver(reply: CheckedReply, since?: number): Promise<AgentMessage> {
+  async #deliver(reply: CheckedReply, instead?: PromptOptions): Promise<AgentMessage> {
     const { fromProjectId, fromThreadId, target, text, attachments, userMessageId, selections, paths, tasks } = reply;
     if (text === '' && attachments.length === 0) throw new Error('A reply needs something to say.');
     const thread = this.host.threadManager.findThread(target.threadId);
@@ -39,17 +39,16 @@ export class ChatEngineDirectReply extends EngineUnit {
       promptReferences: selections,
       projectReferences: await validateProjectReferences(this.host, projectId, paths, scopeBucketId),
       taskReferences: tasks,
-      since,
     };
-    const deliver = (id?: string) => {
-      const words = { ...options, userMessageId: id };
+    const deliver = (own?: PromptOptions) => {
+      const words = { ...options, ...own };
       return reply.isNext
         ? this.host.units['turns-steer'].sendNext(projectId, thread.id, text, words)
         : this.host.sendPrompt(projectId, thread.id, settings, text, words);
     };
 
     if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
-      const delivered = await deliver(userMessageId);
+      const delivered = await deliver({ ...instead, userMessageId });
       const quoted = {
         ...delivered,
         parts: [replyPart(target, delivered.id, `direct-reply-${delivered.id}`), ...delivered.parts],

@@ -5,6 +5,7 @@ import { validateBoundedString, validateEntityId } from '../../../../lib/validat
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { forget } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { isUnderWay } from '../turns/turn-stop.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { resolveThreadPath } from './thread-paths.ts';
@@ -15,6 +16,9 @@ import { resolveThreadPath } from './thread-paths.ts';
  */
 export type DeleteMode = 'down' | 'single' | 'up';
 
+/** What a message is sent with that takes the place of others. */
+type Instead = Required<Pick<PromptOptions, 'since' | 'stored'>>;
+
 /** Removes history, and keeps the harness's session in step with what is left. */
 export class ChatEngineThreadsDelete extends EngineUnit {
   /** Answers what is left, as the pages show it. */
@@ -24,23 +28,40 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     messageId: string,
     mode: DeleteMode,
   ): Promise<AgentMessage[]> {
-    const { kept } = await this.#delete(projectId, threadId, messageId, mode);
+    const { thread, kept } = await this.#cut(projectId, threadId, messageId, mode);
+    await this.host.threadManager.saveMessages(projectId, threadId, kept);
+    await this.#trimSession(thread, kept);
     return presentableMessages(kept);
   }
 
-  /** A message takes the place of an earlier one and of all that followed it. When it is refused, those are still there. */
+  /**
+   * A message takes the place of an earlier one and of all that followed it. These go once it is stored; when it is refused,
+   * they are still there.
+   */
   async replaceFrom(
     projectId: string,
     threadId: string,
     messageId: string,
-    send: (since: number) => Promise<AgentMessage>,
+    send: (instead: Instead) => Promise<AgentMessage>,
   ): Promise<AgentMessage> {
     const { threadManager } = this.host;
-    const { messages } = await this.#delete(projectId, threadId, messageId, 'down');
+    const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, 'down');
+    await this.#trimSession(thread, kept);
     await threadManager.clearStoppedByUser(projectId, threadId);
+    const replaced = new Set(messages.filter((message) => !kept.includes(message)).map(({ id }) => id));
+    let isStored = false;
+    const stored = async (): Promise<void> => {
+      isStored = true;
+      const now = await threadManager.loadMessageRecords(projectId, threadId);
+      const left = now.filter(({ id }) => !replaced.has(id));
+      await threadManager.saveMessages(projectId, threadId, left);
+    };
     try {
       // The turn was stopped for the new message, which is older than that stop.
-      return await send(Date.now());
+      const message = await send({ since: Date.now(), stored });
+      // One that went to another conversation, or joined a turn that began meanwhile, does not tell.
+      if (!isStored) await stored();
+      return message;
     } catch (error) {
       await threadManager.saveMessages(projectId, threadId, messages);
       const thread = await threadManager.getThread(projectId, threadId);
@@ -49,12 +70,13 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     }
   }
 
-  async #delete(
+  /** What a deletion leaves, once no turn runs that it would take something from. */
+  async #cut(
     projectId: string,
     threadId: string,
     messageId: string,
     mode: DeleteMode,
-  ): Promise<{ messages: AgentMessage[]; kept: AgentMessage[] }> {
+  ): Promise<{ thread: Thread; messages: AgentMessage[]; kept: AgentMessage[] }> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     validateMessageId(messageId);
@@ -69,10 +91,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       messages = await threadManager.loadMessageRecords(projectId, threadId);
       kept = messagesAfterDeletion(messages, messageId, mode);
     }
-    await threadManager.saveMessages(projectId, threadId, kept);
-    const read = kept.filter(({ unread }) => !unread);
-    if (thread.sessionId) await this.#trimSession(thread, thread.sessionId, read);
-    return { messages, kept };
+    return { thread, messages, kept };
   }
 
   /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */
@@ -85,13 +104,16 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   }
 
   /** The session forgets the same messages, or it is given up: the next prompt then replays the kept ones to a new one. */
-  async #trimSession(thread: Thread, sessionId: string, kept: AgentMessage[]): Promise<void> {
+  async #trimSession(thread: Thread, kept: readonly AgentMessage[]): Promise<void> {
     const { state, log } = this.host;
+    const { sessionId } = thread;
+    if (!sessionId) return;
     forget(state, sessionId, 'messages');
 
     const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
     if (projectPath && driver?.trimSessionHistory) {
-      const trimmed = await driver.trimSessionHistory(projectPath, sessionId, kept).catch((error: unknown) => {
+      const read = kept.filter(({ unread }) => !unread);
+      const trimmed = await driver.trimSessionHistory(projectPath, sessionId, read).catch((error: unknown) => {
         log.dev('Native history trim failed; discarding the session instead:', error);
         return false;
       });

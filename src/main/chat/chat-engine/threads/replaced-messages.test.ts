@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import type { PromptOptions } from '../turns/turn-preparation.ts';
 
 test('a message takes the place of another once it is taken; refused, it leaves question, answer and what the agent knows', async () => {
   const driver = new ScriptedDriver();
@@ -10,8 +11,8 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   const { engine } = running;
   const thread = await running.createThread('thread');
   const ids = [TEST_PROJECT, 'thread'] as const;
-  const send = (text: string, userMessageId: string) =>
-    engine.sendPrompt(...ids, thread.settings ?? {}, text, { userMessageId });
+  const send = (text: string, userMessageId: string, instead: PromptOptions = {}) =>
+    engine.sendPrompt(...ids, thread.settings ?? {}, text, { ...instead, userMessageId });
   const rests = () =>
     expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toMatch(/completed|failed/);
   const said = async () =>
@@ -25,15 +26,27 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   await send('How?', 'question');
   await rests();
   const again = (text: string, id: string) =>
-    engine.units['threads-delete'].replaceFrom(...ids, 'question', () => send(text, id));
+    engine.units['threads-delete'].replaceFrom(...ids, 'question', (instead) => send(text, id, instead));
   await expect(again('How, in short?', 'again')).rejects.toThrow('not signed in');
   expect(await said()).toEqual(['How?', 'Use a queue.']);
 
   await send('Why?', 'why');
   await rests();
   expect(driver.prompts.at(-1)?.historyRecap).toContain('Use a queue.');
+  // What a kill would find on the way.
+  const seen: string[][] = [];
+  const { transcripts } = engine.threadManager;
+  for (const write of ['upsertMessages', 'saveMessages'] as const) {
+    const original = transcripts[write].bind(transcripts) as (...args: unknown[]) => Promise<never>;
+    transcripts[write] = async (...args: unknown[]) => {
+      const written = await original(...args);
+      seen.push(await said());
+      return written;
+    };
+  }
   await again('How, in short?', 'again');
   await rests();
+  expect(seen.slice(0, 2)).toEqual([['How?', 'Use a queue.', 'Why?', 'Done.', 'How, in short?'], ['How, in short?']]);
   expect(await said()).toEqual(['How, in short?', 'Done.']);
 });
 
@@ -50,8 +63,8 @@ test('a message takes the place of one that the agent is still at work on, and l
   // Its id is older than the stop that makes room for it.
   const userMessageId = messageId();
   await setTimeout(5);
-  await engine.units['threads-delete'].replaceFrom(...ids, 'question', (since) =>
-    engine.sendPrompt(...ids, settings, 'How, in short?', { userMessageId, since }),
+  await engine.units['threads-delete'].replaceFrom(...ids, 'question', (instead) =>
+    engine.sendPrompt(...ids, settings, 'How, in short?', { ...instead, userMessageId }),
   );
   expect(driver.prompts.map(({ text }) => text)).toEqual(['How?', 'How, in short?']);
   const said = await engine.threadManager.loadMessageRecords(...ids);

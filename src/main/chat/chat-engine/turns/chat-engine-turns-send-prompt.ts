@@ -277,6 +277,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { host } = this;
     const { projectId, threadId } = request;
     await freeCodexSession(host, thread, request.settings);
+    if (request.origin === 'user' && !request.presentation)
+      request.command = await host.units['runtime-agents'].calledCommand(thread, request.settings, request.text);
     const turn = await prepareTurn(host, request, thread, this.#scopeGate, timer);
     try {
       await requireActiveThread(host, projectId, threadId);
@@ -292,11 +294,14 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     }
     timer.mark('harnessAccepted');
     timer.finish();
-    const { sessionId, driverId, message, startTitle } = turn;
+    const { sessionId, driverId, message, startTitle, historyRecap } = turn;
     const { agent } = turnAccess(projectId, request.settings);
     if (agent) host.log.dev('Turn of a lean agent', { sessionId, driverId, agent });
-    // Only now does the harness know what it had missed.
-    if (!host.state.parkedSessionReplay.get(sessionId)?.repeat) host.state.parkedSessionReplay.delete(sessionId);
+    const { parkedSessionReplay } = host.state;
+    const { boundary = null, repeat = false } = parkedSessionReplay.get(sessionId) ?? {};
+    // Only now does the harness know what it had missed. A command says nothing of that.
+    if (request.command && historyRecap) parkedSessionReplay.set(sessionId, { boundary, repeat });
+    else if (!repeat) parkedSessionReplay.delete(sessionId);
     startTitle?.(sessionId);
     return message;
   }
@@ -461,9 +466,10 @@ async function runCommand(
   turn: PreparedTurn,
   { known, args }: NonNullable<DispatchRequest['command']>,
 ): Promise<void> {
-  // The session has its earlier conversation, and a command is known only at the start of what is said.
-  const { historyRecap: _recap, ...options } = sendOptions(request, turn, args);
-  await turn.driver.runCommand?.(turn.projectPath, turn.sessionId, known, args, options.settings, options);
+  const said = [args, turn.hiddenText].filter(Boolean).join('\n\n');
+  // A command is known only at the start of what is said.
+  const { historyRecap: _recap, ...options } = sendOptions(request, turn, said);
+  await turn.driver.runCommand?.(turn.projectPath, turn.sessionId, known, said, options.settings, options);
 }
 
 /** What lies behind the sentence. */

@@ -3,7 +3,11 @@ import { InactiveQuestionTurnError, SteerDeliveryFailedError } from '../../../..
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { type SubagentActivity, UNREAD_MARKS } from '../../../../lib/types/agent-message.ts';
+import type { CommandTurnOptions, HarnessCommand } from '../../../../lib/types/driver.ts';
+import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+type RunCommand = [HarnessCommand, args: string, ThreadSettings, CommandTurnOptions];
 
 /** A thread whose agent works until the test lets it go. */
 async function working(driver = new ScriptedDriver({ holdsTurns: true })) {
@@ -178,6 +182,31 @@ test('a message for the next turn leaves the running one alone, and stays unread
   await leave('And ship it.', 'm2');
   await engine.abort(TEST_PROJECT, 't');
   expect([driver.prompts.length, thread.unread()]).toEqual([2, ['m2 turn']]);
+});
+
+test('a command that waited is run as one, with its files and without the words behind it', async () => {
+  const driver = new ScriptedDriver({ holdsTurns: true, capabilities: { attachments: true, commands: true } });
+  const commands: unknown[][] = [];
+  Object.assign(driver, {
+    listCommands: async () => [{ name: 'review', source: 'skill' }],
+    async runCommand(_path: string, sessionId: string, ...[{ name }, args, , { attachments }]: RunCommand) {
+      commands.push([name, args, attachments?.map(({ filename }) => filename)]);
+      driver.emit({ type: 'session.idle', sessionId });
+    },
+  });
+  await using thread = await working(driver);
+  const { engine } = thread;
+  const leave = (text: string, userMessageId: string) =>
+    engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', text, {
+      userMessageId,
+      attachments: [{ mime: 'text/plain', url: 'file:///notes.txt', filename: 'notes.txt' }],
+    });
+  await leave('/review src', 'm1');
+  await leave('Then ship it.', 'm2');
+  thread.turn.complete(thread.turn.say('Built.'));
+  thread.turn.idle();
+  await vi.waitFor(() => expect(driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Then ship it.']));
+  expect([commands, thread.unread()]).toEqual([[['review', 'src', ['notes.txt']]], []]);
 });
 
 test('a stop leaves waiting words in the conversation, marked, until their writer sends them', async () => {

@@ -12,6 +12,7 @@ import { hasOpenTool } from '../events/driver-event-parts.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { runningTurn } from './running-turn.ts';
 import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, writtenAt } from './stops.ts';
+import { describesImages } from '../media/image-evidence.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { describeImages, type PromptOptions, requireActiveThread, TurnUnderWayError } from './turn-preparation.ts';
@@ -40,6 +41,9 @@ type Words = Omit<PromptOptions, 'origin' | 'visiblePrompt'>;
  * itself, so it outlives the app; nothing else remembers it.
  */
 export class ChatEngineTurnsSteer extends EngineUnit {
+  /** Messages that open a turn right now. They keep their marks until it has them, and nobody else takes them. */
+  readonly #leaving = new Set<string>();
+
   /**
    * Resolves with the user's message, which may still be held back then. Without a running turn the words open one, and
    * only that takes other settings and a step of the planning.
@@ -81,7 +85,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       record.projectPath,
       record.sessionId,
     );
-    const message = await this.#store(thread, text, turn, [evidence, note]);
+    turn.promptContext = joined([turn.promptContext, evidence, note]);
+    // The words may still become a turn of their own.
+    if (evidence) turn.described = turn.attachments;
+    const message = await this.#store(thread, text, turn);
     const root = this.rootSessionIdForSteer(record.sessionId);
     const isBusy = hasOpenTool(host, root);
     // A step that waits for the user's answer ends with whatever the user says.
@@ -104,7 +111,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   async sendNext(projectId: string, threadId: string, text: string, words: Words): Promise<AgentMessage> {
     const { host } = this;
     const thread = await requireActiveThread(host, projectId, threadId);
-    const message = await this.#store(thread, text, words, [], 'turn');
+    const message = await this.#store(thread, text, words, 'turn');
     // The turn may have ended meanwhile.
     await this.settleWaiting(thread);
     return message;
@@ -129,7 +136,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   /** Whether something waits for the thread's agent to be between two steps. */
   isHolding(threadId: string): boolean {
-    return this.host.threadManager.transcripts.unread(threadId, 'step').length > 0;
+    return this.#waiting(threadId, 'step').length > 0;
   }
 
   /** What is held already goes first. */
@@ -149,7 +156,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     if (mode === 'after-turn') return this.#beginNextTurn(thread.id);
     const driver = this.host.units.turns.sessionDriver(root);
     if (!record || !driver?.steerPrompt) return;
-    const due = transcripts.unread(thread.id, 'step');
+    const due = this.#waiting(thread.id, 'step');
     transcripts.setUnread(thread, due, null);
     for (const message of due) {
       try {
@@ -193,14 +200,19 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return this.host.state.childSessionOwners.get(sessionId)?.parentSessionId ?? sessionId;
   }
 
-  /** Everything that waits opens one turn. What was to leave the turn before alone needs that to have ended well. */
+  /**
+   * Everything that waits opens one turn, but for commands, which have one each. What was to leave the turn before alone
+   * needs that to have ended well.
+   */
   async #beginNextTurn(threadId: string): Promise<void> {
     const { threadManager } = this.host;
     const thread = threadManager.findThread(threadId);
     if (!thread || runningTurn(this.host, thread.sessionId)) return;
     const { sessionId = '' } = thread;
     const isOver = thread.status === 'completed' && !this.host.units['turns-send-prompt'].isStarting(threadId);
-    const due = threadManager.transcripts.unread(threadId, 'step', isOver ? 'turn' : 'step');
+    const waiting = this.#waiting(threadId, 'step', isOver ? 'turn' : 'step');
+    const next = waiting.findIndex((message, index) => index > 0 && [waiting[0], message].some(isCall));
+    const due = next === -1 ? waiting : waiting.slice(0, next);
     if (due.length === 0) return;
     try {
       await this.#sendTogether(thread, due);
@@ -217,26 +229,34 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { transcripts } = host.threadManager;
     const { projectId, id, settings = {}, sessionId = '' } = thread;
     const prompts = messages.map(promptOf);
-    transcripts.setUnread(thread, messages, null, Date.now());
+    for (const message of messages) this.#leaving.add(message.id);
+    let isUnderWay = false;
     try {
       await host.sendPrompt(projectId, id, settings, joined(prompts.map(({ text }) => text)), {
         userMessageId: messages.at(-1)?.id,
         promptContext: joined(prompts.map(({ context }) => context)),
         attachments: prompts.flatMap(({ attachments }) => attachments),
+        described: prompts.flatMap(({ context, attachments }) => (describesImages(context) ? attachments : [])),
+        stored: async () => transcripts.setUnread(thread, messages, null, Date.now()),
         onlyAtRest: true,
         since: lastStop(host, id),
       });
     } catch (error) {
-      const isUnderWay = error instanceof TurnUnderWayError;
+      isUnderWay = error instanceof TurnUnderWayError;
       transcripts.setUnread(thread, messages, isUnderWay ? 'step' : 'stopped');
       if (!isUnderWay) throw error;
-      if (!hasOpenTool(host, sessionId)) await this.flushHeldSteers(sessionId, 'mid-turn');
+    } finally {
+      for (const message of messages) this.#leaving.delete(message.id);
     }
+    if (isUnderWay && !hasOpenTool(host, sessionId)) await this.flushHeldSteers(sessionId, 'mid-turn');
+  }
+
+  #waiting(threadId: string, ...marks: readonly UnreadMark[]): AgentMessage[] {
+    return this.host.threadManager.transcripts.unread(threadId, ...marks).filter(({ id }) => !this.#leaving.has(id));
   }
 
   #unread(threadId: string, userMessageId: string): AgentMessage | undefined {
-    const { transcripts } = this.host.threadManager;
-    return transcripts.unread(threadId, ...UNREAD_MARKS).find(({ id }) => id === userMessageId);
+    return this.#waiting(threadId, ...UNREAD_MARKS).find(({ id }) => id === userMessageId);
   }
 
   #leaveUnread(thread: Thread, message: AgentMessage): void {
@@ -244,14 +264,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   }
 
   /** With what the user pointed at in front of the words, for the agent alone. */
-  #store(
-    { projectId, id }: Thread,
-    text: string,
-    words: Words,
-    more: readonly (string | undefined)[] = [],
-    unread?: UnreadMark,
-  ): Promise<AgentMessage> {
-    const context = joined([promptContextText(words), ...more]);
+  #store({ projectId, id }: Thread, text: string, words: Words, unread?: UnreadMark): Promise<AgentMessage> {
+    const context = promptContextText(words);
     return this.host.units['messages-write'].persistOutboundMessage(
       projectId,
       id,
@@ -352,6 +366,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 }
 
 const joined = (texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n');
+
+/** It may call a command of the agent's, which takes all that follows for its own. */
+const isCall = (message: AgentMessage | undefined): boolean =>
+  /^\/[^\s/]+(\s|$)/.test(textOfParts(message?.parts ?? []));
 
 const sentText = ({ parts, transportParts }: AgentMessage): string => textOfParts(transportParts ?? parts);
 

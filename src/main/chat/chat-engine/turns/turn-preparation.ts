@@ -7,7 +7,7 @@ import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.t
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
-import type { HarnessCommand, PromptAttachment } from '../../../../lib/types/driver.ts';
+import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { AssignmentTaskReference, ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
@@ -18,6 +18,7 @@ import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
 import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
 import type { ExecutionScope, PromptMode } from '../../prompt-assembler/prompt-assembler.ts';
+import type { CalledCommand } from '../processes/chat-engine-runtime-agents.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { AnswerContract } from './answer-contract.ts';
@@ -58,6 +59,8 @@ export interface DispatchRequest extends OnItsWay {
   settings: ThreadSettings;
   text: string;
   attachments: readonly PromptAttachment[];
+  /** Those of the attachments that the context has in words. */
+  described?: readonly PromptAttachment[] | undefined;
   specAction?: SpecAction;
   userMessageId?: string;
   promptContext?: string;
@@ -71,11 +74,13 @@ export interface DispatchRequest extends OnItsWay {
   visiblePrompt: boolean;
   contract?: AnswerContract;
   /** One of the harness's own, which runs in place of the text. */
-  command?: { known: HarnessCommand; args: string };
+  command?: CalledCommand | undefined;
   /** Refused instead of joining a turn that began meanwhile: what interrupts it would undo the user's newest wish. */
   onlyAtRest?: boolean;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;
+  /** Runs once the message stands in the conversation, and before an agent is asked. */
+  stored?(): Promise<void>;
 }
 
 /** The prompt was only for a thread at rest. */
@@ -96,6 +101,8 @@ export interface PreparedTurn extends TurnRuntime {
   turnId: string;
   message: AgentMessage;
   driverText: string;
+  /** What the user pointed at, which a command gets behind its name. */
+  hiddenText: string;
   systemPrompt: string;
   historyRecap: string;
   allowedPrograms?: string;
@@ -180,7 +187,7 @@ async function composePrompt(
   sessionId: string,
   message: AgentMessage,
   images: ImagesInWords,
-): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'systemPrompt' | 'historyRecap'>> {
+): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'hiddenText' | 'systemPrompt' | 'historyRecap'>> {
   const { projectId, threadId, settings, contract } = request;
   const { units } = host;
   const { scope, mode } = kindOfTurn(request);
@@ -251,7 +258,12 @@ async function composePrompt(
   const sent = composeBudgetedSend({
     userText: request.text,
     systemPrompt,
-    hiddenText: [promptContextText(request), assistant?.hiddenContext, images.evidence].filter(Boolean).join('\n\n'),
+    hiddenText: (request.command
+      ? [promptContextText({ ...request, assignmentContext: undefined }), images.evidence]
+      : [promptContextText(request), assistant?.hiddenContext, images.evidence]
+    )
+      .filter(Boolean)
+      .join('\n\n'),
     recapText,
     availableInputTokens: budget,
   });
@@ -259,6 +271,7 @@ async function composePrompt(
   return {
     message: await withTransportText(host, request, message, sent.driverText),
     driverText: sent.driverText,
+    hiddenText: sent.hiddenText,
     systemPrompt,
     historyRecap: sent.recapText,
   };
@@ -311,7 +324,7 @@ async function claimThread(
   throw new Error(UNARCHIVE_FIRST);
 }
 
-export function storeMessage(host: ChatEngine, request: DispatchRequest): Promise<AgentMessage> {
+export async function storeMessage(host: ChatEngine, request: DispatchRequest): Promise<AgentMessage> {
   const {
     projectId,
     threadId,
@@ -324,7 +337,7 @@ export function storeMessage(host: ChatEngine, request: DispatchRequest): Promis
     origin,
     visiblePrompt,
   } = request;
-  return host.units['messages-write'].persistOutboundMessage(
+  const message = await host.units['messages-write'].persistOutboundMessage(
     projectId,
     threadId,
     userMessageId,
@@ -337,6 +350,8 @@ export function storeMessage(host: ChatEngine, request: DispatchRequest): Promis
     origin,
     visiblePrompt,
   );
+  await request.stored?.();
+  return message;
 }
 
 export async function requireActiveThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {
@@ -401,16 +416,14 @@ export async function describeImages(
     threadId,
     settings,
     attachments,
-  }: Pick<DispatchRequest, 'projectId' | 'threadId' | 'settings' | 'attachments'>,
+    described = [],
+  }: Pick<DispatchRequest, 'projectId' | 'threadId' | 'settings' | 'attachments' | 'described'>,
   projectPath: string,
   sessionId: string,
 ): Promise<ImagesInWords> {
-  if (
-    !attachments.some(({ mime }) => mime.startsWith('image/')) ||
-    !(await host.units['runtime-agents'].modelLacksVision(projectId, settings))
-  )
-    return {};
-  const evidence = await describePromptAttachments(host, attachments, { projectId, threadId, projectPath, sessionId });
+  const images = attachments.filter((each) => each.mime.startsWith('image/') && !described.includes(each));
+  if (images.length === 0 || !(await host.units['runtime-agents'].modelLacksVision(projectId, settings))) return {};
+  const evidence = await describePromptAttachments(host, images, { projectId, threadId, projectPath, sessionId });
   return evidence ? { evidence } : { note: BLIND_MODEL_NOTE };
 }
 

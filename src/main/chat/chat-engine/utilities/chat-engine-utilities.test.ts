@@ -81,7 +81,7 @@ test('a slash command has the gateway for as long as its harness works on it', a
     if (args === 'work') driver.heldTurns.add(sessionId);
   };
   Object.assign(driver, { runCommand, listCommands: async () => [{ name: 'review', source: 'skill' }] });
-  const run = (args: string) => engine.units['runtime-agents'].runCommand(TEST_PROJECT, 't', 'pi:skill:review', args);
+  const run = (args: string) => engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, `/review ${args}`.trim());
   const first = gatewayId();
   await run('');
   expect([driver.steers.at(-1)?.text, gatewayId()]).toEqual(['/review', first]);
@@ -109,7 +109,7 @@ test('a slash command after a stop may ask the user', async () => {
       permission: { id: 'p', sessionId, permission: 'bash', patterns: ['rm -r /x'], metadata: { command: 'rm -r /x' } },
     });
   Object.assign(driver, { runCommand, listCommands: async () => [{ name: 'review', source: 'skill' }] });
-  await engine.units['runtime-agents'].runCommand(TEST_PROJECT, 't', 'pi:skill:review', '');
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, '/review');
   await vi.waitFor(() => expect(engine.state.pendingPermissions.size).toBe(1));
 });
 
