@@ -1,4 +1,3 @@
-import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import { withoutSecretValues } from '../../../lib/gateway/bridge.ts';
 import { GATEWAY_TOOLS, initialGatewayTools } from '../../../lib/gateway/gateway-tools.ts';
 import type { GatewayToolDefinition } from '../../../lib/gateway/tool-definition.ts';
@@ -97,12 +96,9 @@ export class CodexDriverTools {
       }
     }
     this.#driver.utilityServers.set(sessionId, Object.fromEntries(servers));
-    if (servers.size === 0) return {};
-    return {
-      args: [...servers].flatMap(([key, server]) =>
-        Object.entries(server).flatMap(([field, value]) => ['-c', `mcp_servers.${key}.${field}=${tomlValue(value)}`]),
-      ),
-    };
+    // The conversation is told of them, and only while the turn has a runtime. On a command line everybody could read
+    // their variables.
+    return servers.size === 0 ? {} : { args: [] };
   }
 }
 

@@ -142,17 +142,10 @@ test('tool servers with the same name get keys of their own', async () => {
       resolvedUtilities: utilities.map((each) => ({ utility: each, binding })),
     });
   const remote = { ...utility, config: { transport: 'http', url: 'http://127.0.0.1' } } as Utility;
-  expect(await prepare(utility, remote)).toEqual({
-    args: [
-      '-c',
-      'mcp_servers.My-tools.command="run"',
-      '-c',
-      'mcp_servers.My-tools.args=["a \\"b\\""]',
-      '-c',
-      'mcp_servers.My-tools.env={ "KEY" = "v" }',
-      '-c',
-      'mcp_servers.My-tools_2.url="http://127.0.0.1"',
-    ],
+  expect(await prepare(utility, remote)).toEqual({ args: [] });
+  expect(driver.utilityServers.get('s')).toEqual({
+    'My-tools': { command: 'run', args: ['a "b"'], env: { KEY: 'v' } },
+    'My-tools_2': { url: 'http://127.0.0.1' },
   });
   expect(await prepare({ ...utility, kind: 'skill', config: { instructions: '' } })).toEqual({});
   await expect(prepare({ ...utility, config: { transport: 'http' } } as Utility)).rejects.toThrow(
