@@ -208,16 +208,6 @@ export class CheckpointManager implements TurnCheckpoints {
 
   // Upkeep
 
-  /** The project's folder lies elsewhere now, and its turns are undone there. */
-  followProject(projectId: string, from: string, to: string): Promise<void> {
-    return this.#store.writeRow(
-      `UPDATE turn_checkpoints
-       SET data = json_replace(data, '$.before.projectRoot', ?1, '$.after.projectRoot', ?1)
-       WHERE project_id = ?2 AND json_extract(data, '$.before.projectRoot') = ?3`,
-      [to, projectId, from],
-    );
-  }
-
   /** Asked for whenever checkpoints go; a project is looked through once a minute at most. */
   pruneUnusedBlobs(projectId: string): Promise<number> {
     if (Date.now() - (this.#prunedAt.get(projectId) ?? -Infinity) < BLOB_PRUNE_COALESCE_MS) return Promise.resolve(0);

@@ -16,6 +16,7 @@ import {
   previewText,
   rowToMessage,
 } from './agent-message-row.ts';
+import { moveProjectRows } from './moved-project.ts';
 import { testDatabase } from './test-database.ts';
 
 const base = { id: 'part', messageID: 'm1' };
@@ -158,7 +159,7 @@ test.each([
   expect(parseMessageAuthor(value)).toEqual(author);
 });
 
-test('only what the user attached to the thread itself is granted', async () => {
+test('only what the user attached to the thread itself is granted, and follows a project that is moved', async () => {
   using database = await databaseWithThreads();
   const folder = mkdtempSync(join(tmpdir(), 'grants-'));
   try {
@@ -180,6 +181,10 @@ test('only what the user attached to the thread itself is granted', async () => 
     expect(grants()).toEqual([{ message_id: 'm1', canonical_path: file }]);
     save('t2');
     expect(grants()).toHaveLength(1);
+
+    await moveProjectRows(database, 'p', folder, '/moved here');
+    expect(grants()).toMatchObject([{ canonical_path: '/moved here/file.txt' }]);
+    expect(rowToMessage(stored(database, 'm1')).parts[0]).toMatchObject({ url: 'file:///moved%20here/file.txt' });
   } finally {
     rmSync(folder, { recursive: true });
   }

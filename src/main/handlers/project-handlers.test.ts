@@ -88,7 +88,7 @@ async function start(databasePath = ':memory:') {
     projectManager,
     scopeManager,
     scopeWorktrees: { followProject: async (...moved: string[]) => void followed.push(moved) },
-    checkpointManager: { followProject: async (...moved: string[]) => void followed.push(moved) },
+    database,
     openWith: new OpenWithService(),
     threadManager: {
       listThreads: async () => [],
@@ -213,13 +213,7 @@ test('a project whose folder was moved is missed, and found where it lies now', 
   await expect(app.invoke('project:update', id, { path: join(home, 'gone') })).rejects.toThrow('gone is not there');
   expect(app.followed).toEqual([]);
   expect(await app.invoke('project:update', id, { path: moved })).toMatchObject({ path: moved });
-  expect([await app.invoke('project:listMissing'), app.followed]).toEqual([
-    [],
-    [
-      [id, path, moved],
-      [id, path],
-    ],
-  ]);
+  expect([await app.invoke('project:listMissing'), app.followed]).toEqual([[], [[id, path]]]);
 });
 
 test('deleting a project can erase its folder, and refuses before it has erased anything', async () => {

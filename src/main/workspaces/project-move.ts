@@ -1,17 +1,18 @@
 import type { Project, UpdateProjectInput } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { moveProjectRows } from '../database/moved-project.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 
 export interface ProjectMoveServices {
   projectManager: { updateProject(projectId: string, input: UpdateProjectInput): Promise<Project> };
   threadManager: { listThreads(projectId: string): Promise<readonly Thread[]> };
   scopeWorktrees: { followProject(projectId: string, from: string): Promise<void> };
-  checkpointManager: { followProject(projectId: string, from: string, to: string): Promise<void> };
+  database: Parameters<typeof moveProjectRows>[0];
 }
 
-/** The project's folder lies elsewhere now: its work trees, its threads and what can be undone in them follow. */
+/** The project's folder lies elsewhere now: its work trees, its threads and what they hold follow. */
 export async function moveProject(
-  { projectManager, threadManager, scopeWorktrees, checkpointManager }: ProjectMoveServices,
+  { projectManager, threadManager, scopeWorktrees, database }: ProjectMoveServices,
   { id, path: from }: Project,
   input: UpdateProjectInput,
 ): Promise<Project> {
@@ -21,7 +22,7 @@ export async function moveProject(
   if (busy)
     throw new Error(`“${busy.title}” is at work in the project’s folder, so nothing was changed. Stop it first`);
   const project = await projectManager.updateProject(id, input);
-  await checkpointManager.followProject(id, from, project.path);
+  await moveProjectRows(database, id, from, project.path);
   await scopeWorktrees.followProject(id, from);
   return project;
 }
