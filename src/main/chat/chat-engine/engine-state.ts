@@ -102,6 +102,8 @@ const requestNotes = () =>
   ({
     capacityContinues: new Map<string, { attempts: number; owed?: string }>(),
     incompleteTurnRecoveryAttempts: new Map<string, number>(),
+    /** How often the session was asked to put its task list in order. */
+    todoReconcileAttempts: new Map<string, number>(),
   }) satisfies Record<string, Notes>;
 
 /** What was noted of single messages while they streamed. It grows with every turn, and stored messages have what they need of it. */
@@ -135,8 +137,6 @@ const sessionNotes = () =>
     sessionWatchdogs: new Timers(),
     /** Their current turn only puts the task list in order. */
     taskReconcileTurns: new Set<string>(),
-    /** How often a session was asked for that since the user's last words. */
-    todoReconcileAttempts: new Map<string, number>(),
     workingStatusReconciledAt: new Map<string, number>(),
   }) satisfies Record<string, Notes>;
 

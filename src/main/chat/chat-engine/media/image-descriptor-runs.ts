@@ -12,6 +12,7 @@ import type {
   DescriptorResult,
 } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { runningTurn } from '../turns/running-turn.ts';
 import { isCutShort } from '../turns/stops.ts';
 import type { ImageContext } from './image-evidence.ts';
 import { describeImageOnVisionModel, describeImagesOnVisionModelBatch, VisionInactivityError } from './vision-calls.ts';
@@ -48,7 +49,8 @@ export async function executeImageDescriptor(
         : 'The vision model could not describe the attached image.';
     return images.map((image) => failed(image, reason));
   } finally {
-    startSessionWatchdog(host, sessionId);
+    // A turn that is only being prepared is not watched yet.
+    if (runningTurn(host, sessionId)) startSessionWatchdog(host, sessionId);
   }
 }
 

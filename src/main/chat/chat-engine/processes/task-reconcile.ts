@@ -92,11 +92,10 @@ export async function keepOneAnswer(
 export function openTasks(
   host: ChatEngine,
   driver: AgentDriver | undefined,
-  { sessionId, activeTurnOrigin }: SessionRecord,
+  { sessionId }: SessionRecord,
   turn: readonly AgentMessage[],
 ): string[] {
   const { todoReconcileAttempts, planningSessions } = host.state;
-  if (activeTurnOrigin === 'user') todoReconcileAttempts.delete(sessionId);
   if (
     driver?.capabilities.reportsTaskReconcileAnswer ||
     planningSessions.has(sessionId) ||

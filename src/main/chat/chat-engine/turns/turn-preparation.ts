@@ -146,8 +146,6 @@ export async function prepareTurn(
   );
 
   const images = await timer.step('images', () => describeImages(host, request, runtime.projectPath, sessionId));
-  // Describing an image watches the session as if its turn had begun.
-  host.state.sessionWatchdogs.delete(sessionId);
 
   const checkpoint = timer.step('checkpoint', () =>
     openCheckpoint(host, request, thread, runtime.projectPath, message),
