@@ -85,6 +85,7 @@ export const AGENTS: readonly Agent[] = [
     otherSignIn: { label: 'Sign in with a code on another device', mode: 'device' },
     skills: '~/.codex/skills',
     capsQuestions: true,
+    projectPrograms: 'when allowed',
     elsewhere: 'usual',
   },
   {

@@ -1,6 +1,11 @@
 import { tomlValue } from '../../lib/formats/toml-value.ts';
 import type { McpServerContent, McpServerEntry } from '../../lib/types/tools/capability.ts';
-import { parseTomlStringArray, tomlStatements, unquoteToml, type TomlStatement } from './toml-statements.ts';
+import {
+  parseTomlStringArray,
+  tomlStatements,
+  unquoteToml,
+  type TomlStatement,
+} from '../../lib/formats/toml-statements.ts';
 
 const SERVERS = 'mcp_servers';
 const WRITTEN_KEYS = ['command', 'args', 'url', 'enabled'];

@@ -46,7 +46,7 @@ async function contentOf(path: string): Promise<Buffer | null | undefined> {
 }
 
 /** The folder and those above it up to its repository. What lies in the home folder itself is the user's own. */
-function projectFolders(projectPath: string): string[] {
+export function projectFolders(projectPath: string): string[] {
   const folders: string[] = [];
   for (let folder = projectPath; folder !== homedir() && !folders.includes(folder); folder = dirname(folder)) {
     folders.push(folder);

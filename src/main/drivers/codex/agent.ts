@@ -4,7 +4,6 @@ import { codexSignIn } from './sign-in.ts';
 
 const PACKAGE = npm('@openai/codex');
 
-/** It reads a project's files only where the user has told Codex itself to trust them. */
 export const agent: AgentRecord = {
   driver: async () => (await import('./codex-driver.ts')).CodexDriver,
   signIn: codexSignIn,

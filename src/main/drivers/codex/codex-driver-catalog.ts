@@ -15,6 +15,7 @@ import {
 import { runHarnessCommand } from '../harness-runtime.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
+import { withoutProjectSettings } from './codex-project-trust.ts';
 
 const WINDOW_CATALOG_LIFETIME_MS = 5 * 60_000;
 const WINDOW_READ_TIMEOUT_MS = 20_000;
@@ -70,12 +71,16 @@ export class CodexDriverCatalog {
   }
 
   async readCodexWindowCatalog(projectPath: string): Promise<CodexWindowCatalog> {
-    const { stdout } = await runHarnessCommand('codex', ['debug', 'models'], {
-      cwd: projectPath,
-      env: await this.#driver.processEnvironment(),
-      timeoutMs: WINDOW_READ_TIMEOUT_MS,
-      maxOutputBytes: WINDOW_READ_MAX_BYTES,
-    });
+    const { stdout } = await runHarnessCommand(
+      'codex',
+      [...(await withoutProjectSettings(projectPath)), 'debug', 'models'],
+      {
+        cwd: projectPath,
+        env: await this.#driver.processEnvironment(),
+        timeoutMs: WINDOW_READ_TIMEOUT_MS,
+        maxOutputBytes: WINDOW_READ_MAX_BYTES,
+      },
+    );
     return parseCodexWindowCatalog(JSON.parse(stdout));
   }
 

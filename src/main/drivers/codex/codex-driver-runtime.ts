@@ -19,6 +19,7 @@ import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { CodexNotifications } from './codex-notifications.ts';
+import { withoutProjectSettings } from './codex-project-trust.ts';
 import { openPartEvents, turnMessages } from './codex-turn-messages.ts';
 
 const CODEX_APP_SERVER_REQUEST_TIMEOUT_MS = 60_000;
@@ -69,6 +70,8 @@ export class CodexDriverRuntime {
     const overlay = await units.catalog.customProviderOverlay();
     const args = [
       ...overlay.args,
+      // All that the user allows comes with their conversations.
+      ...(await withoutProjectSettings(projectPath)),
       'app-server',
       '-c',
       CODEX_DEFAULT_QUESTION_CONFIG,

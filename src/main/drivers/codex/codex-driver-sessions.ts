@@ -7,6 +7,7 @@ import { textOf } from '../../../lib/wire-readers.ts';
 import { namespacedMessage } from './codex-stream-fold.ts';
 import type { AppServerHost, CompactionWaiter } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
+import { projectTrust } from './codex-project-trust.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { inputsFolder } from './codex-driver-driver.ts';
 import { messageOf } from './codex-driver-runtime.ts';
@@ -222,7 +223,8 @@ export class CodexDriverSessions {
       compactionsByThreadId,
     } = this.#driver;
     const host = await runtime.ensureAppServerHost(projectPath);
-    await runtime.loadThread(host, threadId, { developerInstructions: null });
+    const config = await projectTrust(projectPath, await this.#driver.mayLoadProject(projectPath));
+    await runtime.loadThread(host, threadId, { developerInstructions: null, config });
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const waiter: CompactionWaiter = {
       ...shown,

@@ -35,11 +35,13 @@ import {
   localAttachmentPath,
   sandboxFor,
 } from './codex-prompts.ts';
+import { withoutProjectSettings } from './codex-project-trust.ts';
 import { CODEX_COMPACT_LINE_SHARE, customProviderId, nativeModelId, serviceTierFor } from './codex-settings.ts';
 import { CODEX_TOOL_OUTPUT_TOKEN_LIMIT, parseCodexJsonLine } from './codex-stream-fold.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
 import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
+import { ProjectPrograms } from '../project-programs.ts';
 import { composePrompt, prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import type {
   ActiveAppServerTurn,
@@ -67,6 +69,7 @@ export class CodexDriver extends PersistentCliDriver {
   readonly baseUrlProviders: DriverOptions['baseUrlProviders'];
   readonly secretVault: DriverOptions['secretVault'];
   readonly accountEnvironment: Readonly<Record<string, string>>;
+  readonly #projectPrograms: ProjectPrograms;
 
   // Shared by the units; each table belongs to one of them.
   readonly activeTurns = new Map<string, ActiveAppServerTurn>();
@@ -108,6 +111,7 @@ export class CodexDriver extends PersistentCliDriver {
     this.baseUrlProviders = baseUrlProviders;
     this.secretVault = secretVault;
     this.accountEnvironment = environment;
+    this.#projectPrograms = new ProjectPrograms(storage);
     this.questionCap = async () => (await storage.getConfig()).agentQuestionCap;
     this.base = this.buildBaseHost();
     this.units = buildCodexDriverUnits(this, this.base);
@@ -141,6 +145,11 @@ export class CodexDriver extends PersistentCliDriver {
   /** The environment of every Codex process of the account. */
   processEnvironment(): Promise<Record<string, string>> {
     return buildProcessEnvironmentAsync({ base: { ...process.env, ...this.accountEnvironment } });
+  }
+
+  /** Whether the project's own settings and tool servers apply. */
+  mayLoadProject(projectPath: string, turn?: TurnSendOptions): Promise<boolean> {
+    return this.#projectPrograms.mayLoad(this.id, projectPath, turn);
   }
 
   /** Equal for drivers that use the same credentials. */
@@ -206,8 +215,7 @@ export class CodexDriver extends PersistentCliDriver {
       '-c',
       `tool_output_token_limit=${CODEX_TOOL_OUTPUT_TOKEN_LIMIT}`,
       ...Object.entries(auxiliary).flatMap(([key, value]) => ['-c', `${key}=${JSON.stringify(value)}`]),
-      // Even a project that the user trusts starts none of its servers for a small job.
-      ...(minimalContext ? ['-c', `projects=${tomlValue({ [projectPath]: { trust_level: 'untrusted' } })}`] : []),
+      ...((await this.mayLoadProject(projectPath, options)) ? [] : await withoutProjectSettings(projectPath)),
       // Projects need no repository, and a small job leaves no conversation behind.
       '--skip-git-repo-check',
       ...(minimalContext && !native ? ['--ephemeral'] : []),

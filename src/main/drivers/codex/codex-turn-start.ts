@@ -25,6 +25,7 @@ import type { ActiveAppServerTurn, AppServerHost, LoadedThread } from './codex-a
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { transferPath } from './codex-driver-sessions.ts';
+import { projectInstructions, projectTrust } from './codex-project-trust.ts';
 import { strictSchema } from './strict-schema.ts';
 
 /** A message that joins a turn of before has no beginning of its own. */
@@ -74,7 +75,9 @@ export class CodexTurnStarter {
       sessionId,
     );
     const host = await this.#hostFor(projectPath, settings);
-    const loaded = start.stopped ? undefined : await this.#loadThread(host, projectPath, session, settings);
+    const loadsProject = await this.#driver.mayLoadProject(projectPath, options);
+    const config = { ...this.#threadConfig(sessionId, settings), ...(await projectTrust(projectPath, loadsProject)) };
+    const loaded = start.stopped ? undefined : await this.#loadThread(host, projectPath, session, settings, config);
     if (!loaded || start.stopped) {
       this.#base.emit({ type: 'session.idle', sessionId });
       return;
@@ -95,7 +98,7 @@ export class CodexTurnStarter {
         threadId: loaded.threadId,
         input,
         ...(options.userMessageId !== undefined && { clientUserMessageId: options.userMessageId }),
-        ...(await this.#turnSettings(projectPath, options, loaded.model)),
+        ...(await this.#turnSettings(projectPath, options, loaded.model, loadsProject)),
       });
       await Promise.race([active.begun.promise, pause(TURN_BEGIN_TIMEOUT_MS, undefined, { ref: false })]);
       active.turnId ??= textOf(recordOf(answer, 'turn') ?? {}, 'id');
@@ -145,7 +148,7 @@ export class CodexTurnStarter {
   /** The turn is not under way yet, and still nobody may take its server for idle. */
   async #loadThread(
     host: AppServerHost,
-    ...of: [projectPath: string, session: CliSessionRecord, settings: ThreadSettings]
+    ...of: [projectPath: string, session: CliSessionRecord, settings: ThreadSettings, config: UnknownRecord]
   ): Promise<LoadedThread & { threadId: string }> {
     host.startingTurns += 1;
     try {
@@ -161,10 +164,10 @@ export class CodexTurnStarter {
     projectPath: string,
     session: CliSessionRecord,
     settings: ThreadSettings,
+    config: UnknownRecord,
   ): Promise<LoadedThread & { threadId: string }> {
     const { runtime } = this.#driver.units;
     const provider = customProviderId(settings);
-    const config = this.#threadConfig(session.id, settings);
     const setup = JSON.stringify([provider, config]);
     const native = session.nativeSessionId;
     const known = native === undefined ? undefined : host.threads.get(native);
@@ -282,8 +285,10 @@ export class CodexTurnStarter {
     projectPath: string,
     options: TurnSendOptions,
     threadModel: string | undefined,
+    loadsProject: boolean,
   ): Promise<UnknownRecord> {
     const { settings, readOnly = false, systemPrompt, structuredOutput } = options;
+    const instructions = [systemPrompt, loadsProject ? '' : await projectInstructions(projectPath)].filter(Boolean);
     const permissionLevel = settings.permissionLevel ?? 'auto_review';
     const sandboxPolicy = await codexSandboxPolicy(projectPath, readOnly, permissionLevel);
     const approvalPolicy = { readOnly: READ_ONLY_POLICY, dangerFullAccess: NEVER_ASK, workspaceWrite: ASK_FIRST }[
@@ -305,7 +310,11 @@ export class CodexTurnStarter {
       ...(model !== undefined && {
         collaborationMode: {
           mode: 'default',
-          settings: { model, reasoning_effort: effort ?? null, developer_instructions: systemPrompt ?? null },
+          settings: {
+            model,
+            reasoning_effort: effort ?? null,
+            developer_instructions: instructions.join('\n\n') || null,
+          },
         },
       }),
     };

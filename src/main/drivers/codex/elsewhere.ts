@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { type Elsewhere, filesIn, forSession, option } from '../elsewhere.ts';
 import { parseCodexJsonLine } from './codex-stream-fold.ts';
@@ -13,7 +14,7 @@ export const elsewhere: Elsewhere = {
     files: filesIn(local['CODEX_HOME'] ?? join(homedir(), '.codex'), ['auth.json'], ['config.toml']),
     environment: { CODEX_HOME: root },
   }),
-  run: ({ modelId, thinkingLevel, nativeSessionId, isFree, paths, prompt }) => ({
+  run: ({ modelId, thinkingLevel, nativeSessionId, isFree, root, loadsProject, paths, prompt }) => ({
     args: [
       ...(isFree ? ['--dangerously-bypass-approvals-and-sandbox'] : []),
       'exec',
@@ -22,6 +23,8 @@ export const elsewhere: Elsewhere = {
       // A folder of the Vantle need not be a repository.
       '--skip-git-repo-check',
       ...(isFree ? [] : nativeSessionId ? ['-c', 'sandbox_mode="workspace-write"'] : ['--sandbox', 'workspace-write']),
+      '-c',
+      `projects=${tomlValue({ [root]: { trust_level: loadsProject ? 'trusted' : 'untrusted' } })}`,
       ...option('--model', modelId),
       ...(thinkingLevel ? ['-c', `model_reasoning_effort=${JSON.stringify(effortOf(thinkingLevel))}`] : []),
       ...paths.filter((path) => PICTURE.test(path)).flatMap((path) => ['--image', path]),
@@ -30,6 +33,7 @@ export const elsewhere: Elsewhere = {
       prompt,
     ],
   }),
+  leavesOutPrograms: true,
   /** It counts its items anew in each run, and a thread has many. */
   records(session, run) {
     const context = { session, sessionId: `${session.id}:${run.id}` };

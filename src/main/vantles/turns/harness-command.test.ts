@@ -15,17 +15,17 @@ test.each<[string, Partial<HarnessTurn>, string]>([
   [
     'codex',
     {},
-    'exec --json --skip-git-repo-check --sandbox workspace-write --model m -c model_reasoning_effort="xhigh" --image /srv/a.PNG -- Mend it',
+    'exec --json --skip-git-repo-check --sandbox workspace-write -c projects={ "/srv/roof" = { "trust_level" = "trusted" } } --model m -c model_reasoning_effort="xhigh" --image /srv/a.PNG -- Mend it',
   ],
   [
     'codex',
-    { nativeSessionId: 'n', settings: { permissionLevel: 'auto_review' }, paths: [] },
-    'exec resume n --json --skip-git-repo-check -c sandbox_mode="workspace-write" -- Mend it',
+    { nativeSessionId: 'n', settings: { permissionLevel: 'auto_review' }, paths: [], loadsProject: false },
+    'exec resume n --json --skip-git-repo-check -c sandbox_mode="workspace-write" -c projects={ "/srv/roof" = { "trust_level" = "untrusted" } } -- Mend it',
   ],
   [
     'codex',
     { settings: { permissionLevel: 'full_access' }, paths: [] },
-    '--dangerously-bypass-approvals-and-sandbox exec --json --skip-git-repo-check -- Mend it',
+    '--dangerously-bypass-approvals-and-sandbox exec --json --skip-git-repo-check -c projects={ "/srv/roof" = { "trust_level" = "trusted" } } -- Mend it',
   ],
   [
     'opencode',

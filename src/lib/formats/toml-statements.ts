@@ -1,4 +1,4 @@
-import { parseJson } from '../../lib/formats/parse-json.ts';
+import { parseJson } from './parse-json.ts';
 
 /** A table's header or a key with its value, with the lines it takes. */
 export interface TomlStatement {

@@ -1,0 +1,36 @@
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { tomlValue } from '../../../lib/formats/toml-value.ts';
+import { readPlainFile } from '../../base/read-plain-file.ts';
+import { projectFolders } from '../project-program-search.ts';
+
+const MAX_INSTRUCTIONS = 32 * 1024;
+
+interface ProjectTrust {
+  projects: Record<string, { trust_level: 'trusted' | 'untrusted' }>;
+}
+
+/**
+ * Whether Codex follows the project's own settings, rules and tool servers. Told nothing, it trusts by itself, and for good,
+ * each project that it may write to.
+ */
+export async function projectTrust(projectPath: string, isTrusted: boolean): Promise<ProjectTrust> {
+  // It knows folders by their real place, and looks at each up to the repository's.
+  const folders = projectFolders(await realpath(projectPath).catch(() => projectPath));
+  const level = { trust_level: isTrusted ? 'trusted' : 'untrusted' } as const;
+  return { projects: Object.fromEntries(folders.map((folder) => [folder, level])) };
+}
+
+/** For a process that leaves the project's settings out, but for the conversations that are loaded with trust. */
+export async function withoutProjectSettings(projectPath: string): Promise<string[]> {
+  return ['-c', `projects=${tomlValue((await projectTrust(projectPath, false)).projects)}`];
+}
+
+/** The project's instructions run nothing, and still count where Codex leaves them out with the rest. */
+export async function projectInstructions(projectPath: string): Promise<string> {
+  const texts = projectFolders(projectPath).map(async (folder) => {
+    const read = (name: string) => readPlainFile(join(folder, name)).then(String);
+    return read('AGENTS.override.md').catch(() => read('AGENTS.md').catch(() => ''));
+  });
+  return (await Promise.all(texts)).reverse().filter(Boolean).join('\n\n').slice(0, MAX_INSTRUCTIONS);
+}
