@@ -182,7 +182,9 @@ test(
     expect(await active()).toMatchObject({ status: 'completed', auditCycle: expect.anything() });
     expect(workersOf('a')).toHaveLength(1);
     // Each task belongs to one thread; those before it can report no more.
-    const linked = (await threads()).flatMap(({ assignmentTaskId }) => assignmentTaskId ?? []);
+    const linked = (await threads()).flatMap(
+      ({ assignmentId, assignmentTaskId }) => (assignmentId && assignmentTaskId) || [],
+    );
     expect(linked.toSorted()).toEqual(['a', 'b', 'c']);
     // All of them are found below their lead, also those from before the restart.
     await page.getByRole('button', { name: 'More tabs' }).click();

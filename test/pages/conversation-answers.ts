@@ -177,6 +177,7 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     'agent:loadTemporaryConversation': () => aside,
     'agent:closeTemporaryChat': () => void aside.splice(0),
     'temporary-chat:convertToThread': keepAside,
-    'temporary-chat:attachToThread': keepAside,
+    'temporary-chat:attachToThread': (projectId, threadId) =>
+      Object.assign(keepAside(projectId), { coordinatorThreadId: threadId }),
   };
 }

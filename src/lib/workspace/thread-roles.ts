@@ -42,7 +42,7 @@ export function threadAwaitsIndependentAuditReview(thread: Pick<Thread, 'indepen
   return thread.independentAudit && thread.auditState === 'report_ready';
 }
 
-type Ownership = Links & Pick<Thread, 'userInputLocked' | 'auditorThreadId'>;
+type Ownership = Links & Pick<Thread, 'userInputLocked' | 'auditorThreadId' | 'assignmentTaskId'>;
 
 /**
  * A thread that an agent spawned for a part of its work, and drives. The auditors of a thread are hidden and locked as well, and no
@@ -55,6 +55,18 @@ export function isPawnThread(thread: Ownership): boolean {
     !thread.auditorThreadId &&
     !thread.assignmentId &&
     !thread.assignmentRole &&
+    !thread.achievementRole
+  );
+}
+
+/** A side chat that the user kept with its thread, and writes in. A worker that was replaced still names its task. */
+export function isKeptSideChat(thread: Ownership): boolean {
+  return (
+    Boolean(thread.coordinatorThreadId) &&
+    !thread.userInputLocked &&
+    !thread.assignmentId &&
+    !thread.assignmentRole &&
+    !thread.assignmentTaskId &&
     !thread.achievementRole
   );
 }

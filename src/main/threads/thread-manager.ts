@@ -497,7 +497,7 @@ export class ThreadManager {
   async unlinkAssignmentThread(projectId: string, threadId: string): Promise<Thread> {
     const thread = await this.#rows.exclusive(threadId, async () => {
       this.#rows.requireOwnedThread(projectId, threadId);
-      for (const column of ['assignment_id', 'assignment_role', 'assignment_task_id'] as const)
+      for (const column of ['assignment_id', 'assignment_role'] as const)
         this.#repo.updateField(threadId, column, null);
       return this.#rows.requireOwnedThread(projectId, threadId);
     });

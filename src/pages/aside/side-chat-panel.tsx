@@ -6,6 +6,7 @@ import { SettingsPickers } from '../composer/turn-pickers.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
 import { makeTurnReader } from '../conversation/turns.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { KeptChats } from './kept-chats.tsx';
 import type { SideChat } from './side-chat.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -105,6 +106,7 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
       </div>
       <div ref={scroller} className="scroll side-chat" role="region" aria-label="Side chat" tabIndex={0}>
         <div>
+          <KeptChats thread={thread} />
           {!turns.length && (
             <div className="dock-state">
               <StateLine mark="todo">
@@ -127,6 +129,9 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
                 cards.map((card) => <Card key={card.id} card={card} thread={thread} />)}
             </TurnView>
           ))}
+          {turns.length > 0 && !busy && (
+            <p className="fact side-chat-end">This chat goes when the window closes, unless you keep it.</p>
+          )}
         </div>
       </div>
       <form

@@ -12,6 +12,8 @@ const LOOK_MS = 150;
 const LOOK_AGAIN_MS = 1_000;
 const MOST_UNCLAIMED = 2_000;
 const MOST_CONTEXT = 12_000;
+/** The engine ends one that nobody has looked at for an hour. */
+const TOUCH_MS = 20 * 60_000;
 const CARD_EVENTS: ReadonlySet<string> = new Set([
   'permission.asked',
   'permission.replied',
@@ -19,7 +21,7 @@ const CARD_EVENTS: ReadonlySet<string> = new Set([
   'question.resolved',
 ]);
 
-/** Quick questions beside a thread. They interrupt nobody, and go when the app ends, unless they become a thread of their own. */
+/** Quick questions beside a thread. They interrupt nobody, and go with the window, unless they become a thread of their own. */
 export class SideChat {
   readonly id = `side-${crypto.randomUUID()}`;
   readonly messages = new Store<Messages>([]);
@@ -33,6 +35,7 @@ export class SideChat {
   readonly #notices: Notices;
   readonly #thread: () => Thread | undefined;
   readonly #stop: () => void;
+  readonly #touching: ReturnType<typeof setInterval>;
   #kept: Messages = [];
   #live: LiveMessages = new Map();
   #session: string | undefined;
@@ -46,6 +49,9 @@ export class SideChat {
     this.#api = api;
     this.#notices = notices;
     this.#thread = thread;
+    this.#touching = setInterval(() => {
+      if (this.#session) void api.invoke('agent:touchTemporaryChat', this.id).catch(() => undefined);
+    }, TOUCH_MS);
     this.#stop = api.on('agent:event', (event) => {
       if (isEngineEvent(event)) this.#onEvent(event);
     });
@@ -131,6 +137,7 @@ export class SideChat {
 
   close(): void {
     this.#stop();
+    clearInterval(this.#touching);
     cancelAnimationFrame(this.#frame);
     void this.#api.invoke('agent:closeTemporaryChat', this.id).catch(() => undefined);
   }

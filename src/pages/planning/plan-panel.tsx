@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isDedicatedAssignmentAuditorThread, isPawnThread } from '../../lib/workspace/thread-roles.ts';
+import { isDedicatedAssignmentAuditorThread, isKeptSideChat, isPawnThread } from '../../lib/workspace/thread-roles.ts';
 import { ThreadPlan } from '../notes/thread-plan.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import type { ThreadMap } from '../state/threads.ts';
@@ -169,9 +169,10 @@ function Led({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const lead = useSelected(workspace.threads.all, (all) => all.get(thread.coordinatorThreadId ?? ''));
   if (!lead) return null;
+  const title = isKeptSideChat(thread) ? 'Kept with' : 'Works for';
   return (
-    <section aria-label="Works for" className="crew">
-      <h2>Works for</h2>
+    <section aria-label={title} className="crew">
+      <h2>{title}</h2>
       <ThreadItem thread={lead} open={false} first />
       {thread.assignmentRole === 'worker' && (
         <Reporting lead={lead} worker={thread} work={new PlanWork(workspace, lead)} />
@@ -204,7 +205,7 @@ const isAuditor = (thread: Thread): boolean =>
   thread.achievementRole === 'auditor' || isDedicatedAssignmentAuditorThread(thread);
 
 const crewOf = (all: ThreadMap, leadId: string): Thread[] =>
-  [...all.values()].filter(({ coordinatorThreadId }) => coordinatorThreadId === leadId);
+  [...all.values()].filter((each) => each.coordinatorThreadId === leadId && !isKeptSideChat(each));
 
 /** The threads that work for this one: its workers, the agents that it spawned, and its auditor. */
 function Crew({ thread }: { thread: Thread }) {

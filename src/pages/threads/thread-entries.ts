@@ -3,10 +3,13 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
 import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import { canMarkThreadUnread } from '../../lib/workspace/thread-status.ts';
+import { keptBeside } from '../state/kept-chats.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { ThreadListKind } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
+
+const names = new Intl.ListFormat('en');
 
 /** The keys that move a thread while its line has the focus. */
 export const MOVE_UP = 'Mod Shift ArrowUp';
@@ -64,15 +67,23 @@ export function threadEntries(
       label: 'Delete…',
       // It goes with its assistant.
       disabled: isAssistantSetupThread(thread),
-      run: () =>
-        workspace.asked.set({
-          title: 'Delete this thread?',
-          text: `“${thread.title}” and its conversation go for good${hasRuns ? ', with all its runs' : ''}. Files it changed stay as they are.`,
-          confirm: 'Delete',
-          run: () => void threads.delete(thread),
-        }),
+      run: () => void askDeletion(workspace, thread, hasRuns),
     },
   ];
+}
+
+async function askDeletion({ threads, notices, asked }: Workspace, thread: Thread, hasRuns: boolean): Promise<void> {
+  // All that goes is named, and for that it has to be known.
+  if (!(await notices.succeeds(() => threads.loadCrew(thread)))) return;
+  const kept = keptBeside(thread.id, threads.all.get()).map(({ title }) => `“${title}”`);
+  const chats = kept.length > 0 && `the side ${kept.length > 1 ? 'chats' : 'chat'} ${names.format(kept)}`;
+  const along = [hasRuns && 'all its runs', chats].filter((each) => each !== false);
+  asked.set({
+    title: 'Delete this thread?',
+    text: `“${thread.title}” and its conversation go for good${along.length > 0 ? `, with ${names.format(along)}` : ''}. Files it changed stay as they are.`,
+    confirm: 'Delete',
+    run: () => void threads.delete(thread),
+  });
 }
 
 /** Where else in its project the thread can work, once its scopes are known. */

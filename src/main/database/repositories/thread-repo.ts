@@ -99,7 +99,7 @@ export class ThreadRepo {
     await this.#write(THREAD_INSERT_SQL, threadUpsertParams(thread), 'Could not save the new thread');
   }
 
-  updateField(id: string, column: 'assignment_id' | 'assignment_role' | 'assignment_task_id', value: SqlValue): void {
+  updateField(id: string, column: 'assignment_id' | 'assignment_role', value: SqlValue): void {
     this.#database.run(`UPDATE threads SET ${column} = ? WHERE id = ?`, value, id);
   }
 
@@ -200,7 +200,7 @@ export class ThreadRepo {
 
   listByProject(projectId: string, options: ThreadListOptions = {}): Thread[] {
     const { sql, params } = threadListQuery(ONE_PROJECT(projectId), options);
-    return this.hydrateThreads(this.#database.all(sql, ...params));
+    return this.#hydrateThreads(this.#database.all(sql, ...params));
   }
 
   listByProjectViaWorker(projectId: string, options: ThreadListOptions = {}): Promise<Thread[]> {
@@ -235,7 +235,7 @@ export class ThreadRepo {
     hydrateUsage = false,
   ): Promise<Thread[]> {
     const quotas: Record<string, number> = {};
-    for (const [projectId, threadLimit] of await this.projectQuotasViaWorker()) {
+    for (const [projectId, threadLimit] of await this.#projectQuotasViaWorker()) {
       const asked = quotaByProject(projectId);
       const quota = asked === Number.MAX_SAFE_INTEGER ? threadLimit : asked;
       if (Number.isFinite(quota) && quota > 0) quotas[projectId] = quota;
@@ -358,17 +358,17 @@ export class ThreadRepo {
     return Number(row?.count ?? 0);
   }
 
-  async projectQuotasViaWorker(): Promise<Map<string, number>> {
+  async #projectQuotasViaWorker(): Promise<Map<string, number>> {
     const rows = await this.#read('SELECT id, thread_limit FROM projects');
     return new Map(rows.map((row) => [String(row.id), Number(row.thread_limit)]));
   }
 
-  hydrateThreads(rows: Row[]): Thread[] {
+  #hydrateThreads(rows: Row[]): Thread[] {
     const threads = rows.map(rowToThread);
     return withUsedHarnesses(threads, this.usedHarnessesFor(threads.map(({ id }) => id)));
   }
 
-  async hydrateThreadsViaWorker(rows: Row[]): Promise<Thread[]> {
+  async #hydrateThreadsViaWorker(rows: Row[]): Promise<Thread[]> {
     const threads = rows.map(rowToThread);
     if (threads.length === 0) return threads;
     const usage = await this.#database.queryViaWorker(USED_HARNESSES_SQL, [uniqueIds(threads.map(({ id }) => id))]);
@@ -383,7 +383,7 @@ export class ThreadRepo {
   }
 
   async #hydrateOne(row: Row): Promise<Thread> {
-    const [thread] = await this.hydrateThreadsViaWorker([row]);
+    const [thread] = await this.#hydrateThreadsViaWorker([row]);
     return thread ?? rowToThread(row);
   }
 
@@ -399,7 +399,7 @@ export class ThreadRepo {
   async #list({ sql, params }: { sql: string; params: SqlValue[] }, hydrateUsage: boolean): Promise<Thread[]> {
     const read = await this.#database.queryViaWorker(sql, params);
     const rows = read.ok && !read.truncated ? read.rows : this.#database.all(sql, ...params);
-    return hydrateUsage ? this.hydrateThreadsViaWorker(rows) : rows.map(rowToThread);
+    return hydrateUsage ? this.#hydrateThreadsViaWorker(rows) : rows.map(rowToThread);
   }
 
   /** Goes on after the last id for as long as the worker cuts its answers. */
