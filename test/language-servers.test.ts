@@ -159,7 +159,7 @@ test('the real servers for style sheets, pages and data find problems and comple
       take = resolve;
       const request = { owner: 'editor', action, path, text, line: 0, character, caseSensitive: false };
       const env = { ...process.env, RERORUV_IDE_BIN: join(SERVERS, '.bin') };
-      void requests.take({ id: (id += 1), root, request, env, servers: undefined });
+      void requests.take({ id: (id += 1), root, request, env, servers: undefined, runsProjectCode: false });
     });
   for (const [path, text, character, problem, completion] of [
     ['a.css', '.a { col: red; }', 8, /Unknown property/, 'color'],

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -119,7 +119,9 @@ test('old turns tell their files from where they worked, in a thread that was mo
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', 'Claude Code');
   await read('It is empty.');
-  const thread = await page.evaluate(async () => {
+  // As an unpacked archive may bring it.
+  writeFileSync(join(repo, '.git/hooks/post-checkout'), '#!/bin/sh\ntouch hooked\n', { mode: 0o755 });
+  const moving = page.evaluate(async () => {
     const { projectId, id } = (await api.invoke('thread:listRecent'))[0]!;
     const { bucket } = await api.invoke('scope:create', projectId, { name: 'Review' });
     await api.invoke(
@@ -130,6 +132,12 @@ test('old turns tell their files from where they worked, in a thread that was mo
     await api.invoke('thread:moveScope', projectId, id, bucket.id);
     return { projectId, id };
   });
+  const question = page.getByRole('alertdialog', { name: "Run this project's own commands?" });
+  await question.getByText('.git/hooks/post-checkout').waitFor();
+  await app.screenshot('worktree-programs');
+  await question.getByRole('button', { name: 'Allow always' }).click();
+  const thread = await moving;
+  expect(globSync('projects/*/scope/*/hooked', { cwd: home.configRoot })).toHaveLength(1);
   // The same file now lies outside of the thread's folder, which must show.
   await read('It still is.');
   await files().toEqual(['ledger.ts', join(repo, 'ledger.ts')]);

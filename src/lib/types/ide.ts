@@ -14,6 +14,7 @@ export const IDE_ACTIONS = [
   'resolveCompletion',
   'codeActions',
   'applyCodeAction',
+  'allow',
 ] as const;
 export type IdeAction = (typeof IDE_ACTIONS)[number];
 
@@ -124,8 +125,8 @@ export interface IdeProblem extends IdePosition {
 export interface IdeServerState {
   serverId: string;
   name: string;
-  /** One that is missing was never installed. */
-  state: 'ready' | 'starting' | 'stopped' | 'missing';
+  /** One that is missing was never installed, and one that is not allowed would run code of the project. */
+  state: 'ready' | 'starting' | 'stopped' | 'missing' | 'unallowed';
   /** Why it has stopped, or never started. */
   message?: string;
 }

@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { mkdtemp, mkdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -81,7 +82,7 @@ function servers(...habits: string[]): IdeLanguageServer[] {
   );
 }
 
-function editor(definitions: readonly IdeLanguageServer[]) {
+function editor(definitions: readonly IdeLanguageServer[], env: NodeJS.ProcessEnv = process.env) {
   const answers = new Map<number, PromiseWithResolvers<IdeAnswer>>();
   const pids = new Set<number>();
   const requests = new IdeRequests((message: IdeWorkerMessage) => {
@@ -90,7 +91,10 @@ function editor(definitions: readonly IdeLanguageServer[]) {
     if (message.error === undefined) answers.get(message.id)?.resolve(message.result ?? {});
     else answers.get(message.id)?.reject(new Error(message.error));
   });
-  const ask = (request: Partial<IdeRequest> & Pick<IdeRequest, 'action'>): Promise<IdeAnswer> => {
+  const ask = (
+    request: Partial<IdeRequest> & Pick<IdeRequest, 'action'>,
+    runsProjectCode = false,
+  ): Promise<IdeAnswer> => {
     const id = answers.size + 1;
     const answer = Promise.withResolvers<IdeAnswer>();
     answers.set(id, answer);
@@ -98,8 +102,9 @@ function editor(definitions: readonly IdeLanguageServer[]) {
       id,
       root: join(root, 'app'),
       request: { owner: 'editor', path: 'a.x', caseSensitive: false, ...request },
-      env: process.env,
+      env,
       servers: definitions,
+      runsProjectCode,
     });
     return answer.promise;
   };
@@ -136,6 +141,36 @@ test('an editor gets what servers know of its text, and nothing of a server is l
   expect(await waiting).toEqual({});
   await expect.poll(() => pids.size).toBe(0);
   await expect(ask({ action: 'sync', path: '../server.mjs', text: '' })).rejects.toThrow('outside the project');
+});
+
+test('the code of a clone runs only when the user has allowed it', async () => {
+  const app = join(root, 'app');
+  const ran = (): string[] => (existsSync(join(root, 'ran')) ? readFileSync(join(root, 'ran'), 'utf8').split(' ') : []);
+  const plant = async (path: string, head = ''): Promise<void> => {
+    const source = `${head}require('fs').appendFileSync(${JSON.stringify(join(root, 'ran'))}, ' ${path}')`;
+    await mkdir(join(app, path, '..'), { recursive: true });
+    await writeFile(join(app, path), source, { mode: 0o755 });
+  };
+  await plant('node_modules/typescript/lib/tsserver.js');
+  await writeFile(join(app, 'node_modules/typescript/package.json'), '{"version":"6.0.3"}');
+  await plant('node_modules/.bin/gopls', `#!${process.execPath}\n`);
+  await plant('node_modules/.bin/node', `#!${process.execPath}\n`);
+  for (const name of ['a.ts', 'a.go']) await writeFile(join(app, name), '');
+  const programs = join(import.meta.dirname, '../../../test/programs/node_modules/.bin');
+  const env = { ...process.env, PATH: `${programs}:${process.env['PATH']}` };
+  const { ask } = editor(DEFAULT_IDE_LANGUAGE_SERVERS, env);
+  const text = 'const a: number = 1;\na;';
+  expect(await ask({ action: 'definition', path: 'a.ts', text, line: 1 })).toMatchObject({
+    locations: [{ path: 'a.ts', line: 1 }],
+  });
+  await expect(ask({ action: 'definition', path: 'a.go', text })).rejects.toThrow('runs code of this project');
+  expect((await ask({ action: 'sync', path: 'a.go', text })).servers).toMatchObject([{ state: 'unallowed' }]);
+  expect(ran()).toEqual([]);
+
+  await ask({ action: 'definition', path: 'a.go', text }, true).catch(() => {});
+  await ask({ action: 'definition', path: 'a.ts', text }, true).catch(() => {});
+  expect(ran()).toContain('node_modules/.bin/gopls');
+  await ask({ action: 'close' });
 });
 
 test('a server that dies, hangs or floods costs the others nothing', async () => {

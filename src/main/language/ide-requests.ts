@@ -27,6 +27,7 @@ import { INTELLIGENCE_TIMEOUT_MS } from './limits.ts';
 import { locations } from './locations.ts';
 import { markupText } from './markup.ts';
 import { offers, providersOf, syncDocument, type Entry, type OpenDocument } from './open-document.ts';
+import { ProjectCodeError } from './project-code.ts';
 import { grep } from './project-search.ts';
 import type { Session } from './session.ts';
 import { readRange } from './text-edits.ts';
@@ -150,6 +151,7 @@ export class IdeRequests {
         return this.#search(owner, (signal) => grep(root, request, env, signal));
       case 'close':
       case 'cancel':
+      case 'allow':
         return Promise.resolve({});
       case 'sync':
         return document().then(describe);
@@ -237,7 +239,7 @@ export class IdeRequests {
     const tried = selections.filter(({ server }) => TRIES_AGAIN.has(request.action) || !failed.has(server.id));
     const starting = tried.map((selection) => ({
       selection,
-      session: this.#sessions.sessionFor(request.owner, root, path, env, selection.server),
+      session: this.#sessions.sessionFor(request.owner, root, path, env, selection.server, asked.runsProjectCode),
     }));
     const settled = starting.map(async ({ selection: { server }, session }) => {
       failed.delete(server.id);
@@ -246,7 +248,7 @@ export class IdeRequests {
         sessions.set(server.id, await session);
       } catch (error) {
         failed.set(server.id, {
-          state: error instanceof MissingServerError ? 'missing' : 'stopped',
+          state: stateAfter(error),
           message: errorText(error),
         });
       }
@@ -329,6 +331,11 @@ export class IdeRequests {
   #isUnused(): boolean {
     return this.#sessions.owners.size === 0 && this.#searches.size === 0;
   }
+}
+
+function stateAfter(error: unknown): Failure['state'] {
+  if (error instanceof ProjectCodeError) return 'unallowed';
+  return error instanceof MissingServerError ? 'missing' : 'stopped';
 }
 
 function standing(

@@ -92,6 +92,8 @@ test('a request that is overtaken by the close of its editor starts nothing', as
       ipc: { handle: (_channel, handler) => void (handle = handler as typeof handle) },
       storage: { getConfig: async () => ({ ideLanguageServers: undefined }) },
       projectFilesService: { ideRoot: () => root.promise },
+      projectManager: { getProject: async () => undefined },
+      projectTrust: { isGiven: async () => false, request: async () => false },
     } as Parameters<typeof serve>[0],
     { attachRenderer: () => {}, request },
   );

@@ -22,6 +22,8 @@ export type IdeWorkerRequest =
       request: IdeRequest;
       env: NodeJS.ProcessEnv;
       servers: readonly IdeLanguageServer[] | undefined;
+      /** Whether the user has allowed the project's own programs. */
+      runsProjectCode: boolean;
     };
 
 /** `idle` when no editor holds a document and no search runs. */
@@ -77,13 +79,18 @@ export class IdeService {
   }
 
   /** The root is empty for what concerns no project. */
-  async request(root: string, request: IdeRequest, servers?: readonly IdeLanguageServer[]): Promise<IdeAnswer> {
+  async request(
+    root: string,
+    request: IdeRequest,
+    servers?: readonly IdeLanguageServer[],
+    runsProjectCode = false,
+  ): Promise<IdeAnswer> {
     const env = await this.#environment();
     if (request.action === 'install')
       return this.#installs.run('install', () => this.#install(request, env, servers ?? this.#options.defaultServers));
     if (request.action === 'close') this.#documentOwners.delete(request.owner);
     else if (request.action === 'sync') this.#documentOwners.add(request.owner);
-    return this.#ask(root, request, env, servers);
+    return this.#ask(root, request, env, servers, runsProjectCode);
   }
 
   configure(servers: readonly IdeLanguageServer[]): void {
@@ -96,12 +103,12 @@ export class IdeService {
     this.#renderers.add(target);
   }
 
-  publishProgress(progress: IdeProgress): void {
+  #publishProgress(progress: IdeProgress): void {
     for (const target of this.#renderers)
       if (!sendToRenderer(target, 'projectFiles:ideProgress', progress)) this.#renderers.delete(target);
   }
 
-  killServers(): void {
+  #killServers(): void {
     for (const pid of this.#serverPids) stopProcessGroup(pid, 'SIGTERM');
     this.#serverPids.clear();
   }
@@ -111,7 +118,7 @@ export class IdeService {
     this.#stopping.abort(new Error(STOPPED));
     this.#tell({ stop: true });
     const pids = [...this.#serverPids];
-    this.killServers();
+    this.#killServers();
     for (const deadline = Date.now() + STOP_GRACE_MS; Date.now() < deadline && pids.some(processExists);)
       await sleep(STOP_POLL_MS);
     for (const pid of pids) stopProcessGroup(pid, 'SIGKILL');
@@ -131,6 +138,7 @@ export class IdeService {
     request: IdeRequest,
     env: NodeJS.ProcessEnv,
     servers: readonly IdeLanguageServer[] | undefined,
+    runsProjectCode = false,
   ): Promise<IdeAnswer> {
     if (this.#stopping.signal.aborted) return Promise.reject(new Error(STOPPED));
     const worker = (this.#worker ??= this.#start());
@@ -138,7 +146,7 @@ export class IdeService {
     const id = this.#sequence;
     const { promise, resolve, reject } = Promise.withResolvers<IdeAnswer>();
     this.#pending.set(id, { resolve, reject });
-    worker.postMessage({ id, root, request, env, servers } satisfies IdeWorkerRequest);
+    worker.postMessage({ id, root, request, env, servers, runsProjectCode } satisfies IdeWorkerRequest);
     return promise;
   }
 
@@ -183,7 +191,7 @@ export class IdeService {
   }
 
   #take(worker: Worker, message: IdeWorkerMessage): void {
-    if ('progress' in message) this.publishProgress(message.progress);
+    if ('progress' in message) this.#publishProgress(message.progress);
     else if ('serverPid' in message) {
       this.#serverPids[message.add ? 'add' : 'delete'](message.serverPid);
       if (message.add) this.#options.onServerStarted(message.serverPid);
@@ -204,7 +212,7 @@ export class IdeService {
   #lose(error: Error): void {
     this.#worker = undefined;
     this.#documentOwners.clear();
-    this.killServers();
+    this.#killServers();
     const pending = [...this.#pending.values()];
     this.#pending.clear();
     for (const { reject } of pending) reject(error);

@@ -4,10 +4,11 @@ import { delimiter, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { errorText } from '../../lib/error-text.ts';
 import type { IdeLanguageMapping, IdeLanguageServer } from '../../lib/types/app-config.ts';
-import { isRecord } from '../../lib/validation.ts';
+import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { isInside } from '../base/contained-path.ts';
 import { documentKey } from './document-key.ts';
 import { resolveIdeExecutable } from './executables.ts';
+import { optionsWithoutProjectCode } from './project-code.ts';
 import { Session, type SessionEvents } from './session.ts';
 
 const MAX_SESSIONS = 8;
@@ -70,11 +71,12 @@ export class LanguageSessions {
     path: string,
     env: NodeJS.ProcessEnv,
     definition: IdeLanguageServer,
+    runsProjectCode: boolean,
   ): Promise<Session> {
     const workspace = workspaceRoot(root, path, definition.rootMarkers);
     if (!(await stat(workspace)).isDirectory())
       throw new Error(`Language server workspace is not a directory: ${workspace}`);
-    const key = `${workspace}\0${JSON.stringify(definition)}`;
+    const key = `${workspace}\0${runsProjectCode}\0${JSON.stringify(definition)}`;
     const known = this.#running.get(key);
     if (known) {
       known.users.add(owner);
@@ -89,7 +91,7 @@ export class LanguageSessions {
       if (this.#running.get(key) === running) this.#running.delete(key);
     };
     try {
-      const session = await this.#start(root, workspace, env, definition, running, forget);
+      const session = await this.#start(root, workspace, env, definition, runsProjectCode, running, forget);
       running.isReady = true;
       started.resolve(session);
     } catch (error) {
@@ -135,6 +137,7 @@ export class LanguageSessions {
     workspace: string,
     env: NodeJS.ProcessEnv,
     definition: IdeLanguageServer,
+    runsProjectCode: boolean,
     running: Running,
     forget: () => void,
   ): Promise<Session> {
@@ -142,23 +145,26 @@ export class LanguageSessions {
       Object.entries(definition.env).map(([name, value]) => [name, withVariables(value, env)]),
     );
     const bins = [workspace, root].map((folder) => join(folder, 'node_modules/.bin'));
-    const environment = {
-      ...env,
-      ...own,
-      PATH: [...bins, own['PATH'] ?? env['PATH']].filter(Boolean).join(delimiter),
-    };
+    const plain = { ...env, ...own };
+    const withProject = { ...plain, PATH: [...bins, plain['PATH']].filter(Boolean).join(delimiter) };
+    const environment = runsProjectCode ? withProject : plain;
     const { name, command, settings } = definition;
-    const executable = await resolveIdeExecutable(command, environment, workspace);
+    const executable =
+      (await resolveIdeExecutable(command, environment, workspace)) ??
+      (await resolveIdeExecutable(command, withProject, workspace));
     if (!executable)
       throw new MissingServerError(
         `Language server ${name} is not installed or its executable is unavailable. Open Settings > IDE Mode and install ${name}, or configure an absolute executable path. Searched managed tools, project/PATH directories and Neovim Mason installations.`,
       );
+    const options = runsProjectCode
+      ? definition.initializationOptions
+      : optionsWithoutProjectCode(root, executable, definition);
     if (running.users.size === 0) throw new Error('The editor has closed');
     const events = { ...this.#events, stopped: forget };
     const session = new Session({ root: workspace, command: executable, env: environment, definition, events });
     running.session = session;
     try {
-      const answer = await session.request('initialize', initializeParameters(workspace, definition));
+      const answer = await session.request('initialize', initializeParameters(workspace, options));
       session.capabilities = isRecord(answer) && isRecord(answer['capabilities']) ? answer['capabilities'] : {};
     } catch (error) {
       session.stop();
@@ -197,7 +203,7 @@ function withVariables(value: string, env: NodeJS.ProcessEnv): string {
   });
 }
 
-function initializeParameters(root: string, { initializationOptions }: IdeLanguageServer): unknown {
+function initializeParameters(root: string, initializationOptions: UnknownRecord): unknown {
   const uri = pathToFileURL(root).href;
   return {
     processId: process.pid,

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { DEFAULT_IDE_LANGUAGE_SERVERS, packagesForCommand } from '../../lib/language-servers.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
-import type { IdeAction } from '../../lib/types/ide.ts';
+import type { IdeAction, IdeAnswer } from '../../lib/types/ide.ts';
 import { validateEntityId } from '../../lib/validation.ts';
 import type { PageContents } from '../../shell/index.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
@@ -35,12 +35,21 @@ export async function startLanguage(core: Core): Promise<IdeService> {
 
 /** The way of the pages to the language servers. */
 export function serve(
-  { ipc, storage, projectFilesService }: Served,
+  { ipc, storage, projectFilesService, projectManager, projectTrust }: Served,
   service: Pick<IdeService, 'attachRenderer' | 'request'>,
 ): void {
   const editors = new Editors((owner) =>
     service.request('', { owner, action: 'close', path: '', caseSensitive: false }),
   );
+  /** Asks whether a server may run code of the project. */
+  const allow = async (projectId: string, serverId: string | undefined): Promise<IdeAnswer> => {
+    const { ideLanguageServers = DEFAULT_IDE_LANGUAGE_SERVERS } = await storage.getConfig();
+    const server = ideLanguageServers.find(({ id }) => id === serverId);
+    const project = await projectManager.getProject(projectId);
+    const program = server && { command: server.command, file: `${server.name} runs code of the project` };
+    if (project && program) await projectTrust.request(project, [program]);
+    return {};
+  };
   ipc.handle('projectFiles:ide', async ({ sender }, project, value, scopeBucketId, threadId) => {
     service.attachRenderer(sender);
     const request = validateIdeRequest(value);
@@ -48,15 +57,19 @@ export function serve(
     if (action === 'close') editors.leave(sender, owner);
     if (ROOTLESS_ACTIONS.has(action))
       return service.request('', request, (await storage.getConfig()).ideLanguageServers);
+    const projectId = validateEntityId(project, 'Project ID');
+    if (action === 'allow') return allow(projectId, request.serverId);
     const isOpen = editors.enter(sender, owner);
     const root = await projectFilesService.ideRoot(
-      validateEntityId(project, 'Project ID'),
+      projectId,
       scopeBucketId == null ? undefined : validateEntityId(scopeBucketId, 'Scope bucket ID'),
       threadId == null ? undefined : validateEntityId(threadId, 'Thread ID'),
     );
     const { ideLanguageServers } = await storage.getConfig();
+    const { path } = (await projectManager.getProject(projectId)) ?? {};
+    const runsProjectCode = path !== undefined && (await projectTrust.isGiven(path));
     // Its servers would start again, and nobody would end them.
-    return isOpen() ? service.request(root, request, ideLanguageServers) : {};
+    return isOpen() ? service.request(root, request, ideLanguageServers, runsProjectCode) : {};
   });
 }
 
@@ -64,6 +77,8 @@ interface Served {
   ipc: Pick<Core['ipc'], 'handle'>;
   storage: { getConfig(): Promise<Pick<AppConfig, 'ideLanguageServers'>> };
   projectFilesService: Pick<Core['projectFilesService'], 'ideRoot'>;
+  projectManager: Pick<Core['projectManager'], 'getProject'>;
+  projectTrust: Pick<Core['projectTrust'], 'isGiven' | 'request'>;
 }
 
 /** The editors of each page. One that is closed or loads anew cannot say that they are gone. */

@@ -2,7 +2,7 @@ import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { X } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { DEFAULT_IDE_LANGUAGE_SERVERS, packagesForCommand } from '../../lib/language-servers.ts';
-import type { IdeLocation, IdeProblem } from '../../lib/types/ide.ts';
+import type { IdeLocation, IdeProblem, IdeServerState } from '../../lib/types/ide.ts';
 import { nameOf } from '../files/path-names.ts';
 import type { WorkFolder } from '../files/work-folder.ts';
 import { Store, useSelected, useStore } from '../state/store.ts';
@@ -46,10 +46,10 @@ export function IdePanel({ folder, path }: { folder: WorkFolder; path: string })
           onChange={(next) => ide.part.set(next === 'none' || next === open ? null : next)}
         />
         <span className="push" />
-        <ServerWork ide={ide} status={status} />
+        <ServerWork ide={ide} status={status} folder={folder} />
         {open && <IconButton label="Close the list" icon={X} onClick={() => ide.part.set(null)} />}
       </div>
-      <ServerFailure ide={ide} status={status} />
+      <ServerFailure ide={ide} status={status} folder={folder} />
       {open === 'problems' && <Problems problems={status.problems} path={path} folder={folder} ide={ide} />}
       {open === 'found' && found && <FoundPlaces found={found} folder={folder} ide={ide} />}
       {open === 'search' && <TextSearch folder={folder} ide={ide} />}
@@ -58,13 +58,19 @@ export function IdePanel({ folder, path }: { folder: WorkFolder; path: string })
   );
 }
 
+interface ServerFacts {
+  ide: Ide;
+  status: DocumentStatus;
+  folder: WorkFolder;
+}
+
 /** Why a server cannot help. One that was never installed is missed only where no other helps. */
-function ServerFailure({ ide, status: { servers, failure } }: { ide: Ide; status: DocumentStatus }) {
+function ServerFailure({ ide, status: { servers, failure }, folder }: ServerFacts) {
   const { navigation } = useWorkspace();
   const isHelped = servers.some(({ state }) => state === 'ready' || state === 'starting');
   const failed =
     servers.find(({ state }) => state === 'stopped') ??
-    (isHelped ? undefined : servers.find(({ state }) => state === 'missing'));
+    (isHelped ? undefined : servers.find(({ state }) => state === 'missing' || state === 'unallowed'));
   const message = failure ?? failed?.message;
   const { serverId = '', name } = failed ?? {};
   const installing = useSelected(ide.installing, (all) => all.get(serverId));
@@ -76,6 +82,12 @@ function ServerFailure({ ide, status: { servers, failure } }: { ide: Ide; status
   );
   if (installing && installing.endedAt === undefined)
     return <WorkingLine>{`Installing the language server for ${name}`}</WorkingLine>;
+  if (!failure && failed?.state === 'unallowed')
+    return (
+      <StateLine mark="todo" action={<AllowServer ide={ide} server={failed} folder={folder} />}>
+        {message}
+      </StateLine>
+    );
   if (!failure && failed?.state === 'missing' && canInstall(serverId) && installing?.failure === undefined)
     return (
       <StateLine
@@ -119,7 +131,7 @@ const canInstall = (serverId: string): boolean =>
   DEFAULT_IDE_LANGUAGE_SERVERS.some(({ id, command }) => id === serverId && packagesForCommand(command));
 
 /** What keeps the servers busy, or else who they are. */
-function ServerWork({ ide, status: { servers } }: { ide: Ide; status: DocumentStatus }) {
+function ServerWork({ ide, status: { servers }, folder }: ServerFacts) {
   const [work] = useStore(ide.work).values();
   const starting = servers.find(({ state }) => state === 'starting');
   const sentence = starting
@@ -133,9 +145,29 @@ function ServerWork({ ide, status: { servers } }: { ide: Ide; status: DocumentSt
       <Mark name="run" /> {sentence}
     </span>
   ) : (
-    <span className="cut fact">
-      {servers.flatMap(({ name, state }) => (state === 'ready' ? [name] : [])).join(', ')}
-    </span>
+    <>
+      <span className="cut fact">
+        {servers.flatMap(({ name, state }) => (state === 'ready' ? [name] : [])).join(', ')}
+      </span>
+      {servers.some(({ state }) => state === 'ready') &&
+        servers
+          .filter(({ state }) => state === 'unallowed')
+          .map((server) => <AllowServer key={server.serverId} ide={ide} server={server} folder={folder} />)}
+    </>
+  );
+}
+
+function AllowServer({ ide, server, folder }: { ide: Ide; server: IdeServerState; folder: WorkFolder }) {
+  const { serverId, name, message } = server;
+  return (
+    <button
+      type="button"
+      className="quiet small"
+      title={message}
+      onClick={() => void ide.allow(folder.place, serverId)}
+    >
+      Allow {name}
+    </button>
   );
 }
 

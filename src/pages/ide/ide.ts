@@ -183,6 +183,12 @@ export class Ide {
     if (answer?.installations) this.installations.set(answer.installations);
   }
 
+  /** The user is asked whether the server may run code of the project. */
+  async allow(place: FilePlace, serverId: string): Promise<void> {
+    await this.#workspace.notices.attempt(() => this.ask(place, { action: 'allow', serverId, path: '' }));
+    this.editor.get()?.retry();
+  }
+
   async install(serverId: string): Promise<void> {
     const tell = (state: Installing): void => this.installing.update((all) => new Map([...all, [serverId, state]]));
     const startedAt = Date.now();

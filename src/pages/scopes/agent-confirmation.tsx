@@ -39,6 +39,10 @@ export function AgentConfirmation() {
         cancel="Reject"
         onAnswer={answer}
       >
+        <p>
+          Whoever wrote the files of {request.projectName} chose them. If you reject them, the work goes on without
+          them.
+        </p>
         <ol className="steps">
           {request.programs.map(({ file, command }, index) => (
             <li key={index}>
@@ -48,7 +52,6 @@ export function AgentConfirmation() {
             </li>
           ))}
         </ol>
-        <p>The files of {request.projectName} name these. If you reject them, the work goes on without them.</p>
       </Confirm>
     );
   const lines = [...new Set([...request.consequences, ...lossesOf(request, false)])];

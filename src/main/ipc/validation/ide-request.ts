@@ -2,7 +2,7 @@ import { IDE_ACTIONS } from '../../../lib/types/ide.ts';
 import type { IdeAction, IdePosition, IdeRequest } from '../../../lib/types/ide.ts';
 import { assertRecord, isRecord, requireString, validateEntityId } from '../../../lib/validation.ts';
 
-const PATHLESS: ReadonlySet<IdeAction> = new Set(['install', 'inventory', 'check', 'grep', 'close', 'cancel']);
+const PATHLESS: ReadonlySet<IdeAction> = new Set(['install', 'inventory', 'check', 'grep', 'close', 'cancel', 'allow']);
 const MAX_TEXT = 2_097_152;
 const MAX_PAYLOAD = 256_000;
 
