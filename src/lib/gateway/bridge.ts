@@ -14,6 +14,9 @@ export const BRIDGE_TIMEOUT_VARIABLE = 'RERORUV_UTILITY_BRIDGE_TIMEOUT_MS';
 export const SESSION_ENVIRONMENT_ROUTE = '/session-environment';
 export const TOOL_LIST_ROUTE = '/tools';
 
+/** For the utility host of another machine, which runs the tools of servers itself. */
+export const TOOL_REVIEW_ROUTE = '/review';
+
 /** A transport that hands results to a model never asks for the values of secrets. */
 export function withoutSecretValues(tool: string, input: Record<string, unknown>): Record<string, unknown> {
   return tool === 'tdl_ask_secret' ? { ...input, apply_environment: undefined } : input;

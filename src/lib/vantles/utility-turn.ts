@@ -11,6 +11,8 @@ export interface VantleUtilityTurn {
   utilities: VantleUtility[];
   /** Who registered the turn. */
   client: string;
+  /** The app is asked before a server's tool may change something. */
+  reviewsTools?: boolean;
   threadId?: string;
   /** The checkout on the machine. */
   projectPath?: string;

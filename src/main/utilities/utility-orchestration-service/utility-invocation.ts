@@ -7,7 +7,7 @@ import { requiredString } from '../gateway-input.ts';
 import { settleEach } from './batch-outcomes.ts';
 import type { EligibleUtilities } from './eligible-utilities.ts';
 import type { Audit } from './gateway-audit.ts';
-import type { GatewayExecutors } from './gateway-executors.ts';
+import type { GatewayExecutors, ServerToolCall } from './gateway-executors.ts';
 import { invokeGatewayCapability, MAX_OPERATION_LENGTH } from './gateway-capability.ts';
 import { speaksMcp } from './turn-mcp-clients.ts';
 import { turnContextOf, type UtilityTurnState } from './turn-state.ts';
@@ -50,6 +50,27 @@ export class UtilityInvocation {
     return settleEach(inputs, INVOCATIONS_AT_ONCE, run);
   }
 
+  /** For another machine, which then runs the tool itself. */
+  async reviewElsewhere(turn: UtilityTurnState, call: UnknownRecord): Promise<void> {
+    const id = utilityIdOf(call);
+    const utility = (turn.eligible.get(id) ?? turn.activated.get(id))?.utility;
+    if (!utility) throw new Error(UNAVAILABLE);
+    const { input, hints } = call;
+    await this.#review(turn, {
+      utility,
+      operation: requiredString(call['operation'], 'operation', MAX_OPERATION_LENGTH),
+      input: assertRecord(input, 'input'),
+      hints: isRecord(hints) ? hints : undefined,
+    });
+  }
+
+  async #review(turn: UtilityTurnState, call: Omit<ServerToolCall, 'isTrusted'>): Promise<void> {
+    const { connections, permissionLevel } = turn.request;
+    const isTrusted = connections?.includes(call.utility.id) === true;
+    await this.#executors.serverTool?.({ ...call, isTrusted }, { ...turnContextOf(turn), permissionLevel });
+    turn.ended.throwIfAborted();
+  }
+
   async #invokeOne(turn: UtilityTurnState, id: string, operation: string, input: UnknownRecord): Promise<unknown> {
     // The rest of a batch ends with its turn.
     turn.ended.throwIfAborted();
@@ -66,11 +87,7 @@ export class UtilityInvocation {
       await this.#audit(turn, 'scope.tool', { action: operation, confirmation: input['confirm'] === true });
     if (executor) return executor.invoke(turn, utility, operation, input);
     if (speaksMcp(utility)) {
-      const hints = await turn.clients.hintsOf(utility, operation);
-      const isTrusted = turn.request.connections?.includes(id) === true;
-      const context = { ...turnContextOf(turn), permissionLevel: turn.request.permissionLevel };
-      await this.#executors.serverTool?.({ utility, operation, input, hints, isTrusted }, context);
-      turn.ended.throwIfAborted();
+      await this.#review(turn, { utility, operation, input, hints: await turn.clients.hintsOf(utility, operation) });
       return turn.clients.callTool(utility, operation, input);
     }
     if (utility.kind === 'provider') throw new Error(PROVIDER_NOTE);

@@ -10,11 +10,12 @@ import {
   GATEWAY_TRANSPORT_NAME,
   SESSION_ENVIRONMENT_ROUTE,
   TOOL_LIST_ROUTE,
+  TOOL_REVIEW_ROUTE,
 } from '../../../lib/gateway/bridge.ts';
 import { GATEWAY_TOOLS, initialGatewayTools, isGatewayToolGranted } from '../../../lib/gateway/gateway-tools.ts';
 import type { GatewayToolDefinition } from '../../../lib/gateway/tool-definition.ts';
 import type { ResolvedUtility, Utility, UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { assertRecord, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
 import { Logger, type Log } from '../../base/logger.ts';
 import { entryUrl } from '../../entry-url.ts';
@@ -83,6 +84,7 @@ export class UtilityOrchestrationService {
   readonly #eligibility: EligibleUtilities;
   readonly #banks: ThreadBanks;
   readonly #handlers: ReadonlyMap<string, ToolHandler>;
+  readonly #invocation: UtilityInvocation;
   readonly #listener: GatewayListener;
   readonly #audit: Audit;
   readonly #log: Log;
@@ -96,6 +98,7 @@ export class UtilityOrchestrationService {
     this.#eligibility = eligibility;
     this.#banks = new ThreadBanks(storage, log);
     this.#connections = { registry, vault, oauth, executors: this.#executors, log };
+    this.#invocation = new UtilityInvocation(eligibility, (...call) => this.#runTool(...call), audit, this.#executors);
     this.#handlers = createToolHandlers({
       executors: this.#executors,
       search: async (turn, input) => {
@@ -103,7 +106,7 @@ export class UtilityOrchestrationService {
         return searchTurnUtilities(turn, input, ranking, audit);
       },
       activation: new UtilityActivation(eligibility, this.#banks, audit),
-      invocation: new UtilityInvocation(eligibility, (...call) => this.#runTool(...call), audit, this.#executors),
+      invocation: this.#invocation,
       management: new UtilityManagement({ registry, afterInstall, log }, eligibility, audit),
       credentialsChanged: (...change) => this.#reconnect(...change),
     });
@@ -195,6 +198,7 @@ export class UtilityOrchestrationService {
     if (route === TOOL_LIST_ROUTE) return { tools: initialGatewayTools(turn.grantedTools) };
     if (route === SESSION_ENVIRONMENT_ROUTE)
       return { environment: (await this.#executors.sessionEnvironment?.(turnContextOf(turn))) ?? {} };
+    if (route === TOOL_REVIEW_ROUTE) return this.#invocation.reviewElsewhere(turn, assertRecord(input, 'The call'));
     const tool = TOOLS_BY_ROUTE.get(route);
     if (!tool) throw new Error(`The gateway has no route ${route}`);
     // What the call is for stands in the conversation, and is none of the tool's business.

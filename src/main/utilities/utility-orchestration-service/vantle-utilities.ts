@@ -1,5 +1,6 @@
 import { APP_SLUG } from '../../../lib/brand.ts';
 import { SESSION_ENVIRONMENT_ROUTE, TOOL_LIST_ROUTE } from '../../../lib/gateway/bridge.ts';
+import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { McpUtility, ResolvedUtility, Utility } from '../../../lib/types/utility.ts';
 import { environmentReferences, resolveEnvironmentReferences } from '../../../lib/utilities/utility-secrets.ts';
 import type { VantleMcpServer, VantleUtility, VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
@@ -31,6 +32,7 @@ export async function describeVantleTurn(
     utilities: await snapshotVantleUtilities(turn, services),
     client: APP_SLUG,
     threadId: turn.request.threadId,
+    reviewsTools: !isUnrestrictedLevel(turn.request.permissionLevel),
   };
 }
 

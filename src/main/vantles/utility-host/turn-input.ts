@@ -30,6 +30,7 @@ export function parseVantleUtilityTurnInput(value: unknown): VantleUtilityTurnIn
     utilities: value.utilities.map(parseUtility),
     client: textOf(value.client, 'client', 200),
     relayUrl: given(value.relayUrl, parseRelayUrl),
+    reviewsTools: value.reviewsTools === true || undefined,
     threadId: optionalText(value.threadId, 'threadId', MAX_IDENTIFIER_LENGTH) || undefined,
     projectPath: optionalText(value.projectPath, 'projectPath', MAX_PATH_LENGTH) || undefined,
   });

@@ -168,6 +168,28 @@ test('a machine answers for the skills and servers that it has, and the app for 
   await expect(call('/search', {})).rejects.toThrow('not registered');
 });
 
+test("a server's tool runs only once the app has agreed, where the turn wants that", async () => {
+  const relay = new TestRelay();
+  await relay.next();
+  relay.send({ kind: 'start', turn: turnOf('careful', { reviewsTools: true }) });
+  await registered('careful');
+  const endpoint = { url: `http://127.0.0.1:${port}`, token: 'token-of-careful' };
+  await callGateway(endpoint, '/activate', { utility_id: 'everything' });
+  const call = { utility_id: 'everything', operation: 'toggle-simulated-logging', input: {} };
+  const reading = { ...call, operation: 'echo', input: { message: 'one' } };
+  expect(JSON.stringify(await callGateway(endpoint, '/invoke', reading))).toContain('Echo: one');
+  const decided = async (answer: { ok: true; value: unknown } | { ok: false; error: string }) => {
+    const outcome = callGateway(endpoint, '/invoke', call).catch(String);
+    const { id, route, input } = await relay.next();
+    expect([route, input]).toMatchObject(['/review', call]);
+    relay.send({ kind: 'answer', id: String(id), ...answer });
+    return JSON.stringify(await outcome);
+  };
+  expect(await decided({ ok: false, error: 'The user said no.' })).toContain('The user said no.');
+  expect(await decided({ ok: true, value: null })).toContain('Started simulated');
+  relay.child.stdin.end();
+});
+
 test('a relay carries the calls of its own turn alone', async () => {
   const relay = new TestRelay();
   await relay.next();

@@ -1,15 +1,16 @@
-import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
+import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { errorText } from '../../../lib/error-text.ts';
 import { assertRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { callVantleUtility, readVantleUtilityJson, sendAnswer, VantleUtilityHttpError } from './host-http.ts';
+import { readVantleUtilityJson, sendAnswer, VantleUtilityHttpError } from './host-http.ts';
 import {
   readVantleUtilityHostState,
   removeVantleUtilityHostState,
   UTILITY_HOST_PROTOCOL_VERSION,
   writeVantleUtilityHostState,
 } from './host-state.ts';
+import { askVantleUtilityRelay } from './relay-call.ts';
 import type { CredentialStore } from './local/local-credentials.ts';
 import { isUtilityId, storedSecretOf, type VantleUtilityTurnInput } from './turn-input.ts';
 import { VantleUtilityTurns } from './vantle-utility-turns.ts';
@@ -26,8 +27,6 @@ export const HOST_SECRET_FORGET = '/host/secret/forget';
 const BEARER_PREFIX = 'Bearer ';
 const MAX_CONNECTIONS = 64;
 const PRUNE_INTERVAL_MS = 60_000;
-/** The user may take a day over a card; how long a call waits is the app's to decide. */
-const RELAY_CALL_TIMEOUT_MS = 25 * 3_600_000;
 
 export interface UtilitySecrets extends CredentialStore {
   status(): Promise<unknown>;
@@ -209,24 +208,6 @@ export class VantleUtilityHost {
     if (!turn.grants.includes(route)) throw new VantleUtilityHttpError(403, 'Tool is not granted to this turn');
     return turn;
   }
-}
-
-async function askVantleUtilityRelay(turn: VantleUtilityTurnInput, route: string, input: unknown): Promise<unknown> {
-  const { turnId, relayUrl } = turn;
-  if (relayUrl === undefined)
-    throw new VantleUtilityHttpError(503, `${route} needs the app, which is not connected to this turn.`);
-  const call = { kind: 'ask', id: randomUUID(), turnId, route, input };
-  const { status, answer } = await callVantleUtility(relayUrl, call, { timeoutMs: RELAY_CALL_TIMEOUT_MS }).catch(
-    (error: unknown) => {
-      const reason = errorText(error) || 'the relay is gone.';
-      throw new VantleUtilityHttpError(502, `The app could not be reached for ${route}: ${reason}`);
-    },
-  );
-  if (answer?.ok) return answer.value;
-  throw new VantleUtilityHttpError(
-    502,
-    answer?.error ?? `The app answered ${route} with something the host cannot read (HTTP ${status}).`,
-  );
 }
 
 function bearer({ headers: { authorization = '' } }: IncomingMessage): string {

@@ -102,8 +102,11 @@ export const invokeVantleUtility: Operation = async (turn, call) => {
 
   // Only while nothing was sent to the server may the app take over: it would do everything again.
   if ((await openServer(turn, local)) === undefined) return FORWARD;
-  const run = async (each: unknown): Promise<unknown> =>
-    (await turn.clients.open(server)).callTool(operation, assertRecord(each ?? {}, 'input'));
+  const run = async (each: unknown): Promise<unknown> => {
+    const given = assertRecord(each ?? {}, 'input');
+    await turn.review(await turn.clients.open(server), id, operation, given);
+    return (await turn.clients.open(server)).callTool(operation, given);
+  };
   if (Array.isArray(inputs)) return settleEach(inputs, INVOCATIONS_AT_ONCE, run);
   return run(input).catch((error: unknown) => {
     // The server did nothing but ask for a sign-in, which the user can do in the app.

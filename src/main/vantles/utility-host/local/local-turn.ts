@@ -1,9 +1,13 @@
+import { TOOL_REVIEW_ROUTE } from '../../../../lib/gateway/bridge.ts';
 import type { ResolvedUtility } from '../../../../lib/types/utility.ts';
+import type { UnknownRecord } from '../../../../lib/validation.ts';
 import type { VantleUtility } from '../../../../lib/vantles/utility-turn.ts';
 import {
   projectTechnologyTerms,
   UtilityRanking,
 } from '../../../utilities/utility-orchestration-service/utility-ranking.ts';
+import type { McpClient } from '../../../utilities/mcp/mcp-client.ts';
+import { askVantleUtilityRelay } from '../relay-call.ts';
 import type { VantleUtilityTurnInput } from '../turn-input.ts';
 import { LocalMcpClients, type OpenMcpServer } from './local-mcp-clients.ts';
 
@@ -23,12 +27,13 @@ export class LocalTurn {
   readonly clients: LocalMcpClients;
   readonly ranking = new UtilityRanking();
   readonly hasRelay: boolean;
-  readonly #projectPath: string | undefined;
+  readonly #turn: VantleUtilityTurnInput;
   #projectTerms: Promise<ReadonlySet<string>> | undefined;
 
-  constructor({ utilities, relayUrl, projectPath }: VantleUtilityTurnInput, connect: OpenMcpServer) {
+  constructor(turn: VantleUtilityTurnInput, connect: OpenMcpServer) {
+    this.#turn = turn;
     this.utilities = new Map(
-      utilities.flatMap((utility) => {
+      turn.utilities.flatMap((utility) => {
         const resolved = resolvedUtility(utility);
         return resolved
           ? [[utility.id, { utility, resolved, isActive: false, isDescribed: false, hasFailed: false }]]
@@ -36,13 +41,22 @@ export class LocalTurn {
       }),
     );
     this.clients = new LocalMcpClients(connect);
-    this.hasRelay = relayUrl !== undefined;
-    this.#projectPath = projectPath;
+    this.hasRelay = turn.relayUrl !== undefined;
   }
 
   projectTerms(): Promise<ReadonlySet<string>> {
+    const { projectPath } = this.#turn;
     return (this.#projectTerms ??=
-      this.#projectPath === undefined ? Promise.resolve(new Set()) : projectTechnologyTerms(this.#projectPath));
+      projectPath === undefined ? Promise.resolve(new Set()) : projectTechnologyTerms(projectPath));
+  }
+
+  /** The user sits at the app, which asks before a server's tool may change something. */
+  async review(client: McpClient, id: string, operation: string, input: UnknownRecord): Promise<void> {
+    if (!this.#turn.reviewsTools) return;
+    const tools = await client.listTools().catch(() => []);
+    const hints = tools.find(({ name }) => name === operation)?.annotations;
+    if (hints?.readOnlyHint) return;
+    await askVantleUtilityRelay(this.#turn, TOOL_REVIEW_ROUTE, { utility_id: id, operation, input, hints });
   }
 }
 
