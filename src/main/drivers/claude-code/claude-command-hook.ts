@@ -14,7 +14,7 @@ export const COMMAND_HOOK_LINE = controlRequestLine('reroruv-commands', {
   subtype: 'initialize',
   hooks: { PreToolUse: [{ matcher: 'Bash', hookCallbackIds: ['commands'] }] },
 });
-const ASK = { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' } };
+export const ASK = { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' } };
 
 /** Answers after all other hooks: one that rewrites a command and allows it would not be heard any more. */
 export class ClaudeCommandHook {

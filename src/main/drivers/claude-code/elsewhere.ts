@@ -3,9 +3,21 @@ import { join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
+import { DEFAULT_PROTECTED_PATTERNS } from '../protected-paths.ts';
+import { ASK } from './claude-command-hook.ts';
 import { ASKING_SETTINGS, controlAnswer, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';
 import { mapAccountUsage } from './claude-usage.ts';
+
+/**
+ * Reading commands pass there by themselves, unless one may be about a secret file. Nothing but the shell runs for it: an
+ * answer of the app's takes a second.
+ */
+const SECRETS_HOOK = `IFS= read -r call; case "$call" in ${DEFAULT_PROTECTED_PATTERNS.map((pattern) => `*${pattern.replaceAll('**', '*')}*`).join('|')}) printf %s '${JSON.stringify(ASK)}';; esac`;
+const SETTINGS = {
+  ...ASKING_SETTINGS,
+  hooks: { PreToolUse: [{ matcher: 'Bash', hooks: [{ type: 'command', command: SECRETS_HOOK }] }] },
+};
 
 const BY_JSON = ['--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
 
@@ -30,7 +42,7 @@ export const elsewhere: Elsewhere = {
         '--permission-mode',
         // It refuses this mode to the superuser; there each request is allowed as it comes.
         isFree && !isSuperuser ? 'bypassPermissions' : 'manual',
-        ...(isFree ? [] : ['--settings', JSON.stringify(ASKING_SETTINGS)]),
+        ...(isFree ? [] : ['--settings', JSON.stringify(SETTINGS)]),
       ],
       ...(!loadsProject && { environment: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' } }),
       // Answers to its requests follow.
