@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
@@ -13,7 +13,11 @@ afterAll(() => model[Symbol.asyncDispose]());
 
 test('a chat needs no project, works in a folder of its own, and runs commands once it may use the file system', async () => {
   using home = new TestHome();
-  await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
+  const exported = join(home.folder, 'rounding.md');
+  await using app = await RunningApp.start(home, {
+    environment: model.claudeEnvironment,
+    dialogAnswers: [exported],
+  });
   const { page } = app;
   const conversation = conversationIn(page);
   await page.getByRole('button', { name: 'New chat' }).click();
@@ -26,7 +30,8 @@ test('a chat needs no project, works in a folder of its own, and runs commands o
   await say(page, 'Write a note about rounding');
   await conversation.getByText('It is written.').waitFor();
   const chats = join(home.configRoot, 'chats-cwd');
-  expect(readdirSync(chats).filter((id) => existsSync(join(chats, id, 'note.md')))).toHaveLength(1);
+  const written = () => readdirSync(chats).filter((id) => existsSync(join(chats, id, 'note.md')));
+  expect(written()).toHaveLength(1);
   expect(model.lastRequest.tools).not.toContain('Bash');
 
   await choose(page, 'Files', 'File System');
@@ -40,6 +45,17 @@ test('a chat needs no project, works in a folder of its own, and runs commands o
   const list = page.getByRole('region', { name: 'Chats' });
   await list.getByRole('button', { name: /Write a note/ }).press('Delete');
   await page.getByRole('button', { name: 'Bring it back' }).click();
-  await list.getByRole('button', { name: /Write a note/ }).waitFor();
+
+  // What was exported is the person's, and outlives the chat.
+  const chat = list.getByRole('button', { name: /Write a note/ });
+  await chat.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Export to a file' }).click();
+  await page.getByText(`The conversation is saved as ${exported}`).waitFor();
+  await app.screenshot('exported-chat');
+  await chat.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete…' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(written).toEqual([]);
+  expect(readFileSync(exported, 'utf8')).toContain('That makes 42.');
   expect(await app.stop()).toBe(0);
 });

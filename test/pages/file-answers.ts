@@ -79,6 +79,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
     },
     'projectFiles:read': (_projectId, path) => (path.endsWith('.docx') ? null : read(path)),
     'file:readDocumentPreview': (path) => texts[path] ?? null,
+    'file:whyNotShown': () => 'This file holds no text.',
     'projectFiles:save': (_projectId, path, content, revision) => {
       if (read(path).revision !== revision)
         throw new Error('This file changed on disk. Reload it before saving your draft.');

@@ -29,6 +29,8 @@ export const invokeSystemContract = {
   'file:readText': channel<(path: string) => ProjectTextFile | null>(),
   'file:readAsDataUrl': channel<(path: string) => string | null>(),
   'file:readDocumentPreview': channel<(path: string) => string | null>(),
+  /** The reason, for a file of which there is neither text nor a preview; null when it is not on this machine. */
+  'file:whyNotShown': channel<(path: string) => string | null>(),
   'file:writeText': channel<(path: string, content: string, revision: string) => ProjectTextFile>(),
   /** The user's shell in the project, in one of its scopes, or in a folder below. A terminal that lives under the id is answered instead. */
   'pty:create':

@@ -99,6 +99,22 @@ test('a document is shown as markup, and what is missing is no news for the log'
   expect(await invoke('file:readDocumentPreview', '/etc/x.csv')).toBeNull();
 });
 
+test('a file that has nothing to show says why', async () => {
+  const root = join(home, 'app');
+  await validator.registerUserSelectedRoot(root);
+  const cases: [name: string, content: string | Buffer, reason: string][] = [
+    ['program', Buffer.from([1, 0, 2]), 'This file holds no text.'],
+    ['log.txt', 'a'.repeat(3 * 1024 * 1024), 'This file has 3 MB. Texts are shown up to 2 MB.'],
+    ['old.txt', Buffer.from([0x66, 0xfc, 0x72]), 'This file is written in an encoding other than UTF-8.'],
+    ['plan.docx', 'no archive', 'This document could not be read. It may be damaged, or locked with a password.'],
+  ];
+  for (const [name, content, reason] of cases) {
+    await writeFile(join(root, name), content);
+    expect(await invoke('file:whyNotShown', join(root, name)), name).toBe(reason);
+  }
+  expect(await invoke('file:whyNotShown', join(root, 'gone'))).toBeNull();
+});
+
 test('a text or a document can be read aloud, and nothing else', async () => {
   const text = join(home, 'app/long.txt');
   await writeFile(text, `${'a\r\n'.repeat(60_000)}`);
@@ -144,6 +160,15 @@ test('a served file is copied to where the user wants it', async () => {
     saveTo,
   );
   expect(await readFile(saveTo, 'utf8')).toBe('text');
+  const alone = (path: string) => ({
+    url: `appfile://standalone/?path=${encodeURIComponent(path)}`,
+    suggestedName: 'x',
+  });
+  await writeFile(join(home, 'opened.txt'), 'opened');
+  await expect(invoke('dialog:saveCopy', alone(join(home, 'opened.txt')))).rejects.toThrow('outside the approved');
+  await validator.registerUserSelectedFile(join(home, 'opened.txt'));
+  await invoke('dialog:saveCopy', alone(join(home, 'opened.txt')));
+  expect(await readFile(saveTo, 'utf8')).toBe('opened');
   files.remoteFileReader = async () => ({ size: 6, read: async (offset) => Buffer.from(offset < 4 ? 'ab' : '') });
   await expect(invoke('dialog:saveCopy', { url: 'appfile://thread/p/t/x', suggestedName: 'x' })).rejects.toThrow(
     'The file changed while it was being copied.',

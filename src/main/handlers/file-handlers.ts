@@ -9,6 +9,7 @@ import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import { requireString, SAFE_ENTITY_ID } from '../../lib/validation.ts';
 import type { Shell } from '../../shell/index.ts';
 import { atomicWrite } from '../base/stored-files.ts';
+import { whyNotShown } from './why-not-shown.ts';
 import { documentMimeForExtension } from '../drivers/document-attachment-meta.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import type { ProjectFilesService, RemoteFile } from '../editor/project-files-service.ts';
@@ -109,6 +110,9 @@ export function registerFileHandlers(context: FileHandlerContext): void {
           })) ?? null);
     }),
   );
+  ipc.handle('file:whyNotShown', (_event, path) =>
+    readScoped(path, 'file:whyNotShown rejected or failed:', whyNotShown),
+  );
   ipc.handle('speech:playgroundReadText', (_event, path) =>
     readScoped(path, 'speech:playgroundReadText rejected or failed:', (file) => readAloudText(file, backgroundIo)),
   );
@@ -180,7 +184,7 @@ async function saveCopy(
   value: unknown,
 ): Promise<string | null> {
   const { url, suggestedName } = validateSaveCopyInput(value);
-  const source = await resolveSaveCopySource(projectFilesService, url);
+  const source = await resolveSaveCopySource(projectFilesService, privilegedIpc, url);
   if (!source) throw new Error('This file is not available to save.');
   const destination = await shell.dialogs.showSave({
     title: 'Save File',
@@ -194,8 +198,13 @@ async function saveCopy(
   return destination;
 }
 
-async function resolveSaveCopySource(files: ProjectFilesService, address: string): Promise<SaveCopySource | undefined> {
+async function resolveSaveCopySource(
+  files: ProjectFilesService,
+  privilegedIpc: FileHandlerContext['privilegedIpc'],
+  address: string,
+): Promise<SaveCopySource | undefined> {
   const url = URL.parse(address);
+  if (url?.host === 'standalone') return { path: await privilegedIpc.resolveScopedPath(url.searchParams.get('path')) };
   const segments = url && decodeSegments(url.pathname);
   if (!segments) return undefined;
   const [projectId = '', ...rest] = segments;

@@ -1,37 +1,47 @@
 import { useEffect, useState } from 'react';
 import { nameOf } from './path-names.ts';
 import { restOf, type FilePlace } from '../state/file-place.ts';
+import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 
 /** A text document, a workbook or a presentation, in a frame without scripts. */
 export function DocumentView({ place, path }: { place: FilePlace | undefined; path: string }) {
   const { api } = useWorkspace();
-  const [html, setHtml] = useState<string | null>();
+  const [shown, setShown] = useState<{ html: string } | { reason: string }>();
   useEffect(() => {
     let isShown = true;
     const read = async () => {
       const info = place && (await api.invoke('projectFiles:getInfo', place.projectId, path, ...restOf(place)));
-      return api.invoke('file:readDocumentPreview', info?.absolutePath ?? path);
+      const at = info?.absolutePath ?? path;
+      const html = await api.invoke('file:readDocumentPreview', at);
+      if (html !== null) return { html };
+      const reason = await api.invoke('file:whyNotShown', at);
+      return { reason: reason ?? (info ? ELSEWHERE : GONE) };
     };
     void read()
-      .catch(() => null)
+      .catch((error: unknown) => {
+        const words = sentenceOf(error);
+        return { reason: words.includes('ENOENT') ? GONE : words };
+      })
       .then((answer) => {
-        if (isShown) setHtml(answer);
+        if (isShown) setShown(answer);
       });
     return () => {
       isShown = false;
     };
   }, [api, place, path]);
-  if (html === undefined) return <WorkingLine>Reading the file</WorkingLine>;
-  return html === null ? (
-    <div className="diff-state">
-      <StateLine mark="todo">This file is gone, too large or no text.</StateLine>
-    </div>
+  if (!shown) return <WorkingLine>Reading the file</WorkingLine>;
+  return 'html' in shown ? (
+    <iframe title={nameOf(path)} sandbox="" srcDoc={`${LOOK}${shown.html}`} />
   ) : (
-    <iframe title={nameOf(path)} sandbox="" srcDoc={`${LOOK}${html}`} />
+    <div className="diff-state">
+      <StateLine mark="todo">{shown.reason}</StateLine>
+    </div>
   );
 }
 
+const GONE = 'This file is gone.';
+const ELSEWHERE = 'This file lies on another machine, from where only texts up to 2 MB are shown.';
 const LOOK =
   '<meta charset="utf-8"><style>body { font: 15px/1.5 sans-serif; margin: 1.5rem; color: #111 } table { border-collapse: collapse } th, td { border: 1px solid #ccc; padding: .2rem .5rem; text-align: left } td > p { margin: 0 } img { max-width: 100% } body:has(.pptx-deck) { background: #e6e8eb }</style>';

@@ -3,6 +3,7 @@ import { isCoordinatorThread, isOrchestrationChildThread } from '../../lib/works
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
@@ -311,10 +312,16 @@ export class Threads {
 
   async export(thread: Thread): Promise<void> {
     await this.#notices.attempt(async () => {
-      const { path } = await this.#api.invoke('thread:exportTranscript', thread.projectId, thread.id);
+      // What is written there goes with the thread.
+      const { path: written } = await this.#api.invoke('thread:exportTranscript', thread.projectId, thread.id);
+      const path = await this.#api.invoke('dialog:saveCopy', {
+        url: standaloneFileAddress(written),
+        suggestedName: written.split(/[/\\]/).at(-1) ?? 'conversation.md',
+      });
+      if (path === null) return;
       this.#notices.add({
         kind: 'info',
-        message: `The conversation is written to ${path}`,
+        message: `The conversation is saved as ${path}`,
         action: {
           label: 'Show it',
           run: () => void this.#notices.attempt(() => this.#api.invoke('shell:revealPath', path)),

@@ -1,0 +1,36 @@
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { errorCode } from '../../lib/error-code.ts';
+import { size } from '../../lib/sizes.ts';
+import { documentMimeForExtension } from '../drivers/document-attachment-meta.ts';
+import { MAX_DOCUMENT_BYTES } from '../drivers/documents/document-limits.ts';
+import { MAX_TEXT_FILE_BYTES } from '../editor/project-files/project-files-paths.ts';
+
+const PROBE_BYTES = 8_192;
+
+/** For whoever opened a file and got neither text nor a picture of it. Fails for a file that is gone. */
+export async function whyNotShown(path: string): Promise<string> {
+  const isDocument = documentMimeForExtension(extname(path).slice(1).toLowerCase()) !== undefined;
+  try {
+    // A pipe would wait for a writer.
+    await using file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+    const info = await file.stat();
+    if (!info.isFile()) return 'This is no file with a content of its own.';
+    const tooLarge = (kind: string, limit: number) =>
+      `This file has ${size(info.size)}. ${kind} are shown up to ${size(limit)}.`;
+    if (isDocument) {
+      return info.size > MAX_DOCUMENT_BYTES
+        ? tooLarge('Documents', MAX_DOCUMENT_BYTES)
+        : 'This document could not be read. It may be damaged, or locked with a password.';
+    }
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(PROBE_BYTES));
+    if (buffer.subarray(0, bytesRead).includes(0)) return 'This file holds no text.';
+    return info.size > MAX_TEXT_FILE_BYTES
+      ? tooLarge('Texts', MAX_TEXT_FILE_BYTES)
+      : 'This file is written in an encoding other than UTF-8.';
+  } catch (error) {
+    if (['EACCES', 'EPERM'].includes(errorCode(error) ?? '')) return 'You have no right to read this file.';
+    throw error;
+  }
+}
