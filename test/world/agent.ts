@@ -8,7 +8,8 @@ import { chance, wordsIn, type Journal } from './journal.ts';
 
 /** What an agent does with a message. Each is as good or as bad as a real program can be. */
 const HABITS: Record<string, { weight: number; play: (work: Work) => unknown }> = {
-  answers: { weight: 4, play: () => undefined },
+  answers: { weight: 3, play: () => undefined },
+  'sets another thread to work': { weight: 1, play: (work) => work.dispatch() },
   writes: { weight: 5, play: (work) => work.write() },
   'writes two files': {
     weight: 2,
@@ -62,13 +63,20 @@ const HABITS: Record<string, { weight: number; play: (work: Work) => unknown }> 
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
 export class PlayedAgent extends ScriptedDriver {
   readonly journal: Journal;
+  /** Gives work to a thread of its own, as the agent's tool for it does. */
+  dispatch: (sessionId: string) => Promise<void> = async () => {};
   readonly #waiting = new Map<string, (answer: unknown) => void>();
 
   constructor(journal: Journal) {
     super({ id: 'pi' });
     this.journal = journal;
-    for (const [session, transcript] of Object.entries(journal.read().transcripts))
-      this.transcripts.set(session, transcript);
+    this.recall();
+  }
+
+  /** What agents of another app were told. */
+  recall(): void {
+    for (const [session, transcript] of Object.entries(this.journal.read().transcripts))
+      if (!this.busySessions.has(session)) this.transcripts.set(session, transcript);
   }
 
   override async createSession(): Promise<string> {
@@ -137,7 +145,8 @@ export class PlayedAgent extends ScriptedDriver {
     // The app may remind an agent of what it was at, and a reply quotes what it answers.
     const isReminder = text.startsWith('Continue');
     const said = text.replaceAll(/^> .*$/gm, '');
-    this.journal.change(({ heard }) => {
+    this.journal.change(({ heard, promised }) => {
+      for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
       for (const word of wordsIn(said))
         if (!isReminder || !heard.some((each) => each.word === word)) heard.push({ word, message: text });
     });
@@ -242,6 +251,10 @@ class Work {
     const questions = [{ prompt: `Which one for ${this.#word}?`, options: ['One', 'Two'] }];
     this.turn.emit({ type: 'question.asked', sessionId: this.turn.sessionId, requestId, questions });
     return answer;
+  }
+
+  dispatch(): Promise<void> {
+    return this.#agent.dispatch(this.turn.sessionId);
   }
 
   #nextRequest = (): string => `${this.turn.sessionId}-${this.#word}-${(this.#asked += 1)}`;

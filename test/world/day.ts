@@ -1,19 +1,36 @@
 import { fork, type ChildProcess } from 'node:child_process';
-import { existsSync, globSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { ENDS_THE_APP, type Step } from './people.ts';
+import { processExists } from '../../src/main/base/process-exists.ts';
+import { TAKES_AN_APP, type Step } from './people.ts';
 
-/** The app and its threads, bundled once for all days: a start then takes a fifth of the time. */
-const PROGRAM = join(import.meta.dirname, `../../out-world-${process.pid}/main`);
-const LOADED_FIRST = ['played-time', 'disk'];
+const ROOT = join(import.meta.dirname, '../..');
+const PROGRAM = ownFolder(join(ROOT, 'node_modules/.cache'));
+/** Where nothing waits for a disk. */
+const DAYS = ownFolder(existsSync('/dev/shm') ? '/dev/shm' : realpathSync(tmpdir()));
+
+/** What a process that was killed left behind goes with the next one. */
+function ownFolder(parent: string): string {
+  const remove = (name: string) => rmSync(join(parent, name), { recursive: true, force: true, maxRetries: 5 });
+  for (const name of globSync('world-*', { cwd: parent })) if (!processExists(Number(name.slice(6)))) remove(name);
+  process.on('exit', () => remove(`world-${process.pid}`));
+  mkdirSync(join(parent, `world-${process.pid}`), { recursive: true });
+  return join(parent, `world-${process.pid}`);
+}
+
+const played = (what: string): string => join(import.meta.dirname, `played-${what}.ts`);
+const LOADED_FIRST = ['time', 'disk'];
+/** The app, bundled once for all days, with what is played in the place of threads and programs. */
 const built = build({
   outdir: PROGRAM,
   entryNames: '[name]',
-  entryPoints: ['life', ...LOADED_FIRST]
-    .map((name) => join(import.meta.dirname, `${name}.ts`))
-    .concat(globSync(join(import.meta.dirname, '../../src/main/**/*-worker.ts'))),
+  entryPoints: [
+    join(import.meta.dirname, 'life.ts'),
+    ...LOADED_FIRST.map(played),
+    ...globSync(join(ROOT, 'src/main/**/*-worker.ts')),
+  ],
   bundle: true,
   splitting: true,
   packages: 'external',
@@ -22,10 +39,24 @@ const built = build({
   target: 'esnext',
   sourcemap: true,
   logLevel: 'error',
+  plugins: [
+    {
+      name: 'played',
+      setup({ onResolve, onLoad }) {
+        onResolve({ filter: /\/run-program\.ts$/ }, () => ({ path: played('programs') }));
+        onResolve({ filter: /^node:worker_threads$/ }, ({ importer }) =>
+          importer.endsWith('-worker.ts') ? { path: importer, namespace: 'thread' } : { path: played('threads') },
+        );
+        onLoad({ filter: /./, namespace: 'thread' }, () => ({
+          contents: `export * from '${played('threads')}';
+            import { threadOf } from '${played('threads')}';
+            export const { parentPort, workerData } = threadOf(import.meta.url);`,
+          resolveDir: import.meta.dirname,
+        }));
+      },
+    },
+  ],
 });
-/** Where nothing waits for a disk. */
-const MEMORY = existsSync('/dev/shm') ? '/dev/shm' : realpathSync(tmpdir());
-process.on('exit', () => rmSync(join(PROGRAM, '..'), { recursive: true, force: true }));
 
 export interface Fault {
   /** The truth that does not hold, and what was seen in its place. */
@@ -35,64 +66,88 @@ export interface Fault {
   at: number;
 }
 
-/** What a part of a day tells while it is played. */
-export type News = { at: number } | Fault | { ended: true };
+/** What an app says: which step it is at, that others may live as far as it will, that the person leaves it, or how the day ended. */
+export type News = { step: number } | { until: number } | { leaves: true } | Fault | { ended: true };
+
+/** What an app hears: that the person goes on there, that they are elsewhere until then, or that the others have lived as far. */
+export type Order = { steps: readonly Step[]; from: number; isAlone: boolean } | { until: number } | { goOn: true };
+
+class App {
+  readonly process: ChildProcess;
+  /** The step that the person was at. */
+  at = -1;
+  #answer: (news?: Exclude<News, { step: number }>) => void = () => {};
+
+  constructor(folder: string, start: number) {
+    this.process = fork(join(PROGRAM, 'life.js'), [folder], {
+      execArgv: [
+        '--enable-source-maps',
+        ...LOADED_FIRST.flatMap((name) => ['--import', join(PROGRAM, `played-${name}.js`)]),
+      ],
+      stdio: process.env['WORLD_LOG'] ? 'inherit' : 'ignore',
+      env: {
+        PLAYED_TIME: String(start),
+        TZ: 'UTC',
+        PATH: '/usr/local/bin:/usr/bin:/bin',
+        HOME: folder,
+        TMPDIR: folder,
+        RERORUV_CONFIG_ROOT: join(folder, 'config'),
+        RERORUV_TEST_OFFLINE_MARK: join(folder, 'offline'),
+        TDL_FORCE_ADMISSION: 'proceed',
+        NODE_COMPILE_CACHE: join(tmpdir(), 'reroruv-world'),
+      },
+    });
+    this.process.on('message', (news: News) => {
+      if ('step' in news) this.at = news.step;
+      else this.#answer(news);
+    });
+    this.process.on('exit', () => this.#answer());
+  }
+
+  /** Answers nothing when the app has ended. */
+  tell(order: Order): Promise<Exclude<News, { step: number }> | undefined> {
+    return new Promise((resolve) => {
+      this.#answer = resolve;
+      if (this.process.connected) this.process.send(order);
+      else resolve(undefined);
+    });
+  }
+}
 
 /** Plays a day, with a new process for each start of the app. Answers the first truth that does not hold. */
 export async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   await built;
-  const folder = mkdtempSync(join(MEMORY, 'day-'));
-  let next: ChildProcess | undefined;
+  const folder = mkdtempSync(join(DAYS, 'day-'));
+  const started: App[] = [];
+  const load = (): App => started[started.push(new App(folder, started.length + 1)) - 1] as App;
+  /** The person is at the first one. */
+  let [app, other]: [App, App?] = [load()];
+  let next: App | undefined;
   try {
-    for (let from = 0, starts = 1; ; starts += 1) {
-      const app = next ?? startApp(folder, starts);
-      // Loading it takes as long as a dozen steps.
-      next = steps.slice(from).some(([deed]) => ENDS_THE_APP.has(deed)) ? startApp(folder, starts + 1) : undefined;
-      const end = await playPart(app, steps, from);
-      if ('ended' in end) return undefined;
-      if ('broken' in end) return end;
-      from = end.at + 1;
+    for (let from = 0; ;) {
+      // Loading one takes as long as a dozen steps.
+      next ??= steps.slice(from).some(([deed]) => TAKES_AN_APP.has(deed)) ? load() : undefined;
+      let news = await app.tell({ steps, from, isAlone: !other });
+      while (news && 'until' in news) {
+        await other?.tell(news);
+        news = await app.tell({ goOn: true });
+      }
+      if (news && 'ended' in news) return undefined;
+      if (news && 'broken' in news) return news;
+      if (app.at < from) return { broken: 'the app starts', what: 'It ended.', at: from - 1 };
+      from = app.at + 1;
+      // The person turns to the other app, or starts one.
+      const left = news ? app : undefined;
+      if (!other) {
+        other = next ?? load();
+        next = undefined;
+      }
+      [app, other] = [other, left];
     }
   } finally {
-    next?.kill('SIGKILL');
+    for (const { process } of started) process.kill('SIGKILL');
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-}
-
-async function playPart(app: ChildProcess, steps: readonly Step[], from: number): Promise<News> {
-  app.send({ steps, from });
-  const end = await new Promise<News>((resolve) => {
-    let at = from - 1;
-    app.on('message', (news: News) => {
-      if ('broken' in news || 'ended' in news) resolve(news);
-      else at = news.at;
-    });
-    app.on('exit', (code, signal) =>
-      resolve(at < from ? { broken: 'the app starts', what: `It ended with ${code ?? signal}.`, at } : { at }),
-    );
-  });
-  app.kill('SIGKILL');
-  return end;
-}
-
-function startApp(folder: string, start: number): ChildProcess {
-  return fork(join(PROGRAM, 'life.js'), [folder], {
-    execArgv: ['--enable-source-maps', ...LOADED_FIRST.flatMap((name) => ['--import', join(PROGRAM, `${name}.js`)])],
-    stdio: process.env['WORLD_LOG'] ? 'inherit' : 'ignore',
-    env: {
-      PLAYED_TIME: String(start),
-      TZ: 'UTC',
-      // Files are read in the order in which they were asked for.
-      UV_THREADPOOL_SIZE: '1',
-      PATH: '/usr/local/bin:/usr/bin:/bin',
-      HOME: folder,
-      TMPDIR: folder,
-      RERORUV_CONFIG_ROOT: join(folder, 'config'),
-      RERORUV_TEST_OFFLINE_MARK: join(folder, 'offline'),
-      TDL_FORCE_ADMISSION: 'proceed',
-      NODE_COMPILE_CACHE: join(tmpdir(), 'reroruv-world'),
-    },
-  });
 }
 
 /** The same fault with as few steps as still lead to it. */

@@ -34,6 +34,8 @@ export interface Facts {
   sent: SentWord[];
   /** With the whole message that held it, as the agent read it. */
   heard: { word: string; message: string }[];
+  /** Work that an agent gave to another thread, and whether its own thread was told how it ended. */
+  promised: { threadId: string; task: string; isKept?: boolean }[];
   written: WrittenFile[];
   /** By an undo that has not ended, or was cut off. */
   changing: { path: string; before?: string | undefined; after?: string | undefined }[];
@@ -54,6 +56,7 @@ const NOTHING: Facts = {
   words: 0,
   sent: [],
   heard: [],
+  promised: [],
   written: [],
   changing: [],
   threads: [],
@@ -72,7 +75,13 @@ export class Journal {
 
   constructor(path: string) {
     this.#path = path;
-    this.#facts = existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : structuredClone(NOTHING);
+    this.#facts = structuredClone(NOTHING);
+    this.reload();
+  }
+
+  /** Another app has gone on with it. */
+  reload(): void {
+    if (existsSync(this.#path)) Object.assign(this.#facts, JSON.parse(readFileSync(this.#path, 'utf8')));
   }
 
   read(): Readonly<Facts> {

@@ -1,17 +1,14 @@
-// A part of a day, from one start of the app to its end. The process ends with the app.
-import type { News } from './day.ts';
+// An app from its start to its end. The process ends with it.
+import type { News, Order } from './day.ts';
 import { DEEDS, type Step } from './people.ts';
-import { begin, play } from './played-time.ts';
+import { play, shareTime, startAt } from './played-time.ts';
 import { TRUTHS } from './truths.ts';
 import { World } from './world.ts';
 
-const { steps, from } = await new Promise<{ steps: Step[]; from: number }>((resolve) => {
-  process.once('message', (part: { steps: Step[]; from: number }) => resolve(part));
-});
-process.once('disconnect', () => process.exit());
 const tell = (news: News): void => void process.send?.(news);
 const world = new World(process.argv[2] ?? '');
-let at = from - 1;
+let at = -1;
+let goOn = (): void => {};
 
 /** Asked whenever the world has come to rest, and after every start. */
 async function check(): Promise<void> {
@@ -24,21 +21,52 @@ async function check(): Promise<void> {
   }
 }
 
-try {
-  begin(world.journal.read().now);
-  await world.start();
-  await check();
+async function live(steps: readonly Step[], from: number): Promise<void> {
+  at = from - 1;
+  if (!world.projectId) {
+    startAt(world.journal.read().now);
+    await world.start();
+    await check();
+  }
   for (const [deed, pick, pauseMs] of steps.slice(from)) {
     at += 1;
-    tell({ at });
+    tell({ step: at });
     world.journal.change((facts) => (facts.now = Date.now()));
     console.log(`${at}: somebody ${deed}`);
+    if (deed === 'turns to another window of the app') return tell({ leaves: true });
     if (deed === 'comes to rest') await check();
     else await DEEDS[deed].run(world, pick);
     await play(pauseMs);
   }
   await check();
   tell({ ended: true });
-} catch (error) {
-  tell({ broken: 'the day goes on', what: String(error instanceof Error ? error.stack : error), at });
 }
+
+/** Only one app lives at a time, and the others as far as that one. */
+async function hear(order: Order): Promise<void> {
+  if ('goOn' in order) return goOn();
+  world.recall();
+  try {
+    if ('until' in order) {
+      shareTime();
+      await play(order.until - Date.now());
+      return tell({ leaves: true });
+    }
+    shareTime(
+      order.isAlone
+        ? undefined
+        : async (until) => {
+            const others = new Promise<void>((resolve) => (goOn = resolve));
+            tell({ until });
+            await others;
+            world.recall();
+          },
+    );
+    await live(order.steps, order.from);
+  } catch (error) {
+    tell({ broken: 'the day goes on', what: String(error instanceof Error ? error.stack : error), at });
+  }
+}
+
+process.on('message', (order: Order) => void hear(order));
+process.once('disconnect', () => process.exit());

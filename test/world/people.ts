@@ -1,7 +1,7 @@
 import { CONVERSATION_DEEDS } from './conversation-deeds.ts';
 import { chance } from './journal.ts';
 import type { Deed } from './deed.ts';
-import { endInWrite, fillDisk } from './disk.ts';
+import { endInWrite, fillDisk } from './played-disk.ts';
 import { play } from './played-time.ts';
 import { PROJECT_DEEDS } from './project-deeds.ts';
 
@@ -35,10 +35,17 @@ export const DEEDS = {
       setTimeout(() => fillDisk(false), 1_000 + pick * 30_000);
     },
   },
+  /** A second instance on the same data, or back to the first. */
+  'turns to another window of the app': { weight: 1, run: () => {} },
   'loses the app': { weight: 2, run: () => process.kill(process.pid, 'SIGKILL') },
 } satisfies Record<string, Deed>;
 
-export const ENDS_THE_APP: ReadonlySet<string> = new Set<DeedName>(['quits and comes back', 'loses the app']);
+/** Whereupon the person goes on in another one. */
+export const TAKES_AN_APP: ReadonlySet<string> = new Set<DeedName>([
+  'quits and comes back',
+  'loses the app',
+  'turns to another window of the app',
+]);
 
 /** The same seed plans the same day. */
 export function planDay(seed: number, length: number): Step[] {

@@ -5,7 +5,7 @@ import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '.
 import type { ScopeMergeMode } from '../../src/lib/types/scope-worktree.ts';
 import { isAtWork } from '../../src/pages/state/threads.ts';
 import { anyThread, one, type Deed } from './deed.ts';
-import { isDiskFull } from './disk.ts';
+import { isDiskFull } from './played-disk.ts';
 import { play } from './played-time.ts';
 import type { World } from './world.ts';
 

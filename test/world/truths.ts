@@ -92,6 +92,12 @@ export const TRUTHS: Record<string, Truth> = {
     return bare && `${bare.word} answers "${bare.answers}", and the agent read only the reply`;
   },
 
+  'whoever gave work to another thread hears how it ended'(world) {
+    const { promised } = world.journal.read();
+    const broken = promised.find(({ threadId, isKept }) => !isKept && world.workspace.threads.get(threadId));
+    return broken && `Nobody told ${broken.threadId.slice(-4)} what became of "${broken.task}"`;
+  },
+
   async 'what is stored is shown, below its own question'(world) {
     const conversation = world.workspace.open.get()?.conversation;
     const thread = world.workspace.currentThread();

@@ -15,11 +15,12 @@ import { createServices, type Services } from '../../src/main/bootstrap/services
 import { ShutdownPipeline } from '../../src/main/bootstrap/shutdown.ts';
 import { takeDrivers } from '../../src/main/chat/chat-engine/test-services.ts';
 import { installLateHandlers } from '../../src/main/handlers/install.ts';
+import { installAssistants } from '../../src/main/assistants/install.ts';
 import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.ts';
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { PlayedAgent, readText } from './agent.ts';
-import { isDiskFull } from './disk.ts';
+import { isDiskFull } from './played-disk.ts';
 import { chance, Journal } from './journal.ts';
 import { play } from './played-time.ts';
 
@@ -39,11 +40,11 @@ export class World {
   projectId = '';
   undoFault: string | undefined;
   workspace!: Workspace;
-  readonly #shell = new FakeShell({ paths: { app: process.cwd(), profile: '/nowhere', pages: PAGES } });
+  readonly #shell: FakeShell;
   readonly #state = createBootstrapState();
   readonly #pipeline = new ShutdownPipeline();
-  readonly #features = new FeatureHost(this.#shell.ipc);
-  readonly #boot = new PostPaintBoot({ state: this.#state, windows: this.#shell.windows });
+  readonly #features: FeatureHost;
+  readonly #boot: PostPaintBoot;
 
   constructor(folder: string) {
     this.folder = folder;
@@ -51,8 +52,11 @@ export class World {
     this.journal = new Journal(join(folder, 'journal.json'));
     this.agent = new PlayedAgent(this.journal);
     const root = join(folder, 'config');
+    this.#shell = new FakeShell({ paths: { app: process.cwd(), profile: join(root, 'profile'), pages: PAGES } });
     mkdirSync(root, { recursive: true });
-    const { ipc, app } = this.#shell;
+    const { ipc, app, windows } = this.#shell;
+    this.#features = new FeatureHost(ipc);
+    this.#boot = new PostPaintBoot({ state: this.#state, windows });
     const boot = Object.assign(this.#boot, {
       add: (...[phase, name, run]: Parameters<PostPaintBoot['add']>) =>
         LEFT_OUT.has(name) || PostPaintBoot.prototype.add.call(this.#boot, phase, name, run),
@@ -81,7 +85,22 @@ export class World {
     await this.#state.cleanShutdownStore?.load();
     this.#pipeline.add('before', 'clean-shutdown marker', () => this.#state.cleanShutdownStore?.record());
     await this.#shell.app.start();
-    installLateHandlers(this.services.createCore({ revealAndSend() {}, claimWindowKeys() {} } as never));
+    const core = this.services.createCore({ revealAndSend() {}, claimWindowKeys() {} } as never);
+    installLateHandlers(core);
+    const assistants = installAssistants(core, undefined);
+    this.agent.dispatch = async (sessionId) => {
+      const caller = this.threads.find((thread) => thread.sessionId === sessionId);
+      const { executors } = await assistants.get();
+      if (!caller) return;
+      const context = { projectId: caller.projectId, threadId: caller.id, sessionId, projectPath: this.project };
+      const task = `Help ${this.journal.nextWord().slice(5)}`;
+      await executors.orchestration(
+        'dispatch',
+        { projectId: caller.projectId, prompt: task },
+        { ...context, harnessId: 'pi', permissionLevel: 'auto_review' },
+      );
+      this.journal.change(({ promised }) => promised.push({ threadId: caller.id, task }));
+    };
     this.#features.close();
     await this.openWindow();
     void this.#boot.run(async () => {});
@@ -252,6 +271,12 @@ export class World {
     return new Map(
       [...folders].flatMap((folder) => globSync(join(folder, '*.txt'))).map((path) => [path, readText(path)]),
     );
+  }
+
+  /** Another app has lived for a while. */
+  recall(): void {
+    this.journal.reload();
+    this.agent.recall();
   }
 
   /** Quits as the person does. */

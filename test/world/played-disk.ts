@@ -1,32 +1,24 @@
 import { createRequire, syncBuiltinESMExports } from 'node:module';
-import { getEnvironmentData, isMainThread, setEnvironmentData } from 'node:worker_threads';
 
-// A disk that can be full, and a process that can end in the middle of a write. Like the played time it is loaded first, in
-// every thread.
+// A disk that can be full, and a process that can end in the middle of a write. It must be loaded before the app.
 
-const NAME = 'played disk';
 const builtin = createRequire(import.meta.url);
-const state = new Int32Array(
-  isMainThread ? new SharedArrayBuffer(8) : (getEnvironmentData(NAME) as unknown as SharedArrayBuffer),
-);
-const FULL = 0;
-const WRITES_LEFT = 1;
-if (isMainThread) setEnvironmentData(NAME, state.buffer as never);
+let isFull = false;
+let writesLeft = 0;
 
-export const fillDisk = (isFull: boolean): void => void Atomics.store(state, FULL, Number(isFull));
+export const fillDisk = (filled: boolean): void => void (isFull = filled);
 
-export const isDiskFull = (): boolean => Atomics.load(state, FULL) > 0;
+export const isDiskFull = (): boolean => isFull;
 
 /** The app ends half through this one of the next writes. */
-export const endInWrite = (count: number): void => void Atomics.store(state, WRITES_LEFT, count);
+export const endInWrite = (count: number): void => void (writesLeft = count);
 
 /** How a write ends once half of it is done, or undefined where nothing happens to it. */
 function fateOf(path: unknown): (() => never) | undefined {
   // What the day itself notes lies on no disk of the app's.
   if (String(path).endsWith('journal.json')) return undefined;
-  if (Atomics.load(state, WRITES_LEFT) > 0 && Atomics.sub(state, WRITES_LEFT, 1) === 1)
-    return () => process.kill(process.pid, 'SIGKILL') as never;
-  if (!isDiskFull()) return undefined;
+  if (writesLeft > 0 && (writesLeft -= 1) === 0) return () => process.kill(process.pid, 'SIGKILL') as never;
+  if (!isFull) return undefined;
   return () => {
     throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', errno: -28 });
   };
@@ -51,7 +43,6 @@ function spoil(owner: Record<string, Write>, name: string, dataAt: number): void
 
 const files = builtin('node:fs');
 for (const name of ['writeFileSync', 'appendFileSync']) spoil(files, name, 1);
-for (const name of ['writeFile', 'appendFile']) spoil(files.promises, name, 1);
 const { open } = files.promises;
 files.promises.open = async (...args: unknown[]) => {
   const file = await open(...args);

@@ -1,0 +1,51 @@
+import { EventEmitter } from 'node:events';
+import { awaited } from './played-time.ts';
+
+// Stands in for `node:worker_threads`: the code of all threads runs in one, so that it does the same things in the same order
+// each time.
+
+/** What each thread was started with. */
+const started: unknown[] = [];
+
+/** The file of a thread is loaded once for each, with the number of the thread behind its name. */
+export const threadOf = (url: string): unknown => started[Number(new URL(url).search.slice(1))];
+
+export class Worker extends EventEmitter {
+  readonly #port = Object.assign(new EventEmitter(), {
+    postMessage: (message: unknown): void => this.#tell(this, message),
+    close: () => this.#end(0),
+  });
+  readonly #loaded: Promise<unknown>;
+  #hasEnded = false;
+
+  constructor(script: URL | string, options: { workerData?: unknown; eval?: boolean } = {}) {
+    super();
+    const number = started.push({ parentPort: this.#port, workerData: structuredClone(options.workerData) }) - 1;
+    // What is no file watches over the real time.
+    this.#loaded = options.eval ? Promise.resolve() : awaited(import(`${String(script)}?${number}`));
+    this.#loaded.catch((error: unknown) => this.emit('error', error));
+  }
+
+  postMessage(message: unknown): void {
+    void this.#loaded.then(() => this.#tell(this.#port, message));
+  }
+
+  #tell(listener: EventEmitter, message: unknown): void {
+    const copy = structuredClone(message);
+    setImmediate(() => this.#hasEnded || listener.emit('message', copy));
+  }
+
+  async terminate(): Promise<number> {
+    this.#end(1);
+    return 1;
+  }
+
+  #end(code: number): void {
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    setImmediate(() => this.emit('exit', code));
+  }
+
+  ref(): void {}
+  unref(): void {}
+}
