@@ -177,7 +177,10 @@ test('a tab opens a sign-in, asks before permissions, outlives its process and t
     const card = page.getByRole('alertdialog', { name: /wants to show notifications/ });
     await card.getByRole('button', { name: 'Allow', disabled: false }).waitFor();
     await app.screenshot('browser-permission');
-    await card.getByRole('button', { name: 'Allow' }).click();
+    await page.keyboard.press('Control+,');
+    await card.waitFor({ state: 'detached' });
+    await page.keyboard.press('Escape');
+    await card.getByRole('button', { name: 'Allow', disabled: false }).click();
     await told('granted');
 
     const [jar = ''] = jarsOf(home);

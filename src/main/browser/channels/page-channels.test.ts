@@ -163,6 +163,7 @@ test('a side window whose tab has closed asks under its own name, beside the tab
   side?.askForWindow(SITE, POPUP);
   expect(await invoke('browser:listPopupWindows')).toMatchObject([{ side: true }, { tabId: 'browser:front' }]);
   side?.askForWindow('mailto:ada@example.com');
+  await show('browser:front', 'https://other.test/', GLOBAL);
   await expect
     .poll(() => sent('browser:permissionRequest').at(-1))
     .toMatchObject([{ request: { origin: 'https://shop.test' } }]);

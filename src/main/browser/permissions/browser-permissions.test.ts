@@ -57,7 +57,7 @@ test('an answer holds for its jar, its site and its device, also in another inst
 });
 
 test('a request ends unanswered without a gesture, with its time, and with its tab', async () => {
-  const { view, ask, card, invoke } = await start();
+  const { view, ask, card, invoke, show } = await start();
   view.answer = () => false;
   expect([await ask('media', 'video'), await ask('media'), card()]).toEqual([false, false, undefined]);
 
@@ -67,6 +67,16 @@ test('a request ends unanswered without a gesture, with its time, and with its t
   vi.advanceTimersByTime(PERMISSION_TIMEOUT_MS);
   vi.useRealTimers();
   expect(await late).toBe(false);
+
+  // Only where its tab is seen, and for no other page in it.
+  const former = ask('clipboard-read');
+  await vi.waitUntil(card);
+  await invoke('browser:hide', 'browser:a');
+  expect(card()).toBeNull();
+  await show('browser:a', `${SITE}/`);
+  expect(card()).toMatchObject({ request: { permission: 'clipboard-read' } });
+  await view.navigation.load(`${SITE}/next`);
+  expect([await former, card()]).toEqual([false, null]);
 
   const again = ask('geolocation');
   await vi.waitUntil(card);

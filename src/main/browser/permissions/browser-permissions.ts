@@ -36,6 +36,8 @@ export class BrowserPermissions {
   readonly memory: BrowserPermissionMemory;
   readonly #browser: BrowserService;
   readonly #pending = new Map<string, PendingPermission>();
+  /** Whether a card is on the screen. */
+  #isAsking = false;
 
   constructor(browser: BrowserService) {
     this.#browser = browser;
@@ -111,16 +113,19 @@ export class BrowserPermissions {
     return this.forget(browserPartitionFor(projectId)).catch(reportUnsaved);
   }
 
-  /** The oldest that waits, or none. */
+  /** The oldest that waits in the tab on the screen, or none. */
   showNextPermissionPrompt(): void {
-    const [oldest] = this.#pending.values();
-    const bounds = this.#browser.views.activeTabBounds;
+    const { activeTabId, activeTabBounds: bounds } = this.#browser.views;
+    const waiting = [...this.#pending.values()].filter(({ request }) => request.tabId === activeTabId);
+    const [oldest] = waiting;
+    if (!oldest && !this.#isAsking) return;
+    this.#isAsking = oldest !== undefined;
     this.#browser.send(
       'browser:permissionRequest',
       oldest
         ? {
             request: oldest.request,
-            queueSize: this.#pending.size,
+            queueSize: waiting.length,
             projectLabel: oldest.projectLabel,
             anchor: bounds && { x: bounds.x, y: bounds.y, width: bounds.width },
           }
@@ -144,9 +149,11 @@ export class BrowserPermissions {
 
   async #ask(owner: BrowserPageOwner, partition: string, wish: Wish): Promise<boolean> {
     const { tabId, projectId } = owner;
+    const page = this.#browser.tabs.get(tabId)?.navigationGeneration;
     const projectLabel = await permissionLabel(this.#browser.environment, owner);
+    const isGone = page === undefined || this.#browser.tabs.get(tabId)?.navigationGeneration !== page;
     const waiting = [...this.#pending.values()].filter(({ request }) => request.tabId === tabId);
-    if (!this.#browser.tabs.get(tabId) || waiting.length >= MAX_PENDING_PER_TAB) return false;
+    if (isGone || waiting.length >= MAX_PENDING_PER_TAB) return false;
     const request = { id: randomUUID(), tabId, projectId, ...wish };
     const timer = setTimeout(() => this.resolvePermission(request.id, 'dismiss'), PERMISSION_TIMEOUT_MS).unref();
     return new Promise((answer) => {

@@ -69,6 +69,7 @@ function noteCommit(browser: BrowserService, tab: BrowserTab, { status, statusTe
   // A page that takes long to finish would stay hidden behind the last one's error.
   if (!tab.navigationFailure) browser.navigation.setTabLoadError(tab, null);
   tab.navigationGeneration += 1;
+  browser.permissions.dismissWhere((request) => request.tabId === tab.tabId);
   void browser.marks.refreshTabMark(tab);
 }
 

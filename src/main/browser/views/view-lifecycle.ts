@@ -48,7 +48,7 @@ export class ViewLifecycle {
     initialUrl: string | null,
     bounds: BrowserBounds,
   ): Promise<BrowserTabState | null> {
-    const { tabs, hooks, history, navigation, reveals, pageState } = this.#browser;
+    const { tabs, hooks, history, navigation, reveals, pageState, permissions } = this.#browser;
     const { tabId, projectId, boxId } = owner;
     const request = (this.#pendingShow = { tabId });
     this.#guardAgainstStrandedView();
@@ -59,7 +59,10 @@ export class ViewLifecycle {
     const wasActive = this.activeTabId === tabId;
     this.activeTabId = tabId;
     this.setBounds(tabId, bounds);
-    if (!wasActive) void hooks.tabActivated.run(tab);
+    if (!wasActive) {
+      void hooks.tabActivated.run(tab);
+      permissions.showNextPermissionPrompt();
+    }
     reveals.markRevealShown(tabId);
     void labelDialogs(this.#browser, tab);
     if (!tab.initialNavigationStarted) {
@@ -144,7 +147,9 @@ export class ViewLifecycle {
 
   #deactivate(tabId: string): void {
     if (this.#pendingPageFocusTabId === tabId) this.#pendingPageFocusTabId = null;
-    if (this.activeTabId === tabId) this.activeTabId = this.activeTabBounds = null;
+    if (this.activeTabId !== tabId) return;
+    this.activeTabId = this.activeTabBounds = null;
+    this.#browser.permissions.showNextPermissionPrompt();
   }
 
   /** Otherwise the last view would cover a page that has loaded anew, and take its clicks. */
