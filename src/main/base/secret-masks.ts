@@ -38,8 +38,8 @@ export function addKeyMask(key: string): void {
 /** For the keys among the variables with which an agent is started. */
 export function addKeyMasks(environment: Readonly<Record<string, string | undefined>>): void {
   for (const [name, value = ''] of Object.entries(environment))
-    // The place of a key is no secret.
-    if (holdsCredential(name, value) && !isAbsolute(value)) addKeyMask(value);
+    // A variable may also name the file of a key, or the address that gives one: they are no secret.
+    if (holdsCredential(name, value) && !isAbsolute(value) && !/^\w+:\/\/[^@]*$/.test(value)) addKeyMask(value);
 }
 
 export function forgetSecretMasks(threadId: string): void {

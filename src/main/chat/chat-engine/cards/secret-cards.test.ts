@@ -155,7 +155,12 @@ test('keys with which agents are started are masked in every thread, also after 
   await using fixture = await app();
   const { engine, driver } = fixture;
   const inherited = 'sk-own-00112233445566';
-  const env = { PATH: process.env['PATH'] ?? '', SHOP_API_KEY: inherited, PWD: engine.storage.root };
+  const env = {
+    PATH: process.env['PATH'] ?? '',
+    SHOP_API_KEY: inherited,
+    PWD: engine.storage.root,
+    TOKEN_URL: 'https://shop.example/token',
+  };
   (await startHarnessProcess({ command: 'env', args: [], env, shell: false } as unknown as HarnessInvocation)).kill();
   // Nothing has asked for the provider's key since the app was started.
   const added = 'sk-added-99887766554433';
@@ -164,12 +169,13 @@ test('keys with which agents are started are masked in every thread, also after 
   engine.state.secretVault = vault;
   engine.state.baseUrlProviders = { listEnabled: async () => [provider] } as unknown as CustomProviders;
 
-  const text = `${inherited} ${added} ${env.PWD}`;
+  const places = `${env.PWD} ${env.TOKEN_URL}`;
+  const text = `${inherited} ${added} ${places}`;
   driver.transcripts.set('s-b', [
     { id: 'm', role: 'assistant', parts: [{ id: 'p', messageID: 'm', type: 'text', text }], createdAt: 1 },
   ]);
   expect(await engine.units['messages-load'].loadMessages(TEST_PROJECT, 'b')).toMatchObject([
-    { parts: [{ text: `[REDACTED] [REDACTED] ${env.PWD}` }] },
+    { parts: [{ text: `[REDACTED] [REDACTED] ${places}` }] },
   ]);
 }, 20_000);
 
