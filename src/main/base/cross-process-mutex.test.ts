@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -74,6 +74,23 @@ test('a live holder is overtaken at the deadline, and its late release leaves th
   await second();
   await second();
   expect(existsSync(lock())).toBe(false);
+});
+
+test('the lock comes and goes whole, so that a process that dies over it holds up nobody', async () => {
+  const seen = new Set<string>();
+  let isOver = false;
+  const look = () => {
+    try {
+      seen.add(readdirSync(lock()).join());
+    } catch {
+      // Nobody holds it.
+    }
+    if (!isOver) setImmediate(look);
+  };
+  look();
+  for (let round = 0; round < 50; round += 1) await (await mutex().acquire())();
+  isOver = true;
+  expect([...seen]).toEqual(['owner.json']);
 });
 
 test('a lock without an owner is only overtaken, never taken for stale', async () => {

@@ -101,8 +101,7 @@ export class CrossProcessMutex {
       if (released) return;
       released = true;
       // After an overtaking the lock is someone else's.
-      if (owner === undefined || (await this.readOwner(this.path)) === owner)
-        await rm(this.path, { recursive: true, force: true }).catch(() => undefined);
+      if ((await this.readOwner(this.path)) === owner) await this.remove(owner);
     };
   }
 
@@ -111,7 +110,7 @@ export class CrossProcessMutex {
     return readFile(join(folder, 'owner.json'), 'utf8').catch(() => undefined);
   }
 
-  /** Removes the lock that was judged, not one that somebody else took in the meantime. */
+  /** Removes the lock that was judged in one step, not one that somebody else took in the meantime. */
   private async remove(judged: string | undefined): Promise<void> {
     const aside = `${this.path}.${generateId()}`;
     try {
