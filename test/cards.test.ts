@@ -143,7 +143,7 @@ test('a question that was open when the app was killed stays in the conversation
   await app.screenshot('question-after-kill');
 });
 
-test('a question can be answered from another window', async () => {
+test('a question and a request can be answered from another window', async () => {
   using home = new TestHome();
   await using first = await startWithProject(home);
   await using second = await RunningApp.start(home, { slot: 1, environment: model.claudeEnvironment });
@@ -164,4 +164,14 @@ test('a question can be answered from another window', async () => {
   await conversationIn(first.page).getByText('Yearly it is.').waitFor();
   await expect.poll(() => questionIn(first.page).count()).toBe(0);
   expect(model.lastRequest.text).toContain('Yearly');
+
+  const requestIn = (page: Page) => page.getByRole('region', { name: 'Permission request' });
+  model.script({ run: 'rm -rf old' });
+  await say(second.page, 'Clear the old ones');
+  await requestIn(second.page).waitFor();
+  model.script({ run: 'rm -rf old' }, { text: 'They are gone.' });
+  await first.page.getByRole('button', { name: 'Go on here' }).click();
+  await requestIn(first.page).getByRole('button', { name: 'Allow once' }).click();
+  await conversationIn(first.page).getByText('They are gone.').waitFor();
+  await expect.poll(() => requestIn(second.page).count()).toBe(0);
 });

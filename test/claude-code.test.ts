@@ -163,7 +163,8 @@ test('runs its commands as turns', async () => {
   );
   // The turns of other tests have ended too.
   claude.events.length = 0;
-  await claude.driver.runCommand(home.project, session, { name: 'config' }, ' theme=dark ', {});
+  const attachments = [{ mime: 'text/plain', url: 'data:text/plain,notes', filename: 'notes.txt' }];
+  await claude.driver.runCommand(home.project, session, { name: 'config' }, ' theme=dark ', {}, { attachments });
   await claude.next('session.idle');
   expect(await claude.answer(session)).toBe('Set Theme to dark');
 });

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { BaseUrlProvider } from '../src/lib/types/providers/base-url-provider.ts';
 import type { TurnSendOptions } from '../src/lib/types/driver.ts';
@@ -171,6 +172,19 @@ test('a provider whose key cannot be read leaves the others usable', async () =>
   });
   model.script({ text: 'Hello' });
   expect(await agent.ask(session, 'Greet me')).toBe('Hello');
+});
+
+test('a command runs with its files', async () => {
+  const prompts = join(home.agentDirectory, 'prompts');
+  mkdirSync(prompts, { recursive: true });
+  writeFileSync(join(prompts, 'tidy.md'), 'Tidy up: $ARGUMENTS');
+  writeInProject('notes.txt', 'a');
+  model.script({ text: 'Tidy' });
+  agent.events.length = 0;
+  const attachments = [{ mime: 'text/plain', url: pathToFileURL(inProject('notes.txt')).href }];
+  await agent.driver.runCommand(home.project, session, { name: 'tidy' }, 'now', PI_MODEL, { attachments });
+  await agent.next('session.idle');
+  expect(model.lastRequest.text).toMatch(/Tidy up: now[^]*notes\.txt/);
 });
 
 describe('what a turn may do', () => {

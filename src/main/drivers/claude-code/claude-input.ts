@@ -56,7 +56,10 @@ export async function claudeInputBlocks(
   text: string,
   attachments: readonly PromptAttachment[],
 ): Promise<ContentBlock[]> {
-  return [{ type: 'text', text }, ...(await Promise.all(attachments.map(attachmentBlock)))];
+  const words = { type: 'text', text } as const;
+  const files = await Promise.all(attachments.map(attachmentBlock));
+  // The program looks for a command in the last block alone.
+  return text.startsWith('/') ? [...files, words] : [words, ...files];
 }
 
 async function attachmentBlock(attachment: PromptAttachment): Promise<ContentBlock> {
