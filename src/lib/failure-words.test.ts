@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { failureInWords } from './failure-words.ts';
+import { failureInWords, systemFailuresInWords } from './failure-words.ts';
 
 test.each([
   [
@@ -28,6 +28,19 @@ test.each([
   ['exceeded retry limit, last status: 429 Too Many Requests', /takes no more requests/],
 ])('%s', (raw, words) => {
   expect(failureInWords(raw)).toMatch(words);
+});
+
+test.each([
+  ['ENOSPC: no space left on device, write', 'The disk is full. Make room there, then try again.'],
+  [
+    "a.md could not be saved: EACCES: permission denied, open '/home/ada/a.md'",
+    'a.md could not be saved: the system gives no access to /home/ada/a.md.',
+  ],
+  ["ENOENT: no such file or directory, rename '/a' -> '/b'", '/a is not there.'],
+  ['The thread could not be saved: database or disk is full', /: the disk is full\./],
+  ['EWHAT: something new, open', 'EWHAT: something new, open'],
+])('%s, in words', (raw, words) => {
+  expect(systemFailuresInWords(raw)).toEqual(typeof words === 'string' ? words : expect.stringMatching(words));
 });
 
 test('what is a sentence already stays as it is', () => {

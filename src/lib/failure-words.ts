@@ -34,3 +34,29 @@ function exitInWords(how: string, rest: string): string {
   const lastWords = rest.startsWith(': ') ? ` It said: ${rest.slice(2).trim().split('\n').at(-1)}` : '';
   return `The agent ended before it had finished. Try again, or choose another agent.${lastWords}`;
 }
+
+/** A failure of the system as Node.js puts it into a message, or SQLite. */
+const SYSTEM_FAILURE =
+  /\b(E[A-Z]{2,}): [a-z][^,\n]*, \w+(?: '([^'\n]*)')?(?: -> '[^'\n]*')?$|\bdatabase or disk is full$/gm;
+const FULL = 'the disk is full. Make room there, then try again';
+const SYSTEM_FAILURES: Record<string, (path: string) => string> = {
+  ENOSPC: () => FULL,
+  EDQUOT: () => FULL,
+  EROFS: (path) => `${path} lies on a disk that can only be read`,
+  EACCES: (path) => `the system gives no access to ${path}`,
+  EPERM: (path) => `the system gives no access to ${path}`,
+  ENOENT: (path) => `${path} is not there`,
+  EBUSY: (path) => `${path} is in use by another program`,
+  EMFILE: () => 'too many files are open. Close some programs, then try again',
+  ENFILE: () => 'too many files are open. Close some programs, then try again',
+  EIO: (path) => `the disk failed at ${path}`,
+};
+
+/** The same text with what the system said as a person would say it. */
+export function systemFailuresInWords(text: string): string {
+  return text.replaceAll(SYSTEM_FAILURE, (raw, code: string | undefined, path: string | undefined, at: number) => {
+    const words = code === undefined ? FULL : SYSTEM_FAILURES[code]?.(path ?? 'a file');
+    if (words === undefined) return raw;
+    return `${at === 0 ? words.charAt(0).toUpperCase() + words.slice(1) : words}.`;
+  });
+}

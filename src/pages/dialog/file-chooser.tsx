@@ -1,6 +1,6 @@
 import { File, Folder } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useCallback, useEffect, useState } from 'react';
-import { errorText } from '../../lib/error-text.ts';
+import { sentenceOf } from '../state/notices.ts';
 import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/windows/shell-dialog.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 
@@ -23,7 +23,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
           setChosen([]);
           setProblem('');
         },
-        (error: unknown) => setProblem(errorText(error)),
+        (error: unknown) => setProblem(sentenceOf(error)),
       ),
     [],
   );

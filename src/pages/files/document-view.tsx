@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { errorText } from '../../lib/error-text.ts';
 import { nameOf } from './path-names.ts';
 import { restOf, type FilePlace } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
@@ -21,8 +22,8 @@ export function DocumentView({ place, path }: { place: FilePlace | undefined; pa
     };
     void read()
       .catch((error: unknown) => {
-        const words = sentenceOf(error);
-        return { reason: words.includes('ENOENT') ? GONE : words };
+        const isGone = errorText(error).includes('ENOENT');
+        return { reason: isGone ? GONE : sentenceOf(error) };
       })
       .then((answer) => {
         if (isShown) setShown(answer);

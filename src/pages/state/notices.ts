@@ -1,4 +1,5 @@
 import { errorText } from '../../lib/error-text.ts';
+import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import { Store } from './store.ts';
 
 export interface Notice {
@@ -38,9 +39,11 @@ export class Notices {
 
   add(notice: Omit<Notice, 'id'> & { id?: string }): void {
     const id = notice.id ?? `notice-${(this.#count += 1)}`;
+    // The main process passes on what the system said, too.
+    const message = systemFailuresInWords(notice.message);
     this.list.update((list) => [
-      ...list.filter((each) => each.id !== id && each.message !== notice.message),
-      { ...notice, id },
+      ...list.filter((each) => each.id !== id && each.message !== message),
+      { ...notice, message, id },
     ]);
   }
 
@@ -84,6 +87,6 @@ export class Notices {
 }
 
 export function sentenceOf(error: unknown): string {
-  const text = errorText(error);
+  const text = systemFailuresInWords(errorText(error));
   return text.trim() || 'Something went wrong, and no reason was given.';
 }

@@ -1,7 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { Terminal, type IBufferLine, type ILink } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
-import { errorText } from '../../lib/error-text.ts';
+import { sentenceOf } from '../state/notices.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { TerminalScreen, TerminalSize } from './terminals.ts';
 
@@ -59,7 +59,7 @@ export class XtermScreen implements TerminalScreen {
       hasFailed = false;
       start({ cols: terminal.cols, rows: terminal.rows }).catch((error: unknown) => {
         hasFailed = true;
-        terminal.write(`${errorText(error)}\r\n\x1b[2mPress Enter to try again.\x1b[0m\r\n`);
+        terminal.write(`${sentenceOf(error)}\r\n\x1b[2mPress Enter to try again.\x1b[0m\r\n`);
       });
     };
     terminal.onData((data) => {
