@@ -477,6 +477,21 @@ const shots: Shot[] = [
   ...(['dark', 'light'] as const).flatMap((theme): Shot[] => [
     { name: `missing-folder-${theme}`, scenario: 'busy', theme, steps: missFolder },
     {
+      name: `text-changed-elsewhere-${theme}`,
+      scenario: 'busy',
+      theme,
+      steps: async (page) => {
+        await openSettings('Rules for agents')(page);
+        const rules = page.getByRole('textbox', { name: 'What every agent is told' });
+        await rules.fill('Answer in Dutch.');
+        await page.evaluate(() => {
+          standIn.config = { ...standIn.config, agentBehaviorPrompt: 'Answer in French.\nUse tabs.' };
+          standIn.emit('config:changed', standIn.config);
+        });
+        await page.getByRole('button', { name: 'Keep mine' }).scrollIntoViewIfNeeded();
+      },
+    },
+    {
       name: `project-settings-${theme}`,
       scenario: 'busy',
       theme,

@@ -25,5 +25,6 @@ export function memoryDisk(api: PageApi, saved: () => void): FileDisk {
       return file(path, now);
     },
     changedAt: async () => undefined,
+    merges: true,
   };
 }
