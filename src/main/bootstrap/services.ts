@@ -142,8 +142,8 @@ export function createServices({
   const backgroundIo = createBackgroundIo();
   const repositoryService = new RepositoryService();
   const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo });
-  const scopeManager = new ScopeManager(database);
   const instances = createInstanceRegistry(root, pipeline);
+  const scopeManager = new ScopeManager(database, Logger, () => instances.publishTurnActivity());
   const eventBus = createInstanceEventBus(root, instances);
   const threadBroadcast = new ThreadBroadcast({
     windows: shell.windows,

@@ -217,7 +217,7 @@ export class InstanceRegistry {
     attempt(() => this.#write());
   }
 
-  /** The others look up in the database what runs now. */
+  /** The others look up in the database what runs now, and which scopes there are. */
   publishTurnActivity(): void {
     attempt(() => this.#write());
   }

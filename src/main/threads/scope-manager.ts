@@ -42,10 +42,12 @@ const SLOW_READ_MS = 1000;
 export class ScopeManager {
   readonly #database: ScopeDatabase;
   readonly #log: Log;
+  readonly #onWrite: () => void;
 
-  constructor(database: ScopeDatabase, log: Log = Logger) {
+  constructor(database: ScopeDatabase, log: Log = Logger, onWrite = () => {}) {
     this.#database = database;
     this.#log = log;
+    this.#onWrite = onWrite;
   }
 
   /** Also mends what it finds: threads of deleted scopes, and boards of an older form. */
@@ -209,6 +211,7 @@ export class ScopeManager {
       serializeBoard(board),
       Date.now(),
     );
+    this.#onWrite();
   }
 
   /** A thread created while its scope was being deleted would have neither a folder nor a place on the board. */

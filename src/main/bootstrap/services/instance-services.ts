@@ -8,6 +8,7 @@ import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { CrossInstanceThreadService } from '../../instances/cross-instance-thread-service.ts';
+import { ForeignBoardService } from '../../instances/foreign-board-service.ts';
 import { ForeignRunService } from '../../instances/foreign-run-service.ts';
 import { InstanceEventBus } from '../../instances/instance-event-bus.ts';
 import { InstanceHandoffBus } from '../../instances/instance-handoff-bus.ts';
@@ -106,6 +107,8 @@ export function createInstanceServices({
   });
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
 
+  const foreignBoards = new ForeignBoardService({ database, instances, windows });
+
   const handoffBus = new InstanceHandoffBus({ directory: join(root, 'instances/handoff') });
   state.handoffBus = handoffBus;
   const transferEngine: TransferEngine = {
@@ -126,6 +129,7 @@ export function createInstanceServices({
     transfers.dispose();
     crossInstanceThreads.dispose();
     foreignRuns.dispose();
+    foreignBoards.dispose();
   });
   // Behind the registry, whose last news reaches the others on no other way.
   pipeline.add('storage', 'instance event bus', () => eventBus.stop());
@@ -137,6 +141,7 @@ export function createInstanceServices({
     },
     async start() {
       foreignRuns.start();
+      foreignBoards.start();
       transfers.start();
       await eventBus.start();
       instances.publishTurnActivity();
