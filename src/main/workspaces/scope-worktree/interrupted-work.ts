@@ -8,7 +8,7 @@ import { Logger } from '../../base/logger.ts';
 import { INSTANCE_OWNER_ID, isOwnerId } from '../../base/process-ownership.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { isInstanceAlive, isLeftover } from './temporary-paths.ts';
-import { deleteUnusedBranch, listWorktrees, LONG_GIT_TIMEOUT_MS, runGit, runGitChecked } from './worktree-git.ts';
+import { deleteUnusedBranch, listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees } from './worktree-host.ts';
 import type { ManagedWorktree, WorktreeHost } from './worktree-host.ts';
 import { dropRegistration } from './worktree-removal.ts';
@@ -122,7 +122,7 @@ async function mend(host: WorktreeHost, projectId: string, note: Note): Promise<
     if (checkout?.locked && age < LONG_GIT_TIMEOUT_MS) return LONG_GIT_TIMEOUT_MS - age;
     // Refused when somebody has found the finished checkout and worked in it.
     if (checkout && !checkout.locked)
-      await runGitChecked(['worktree', 'remove', path], { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS });
+      await runGit(['worktree', 'remove', path], { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS });
   }
   await undo(repoPath, path, note);
   return undefined;
@@ -171,9 +171,9 @@ async function returnAdopted(repoPath: string, path: string, sourcePath: string)
   if (await pathIsAccessible(sourcePath))
     throw new Error(`The worktree at ${path} belongs to ${sourcePath}, where there is another folder now`);
   // The folder may have moved without its registration.
-  await runGitChecked(['worktree', 'repair', path], { cwd: repoPath });
+  await runGit(['worktree', 'repair', path], { cwd: repoPath });
   await mkdir(dirname(sourcePath), { recursive: true });
-  await runGitChecked(['worktree', 'move', path, sourcePath], { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS });
+  await runGit(['worktree', 'move', path, sourcePath], { cwd: repoPath, timeoutMs: LONG_GIT_TIMEOUT_MS });
 }
 
 function scopeFolder(projectId: string): string {

@@ -22,7 +22,10 @@ export function runGitChecked(args: readonly string[], options: GitOptions): Pro
   return run(args, options, options.runsPrograms ?? true);
 }
 
-/** The same for questions, which run none of the repository's programs and whose callers know what a failure means. */
+/**
+ * The same for questions and for what the app mends by itself. None of the repository's programs runs, and the callers
+ * know what a failure means.
+ */
 export function runGit(args: readonly string[], options: GitOptions): Promise<string> {
   return run(args, options, false);
 }
