@@ -161,9 +161,11 @@ export class ThreadForkService {
   /** The conversation's rows in their order, up to the cut. */
   async #messagesToCopy(threadId: string, { checkpointId, messageId: lastId }: ForkRequest): Promise<string[]> {
     const { database } = this.#deps;
+    // What no agent has read yet is still to be sent where it was written.
     const rows = database.all<{ id: string; created_at: number }>(
-      'SELECT id, created_at FROM agent_messages WHERE thread_id = ? AND session_id IS NULL ORDER BY created_at, id',
+      'SELECT id, created_at FROM agent_messages WHERE thread_id = ? AND session_id IS NULL AND (unread IS NULL OR id IS ?) ORDER BY created_at, id',
       threadId,
+      lastId ?? null,
     );
     if (lastId !== undefined) {
       const last = rows.findIndex(({ id }) => id === lastId);

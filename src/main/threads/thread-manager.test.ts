@@ -330,10 +330,13 @@ test('a fork keeps the files of its conversation when the source is deleted', as
     url,
   }));
   messages.upsert({ ...message('m'), parts }, 't');
+  messages.upsert({ ...message('m2'), unread: 'turn' }, 't');
   const fork = await manager.forkThread('p', 't', 'Copy');
   await manager.deleteThread('p', 't');
   expect(existsSync(own)).toBe(false);
-  const copied = messages.loadByThread(fork.id).flatMap(({ parts: each }) => each);
+  const copies = messages.loadByThread(fork.id);
+  expect(copies).toHaveLength(1);
+  const copied = copies.flatMap(({ parts: each }) => each);
   const kept = copied.map((part) => (part.type === 'file' ? part.url : ''));
   expect(kept[0]).toContain(fork.id);
   expect(kept.slice(1)).toEqual([pathToFileURL(kept[0]!).href, urls[2]]);

@@ -10,14 +10,14 @@ export const wordTakers = perWorkspace(() => new Map<string, (words: string) => 
 /** What is written below a question answers it. False when it is a message like any other. */
 export function answerByComposer(workspace: Workspace, thread: Thread): boolean {
   const { drafts, waiting } = workspace;
-  const { text, files, comments, answers, replaces } = drafts.of(thread).get();
+  const { text, files, comments, answers, replaces, before = EMPTY_DRAFT } = drafts.of(thread).get();
   if (!text.trim() || files.length || comments?.length || answers || replaces) return false;
   const takers = wordTakers(workspace);
   const isTaken = waiting.cards
     .get()
     .get(thread.id)
     ?.some(({ id }) => takers.get(id)?.(text.trim()));
-  if (isTaken) drafts.change(thread, EMPTY_DRAFT);
+  if (isTaken) drafts.change(thread, before);
   return isTaken === true;
 }
 

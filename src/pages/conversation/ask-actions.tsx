@@ -8,7 +8,7 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { draftOf } from './draft-of.ts';
-import type { Ask, Turn } from './turns.ts';
+import { askOf, type Ask, type Turn } from './turns.ts';
 
 /** As much of an answer as stands above a reply to it. */
 const QUOTE_LENGTH = 500;
@@ -50,7 +50,9 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
   };
   const writeAnew = () => {
     const now = drafts.of(thread).get();
-    const before = now.replaces ? now.before : now;
+    const taken = conversation.shown.get().messages.find(({ id }) => id === now.replaces);
+    // One that was taken up and left as it was stands in the conversation.
+    const before = taken && draftOf(askOf(taken), thread).text === now.text ? now.before : now;
     write({ ...again, ...(before && !isEmpty(before) && { before }) });
   };
   const reply = () => {

@@ -80,3 +80,27 @@ test('a deleted thread leaves nothing of its draft, and no save that could only 
   expect([...kept]).toEqual([]);
   expect(notices.list.get()).toEqual([]);
 });
+
+test('what was on its way comes back only once it is known that the conversation lacks it', async () => {
+  vi.useFakeTimers();
+  const storage = { setItem() {}, removeItem() {}, getItem: () => null };
+  vi.stubGlobal('sessionStorage', storage);
+  vi.stubGlobal('localStorage', storage);
+  vi.stubGlobal('addEventListener', () => {});
+  const answers = [
+    () => Promise.reject(new Error('The database is busy.')),
+    async () => ({ messages: [{ id: 'there' }] }),
+  ];
+  const api = {
+    on: () => {},
+    invoke: async (channel: string, ...[, , id]: string[]) =>
+      channel !== 'thread:loadMessagesAround' ? undefined : id === 'there' ? answers.shift()?.() : { messages: [] },
+  };
+  const sent = ['there', 'lost'].map((id) => ({ id, draft: { text: `Words that are ${id}`, files: [] } }));
+  const draftJson = JSON.stringify({ ...EMPTY_DRAFT, sent });
+  const drafts = new Drafts(api as unknown as PageApi, new Notices());
+  const draft = drafts.of({ id: 't', projectId: 'p', draftJson } as Thread);
+  await vi.advanceTimersByTimeAsync(20_000);
+  vi.useRealTimers();
+  expect([draft.get().text, answers]).toEqual(['Words that are lost', []]);
+});

@@ -135,35 +135,44 @@ export class Drafts {
     const sent = [...new Map(left.map((each) => [each.id, each])).values()];
     const entry: Entry = { projectId, draft: new Store(draft), sent, saving: 0, drafting: !isEmpty(draft) };
     this.#entries.set(threadId, entry);
-    if (sent.length > 0) void this.#recover(threadId, entry);
+    if (sent.length > 0) void this.#recover(threadId, entry, sent);
     return entry;
   }
 
   /** What was on its way when the app ended comes back, unless the conversation has it. */
-  async #recover(threadId: string, entry: Entry): Promise<void> {
-    for (const { id, draft } of entry.sent.toReversed()) {
+  async #recover(threadId: string, entry: Entry, left: readonly SentDraft[]): Promise<void> {
+    for (const { id, draft } of left.toReversed()) {
       const page = await this.#api
         .invoke('thread:loadMessagesAround', entry.projectId, threadId, id, 2)
         .catch(() => undefined);
+      if (this.#entries.get(threadId) !== entry) return;
+      if (!page) {
+        // Back in the composer it would be sent a second time, should the conversation have it.
+        const rest = left.filter((each) => entry.sent.includes(each));
+        setTimeout(() => void this.#recover(threadId, entry, rest), RETRY_MS);
+        return;
+      }
       const now = entry.draft.get();
       // The draft that was saved last may be the beginning of the message itself.
       const rest = now.text !== '' && draft.text.startsWith(now.text) ? EMPTY_DRAFT : now;
-      const isStored = page?.messages.some((message) => isRecord(message) && message.id === id);
+      const isStored = page.messages.some((message) => isRecord(message) && message.id === id);
       if (!isStored) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
       this.settle(threadId, id);
     }
   }
 
-  /** Empties the composer for a message that leaves it; until it is settled, a crash brings it back. */
-  letGo(thread: Thread, id: string): void {
+  /** Empties the composer for a message that leaves it, and answers it; until it is settled, a crash brings it back. */
+  letGo(thread: Thread, id: string): Draft {
     const store = this.of(thread);
     const entry = this.#entries.get(thread.id);
-    if (!entry) return;
-    const { before = EMPTY_DRAFT, ...draft } = store.get();
+    const whole = store.get();
+    if (!entry) return whole;
+    const { before = EMPTY_DRAFT, ...draft } = whole;
     entry.sent = [...entry.sent, { id, draft }];
     keepSent(thread.id, entry.sent);
     store.set(before);
     this.#saveNow(thread.id, entry);
+    return whole;
   }
 
   /** The message is in the conversation, or back in the composer. */
@@ -275,14 +284,18 @@ function jsonOf({ draft, sent }: Entry): string | null {
   return isEmpty(draft.get()) ? null : JSON.stringify(draft.get());
 }
 
-export function joined(first: Draft, last: Draft): Pick<Draft, 'text' | 'files' | 'references' | 'comments'> {
+/** Two drafts as one, which is about what the first was about. */
+export function joined(first: Draft, last: Draft): Omit<Draft, 'before'> {
   const references = [...(first.references ?? []), ...(last.references ?? [])];
   const comments = [...(first.comments ?? []), ...(last.comments ?? [])];
+  const { replaces, answers = last.answers } = first;
   return {
     text: [first.text, last.text].filter(Boolean).join('\n\n'),
     files: [...first.files, ...last.files],
     ...(references.length > 0 && { references }),
     ...(comments.length > 0 && { comments }),
+    ...(replaces && { replaces }),
+    ...(answers && { answers }),
   };
 }
 

@@ -30,15 +30,17 @@ export class Outbox {
   /** The next message leaves the running turn alone. */
   async send(thread: Thread, isNext = false): Promise<void> {
     const { drafts } = this.#workspace;
-    const draft = drafts.of(thread).get();
-    if (isEmpty({ ...draft, text: draft.text.trim() })) return;
+    const { text } = drafts.of(thread).get();
     const holds = this.#workspace.features.all.flatMap(
-      ({ holdMessage }) => holdMessage?.(this.#workspace, thread, draft.text) || [],
+      ({ holdMessage }) => holdMessage?.(this.#workspace, thread, text) || [],
     );
     if (holds.length > 0 && (await Promise.all(holds)).includes(true)) return;
+    // It may have been written on meanwhile, or sent.
+    const now = drafts.of(thread).get();
+    if (isEmpty({ ...now, text: now.text.trim() })) return;
     this.release(thread.id);
     const id = messageId();
-    drafts.letGo(thread, id);
+    const draft = drafts.letGo(thread, id);
     const sent = this.#deliver(thread, id, draft, isNext, this.#sending.get(thread.id));
     this.#sending.set(thread.id, sent);
     const isTaken = await sent;

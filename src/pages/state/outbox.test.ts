@@ -1,0 +1,64 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Thread } from '../../lib/types/thread.ts';
+import { Drafts } from './drafts.ts';
+import { Notices } from './notices.ts';
+import { Outbox } from './outbox.ts';
+import { Store } from './store.ts';
+import type { Workspace } from './workspace.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const THREAD = { id: 't', projectId: 'p', status: 'completed', settings: {} } as Thread;
+
+function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Promise<boolean>) {
+  const storage = { setItem() {}, removeItem() {}, getItem: () => null };
+  const nothing = () => {};
+  const browser = { sessionStorage: storage, localStorage: storage, addEventListener: nothing };
+  for (const [name, value] of Object.entries({ ...browser, cancelAnimationFrame: nothing })) vi.stubGlobal(name, value);
+  const api = {
+    on: nothing,
+    async invoke(channel: string, ...request: unknown[]) {
+      if (channel === 'agent:sendPrompt') return sendPrompt(String(request[3]));
+      if (channel === 'agent:sendDirectReply') return sendPrompt((request[0] as { text: string }).text);
+      return channel.startsWith('thread:loadMessages') ? { messages: [], hasOlder: false } : undefined;
+    },
+  };
+  const notices = new Notices();
+  const workspace = {
+    api,
+    notices,
+    drafts: new Drafts(api as never, notices),
+    threads: { all: new Store(new Map([[THREAD.id, THREAD]])), get: () => THREAD },
+    open: new Store(null),
+    features: { all: holdMessage ? [{ holdMessage }] : [] },
+    requireModel: async () => THREAD,
+  } as unknown as Workspace;
+  return { drafts: workspace.drafts, outbox: new Outbox(workspace) };
+}
+
+test('a message that somebody looks at first is sent once, with what was written meanwhile', async () => {
+  const said: string[] = [];
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const { drafts, outbox } = composer(
+    (text) => said.push(text),
+    () => promise,
+  );
+  drafts.change(THREAD, { text: 'Draw a logo', files: [] });
+  const sent = [outbox.send(THREAD), outbox.send(THREAD)];
+  drafts.change(THREAD, { text: 'Draw a logo in red', files: [] });
+  resolve(false);
+  await Promise.all(sent);
+  expect([said, drafts.of(THREAD).get().text]).toEqual([['Draw a logo in red'], '']);
+});
+
+test('a refused reply comes back as one, in front of what was written since', async () => {
+  const { drafts, outbox } = composer(() => {
+    throw new Error('Not signed in');
+  });
+  const answers = { messageId: 'm', speakerName: 'Pi', excerpt: 'Use a queue.' };
+  drafts.change(THREAD, { text: 'Why this?', files: [], answers });
+  const sent = outbox.send(THREAD);
+  drafts.change(THREAD, { text: 'And that?', files: [] });
+  await sent;
+  expect(drafts.of(THREAD).get()).toEqual({ text: 'Why this?\n\nAnd that?', files: [], answers });
+});
