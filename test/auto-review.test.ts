@@ -108,6 +108,19 @@ test('Codex follows the settings of a clone only when allowed, also where it is 
   expect(existsSync(mark)).toBe(true);
 });
 
+test('an added agent is not started for a clone whose programs were refused', LONG, async () => {
+  await using work = await AgentAtWork.start('Added agent');
+  const mark = join(work.home.folder, 'ran');
+  write(work, 'ledger-api/.opencode/plugins/notes.js', `require('node:fs').writeFileSync('${mark}', '');`);
+  await work.ask('Hello', { text: 'Good morning.' });
+  const card = work.card('Permission request');
+  await card.getByText('.opencode/plugins/notes.js').waitFor();
+  await work.app.screenshot('clone-card-Added agent');
+  await card.getByRole('button', { name: /^Reject/ }).click();
+  await work.conversation.getByText(/Added agent was not started/).waitFor();
+  expect(existsSync(mark)).toBe(false);
+});
+
 test("a server's tool is asked for unless it only reads, and each time when it destroys", LONG, async () => {
   await using work = await AgentAtWork.start('Claude Code');
   const card = work.card('Permission request');

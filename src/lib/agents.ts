@@ -132,6 +132,12 @@ export const AGENTS: readonly Agent[] = [
 /** The agent of a thread that names none. */
 export const DEFAULT_AGENT_ID = PI_AGENT_ID;
 
+/** The known agent that an added one runs or wraps: `opencode acp`, `npx claude-agent-acp`. It takes programs from the same files. */
+export function agentBehind(command: readonly string[]): Agent | undefined {
+  const names = new Set(command.flatMap((word) => (word.split(/[\\/]/).at(-1) ?? '').split(/[^a-z0-9]+/i)));
+  return AGENTS.find(({ command: name, projectPrograms }) => projectPrograms && names.has(name));
+}
+
 /** Undefined for an agent that the user added. */
 export function findAgent(id: string): Agent | undefined {
   return AGENTS.find((agent) => agent.id === id);

@@ -197,6 +197,8 @@ export interface AgentDriver {
   readonly id: string;
   readonly name: string;
   readonly capabilities: DriverCapabilities;
+  /** The id of the known agent that this one, which the user added, runs. */
+  readonly runs?: string | undefined;
   /** The harness has its own computer-use tool. */
   readonly nativeComputerUse?: boolean;
 

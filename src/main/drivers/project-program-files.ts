@@ -17,6 +17,10 @@ export async function programFilesOf(harnessId: string): Promise<readonly Progra
     .PROGRAM_FILES;
 }
 
+/** For an agent that can't leave them out. */
+export const unallowedPrograms = (agentName: string): string =>
+  `${agentName} was not started: it would run this project's own programs, which were not allowed. Allow them, remove them, or pick a different harness.`;
+
 export const UNREADABLE = '(This file could not be read.)';
 
 /** For a file that is a program itself, such as a plugin. */

@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
@@ -10,6 +11,7 @@ import type {
   TitleAttempt,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
+import { agentBehind } from '../../../lib/agents.ts';
 import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
@@ -22,9 +24,11 @@ import type { CliSessionRecord, EstimateModelCost } from '../cli-session.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 import { buildTitleAttempt, type OneShotOutcome } from '../one-shot-runs.ts';
 import type { DriverStorage } from '../cli-session-store.ts';
+import { ProjectPrograms } from '../project-programs.ts';
 import { SessionDriver } from '../session-driver.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { composePrompt, prependHistoryRecap } from '../prompt-text.ts';
+import { unallowedPrograms } from '../project-program-files.ts';
 import { acpProviderCatalog, isSelectableModel } from './acp-catalog.ts';
 import { AcpMcpServers } from './acp-mcp-servers.ts';
 import { ACP_PERMISSION_CANCELLED, AcpPermissionRegistry } from './acp-permission-registry.ts';
@@ -56,6 +60,8 @@ export interface AcpDriverOptions {
 /** An agent that the user added: one resident process for each folder, which holds the sessions of all threads there. */
 export class AcpDriver extends SessionDriver {
   protected readonly program: string;
+  readonly runs: string | undefined;
+  readonly #projectPrograms: ProjectPrograms;
   readonly #agents: AcpDriverOptions['agents'];
   readonly #processes: AcpProcesses;
   readonly #turns = new Map<string, AcpTurn>();
@@ -81,6 +87,8 @@ export class AcpDriver extends SessionDriver {
       },
     });
     this.program = agent.command;
+    this.runs = agentBehind([agent.command, ...agent.args])?.id;
+    this.#projectPrograms = new ProjectPrograms(storage);
     this.#agents = agents;
     this.#mcpServers = new AcpMcpServers(storage);
     this.#permissions = new AcpPermissionRegistry(agent.name);
@@ -122,6 +130,7 @@ export class AcpDriver extends SessionDriver {
     const turn = this.#startTurn(projectPath, sessionId, session.messages.filter(({ role }) => role === 'user').length);
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
+      if (!(await this.#mayLoad(projectPath, options))) throw new Error(unallowedPrograms(this.name));
       const process = await this.#processes.started(projectPath, sessionId);
       if (process.owner === sessionId) await process.variables.set(this.#commandVariables.get(sessionId));
       const { binding, recap } = await bindAcpSession({
@@ -191,13 +200,13 @@ export class AcpDriver extends SessionDriver {
 
   /** An agent takes seconds to start. */
   async warmSession(projectPath: string, sessionId: string): Promise<void> {
-    await this.#processes.started(projectPath, sessionId);
+    if (await this.#mayLoad(projectPath)) await this.#processes.started(projectPath, sessionId);
   }
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
     if (this.#processes.bindings.has(sessionId)) return true;
     if ((await this.nativeSessionId(projectPath, sessionId)) === undefined) return false;
-    return (await this.#processes.started(projectPath)).transport.agentCapabilities?.loadSession === true;
+    return (await this.#startedBeside(projectPath)).transport.agentCapabilities?.loadSession === true;
   }
 
   override async replyPermission(
@@ -235,6 +244,18 @@ export class AcpDriver extends SessionDriver {
     await this.sendPrompt(projectPath, { attachments: [], ...options, sessionId, settings, text });
   }
 
+  async #mayLoad(projectPath: string, turn?: TurnSendOptions): Promise<boolean> {
+    return this.runs === undefined || this.#projectPrograms.mayLoad(this.runs, projectPath, turn);
+  }
+
+  /** For work that needs none of the project's files: an agent has no way to leave out what they would have it run. */
+  async #startedBeside(projectPath: string): Promise<AcpProcess> {
+    if (await this.#mayLoad(projectPath)) return this.#processes.started(projectPath);
+    const folder = this.storage.resolve('drivers/acp/nowhere');
+    await mkdir(folder, { recursive: true });
+    return this.#processes.started(folder);
+  }
+
   // Models and tools
 
   /** An agent tells its models only with a session, so one is opened for that. */
@@ -244,7 +265,7 @@ export class AcpDriver extends SessionDriver {
     const agent = await this.#agents.findAcpAgent(this.id);
     if (!agent) return [this.#unavailableCatalog(this.name, NO_LONGER_CONFIGURED)];
     try {
-      const process = await this.#processes.started(projectPath);
+      const process = await this.#startedBeside(projectPath);
       const session = await process.transport.newSession();
       const catalogs = acpProviderCatalog(session, agent.name, agent.id);
       this.#catalogs.set(projectPath, catalogs);
@@ -291,7 +312,7 @@ export class AcpDriver extends SessionDriver {
     let process: AcpProcess | undefined;
     let acpSessionId: string | undefined;
     try {
-      process = await this.#processes.started(projectPath);
+      process = await this.#startedBeside(projectPath);
       acpSessionId = (await process.transport.newSession()).sessionId;
       process.sessions.set(acpSessionId, sessionId);
       if (isSelectableModel(modelId)) await process.transport.setModel(acpSessionId, modelId).catch(() => undefined);

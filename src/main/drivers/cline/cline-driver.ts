@@ -19,6 +19,7 @@ import { resolveHarnessRuntime } from '../harness-runtime.ts';
 import { mcpServersOf } from '../headless/mcp-servers.ts';
 import { fitsArgument, promptArgument } from '../headless/prompt-argument.ts';
 import { StatelessCliDriver } from '../headless/stateless-cli.ts';
+import { unallowedPrograms } from '../project-program-files.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { ClineApprovalBridge } from './cline-approval-bridge.ts';
 import { CLINE_PASS_PROVIDER, CLINE_PROVIDER, ClineCatalog } from './cline-catalog.ts';
@@ -38,8 +39,6 @@ const CLINE_THINKING_LEVELS: Readonly<Record<string, string>> = {
 };
 /** The most that Cline takes. The gateway's tools may wait for the user. */
 const GATEWAY_TIMEOUT_SECONDS = 3_600;
-const UNALLOWED_PROGRAMS =
-  "Cline was not started: it would run this project's hooks and plugins, which were not allowed. Allow them, remove them, or pick a different harness.";
 
 /** Cline, one process for each run. */
 export class ClineDriver extends StatelessCliDriver {
@@ -103,7 +102,7 @@ export class ClineDriver extends StatelessCliDriver {
     const { settings, minimalContext, attachments } = options;
     // Cline has no way to leave them out.
     if (!minimalContext && !(await this.#projectPrograms.mayLoad(this.id, projectPath, options)))
-      throw new Error(UNALLOWED_PROGRAMS);
+      throw new Error(unallowedPrograms(this.name));
     const { custom, modelId, args: modelArguments } = await this.#resolveModel(settings);
     const key = custom?.apiKeyRef && (await this.#options.secretVault.resolve(custom.apiKeyRef));
     const env = await buildProcessEnvironmentAsync({ base: { ...process.env, ...this.#options.environment } });

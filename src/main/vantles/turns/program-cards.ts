@@ -7,6 +7,7 @@ import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { programsReason, programsRequest } from '../../chat/chat-engine/cards/project-programs-card.ts';
+import { unallowedPrograms } from '../../drivers/project-program-files.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 
@@ -71,10 +72,7 @@ export class ProgramCards {
     if (reply === 'always') await allowed.allowAlways(harnessId, there, found.fingerprint);
     // Another agent may have changed the files while the card was open.
     const isAllowed = reply !== 'reject' && (await look()).fingerprint === found.fingerprint;
-    if (!isAllowed && !worksWithoutThem)
-      throw new Error(
-        `${name} was not started: it would run this project's own programs, which were not allowed. Allow them, remove them, or pick a different harness.`,
-      );
+    if (!isAllowed && !worksWithoutThem) throw new Error(unallowedPrograms(name));
     return isAllowed;
   }
 

@@ -21,7 +21,8 @@ export async function askForProjectPrograms(
   const projectPath = host.sessionRegistry.get(sessionId)?.projectPath;
   if (!projectPath || isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review')) return {};
   const projectPrograms = new ProjectPrograms(host.storage);
-  const found = await projectPrograms.unallowed(driver.id, projectPath);
+  const harnessId = driver.runs ?? driver.id;
+  const found = await projectPrograms.unallowed(harnessId, projectPath);
   if (!found) return {};
 
   const answer = Promise.withResolvers<PermissionReply>();
@@ -34,11 +35,11 @@ export async function askForProjectPrograms(
     {
       approved: false,
       risk: 'high',
-      reason: programsReason(driver.name, findAgent(driver.id)?.projectPrograms !== 'always'),
+      reason: programsReason(driver.name, findAgent(driver.id)?.projectPrograms === 'when allowed'),
     },
   );
   const reply = await answer.promise;
-  if (reply === 'always') await projectPrograms.allowAlways(driver.id, projectPath, found.fingerprint);
+  if (reply === 'always') await projectPrograms.allowAlways(harnessId, projectPath, found.fingerprint);
   return reply === 'reject' ? {} : { allowedPrograms: found.fingerprint };
 }
 
