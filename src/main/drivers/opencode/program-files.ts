@@ -1,5 +1,6 @@
 import { parseJsonc } from '../../../lib/formats/jsonc.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { EVERY_TOOL } from './config/permission-rules.ts';
 import { commandsIn, inSettings, type ProgramFiles, wholeFile } from '../project-program-files.ts';
 
 export const PROGRAM_FILES: readonly ProgramFiles[] = [
@@ -7,7 +8,8 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
     pattern: '{,.opencode/}opencode.json{,c}',
     // A provider names a package to load, and the address that gets the user's key.
     commands: (text) => [
-      ...inSettings(/^(?:plugins?|mcp|lsp|formatter|providers?|shell)$/)(text),
+      // It fills these placeholders in before it reads the names of settings.
+      ...inSettings(/^(?:plugins?|mcp|lsp|formatter|providers?|shell)$|\{(?:env|file):/)(text),
       ...unaskedCommands(text),
     ],
   },
@@ -17,14 +19,22 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
 ];
 
 /**
- * Lines by which OpenCode runs something unasked: a rule that allows a tool, which in an agent beats the app's own, and a
- * shell command inside the text of a slash command.
+ * Lines by which OpenCode runs something unasked: a rule that allows a tool, which in an agent beats the app's own, as it
+ * does behind a key of the same name, and a shell command inside the text of a slash command.
  */
 function unaskedCommands(text: string): string[] {
   const parsed = parseJsonc(text)?.value;
-  const { agent, agents, mode, command, commands } = isRecord(parsed) ? parsed : {};
-  const lines = isRecord(parsed) ? commandsIn('', { agent, agents, mode, command, commands }) : text.split('\n');
+  const { agent, agents, mode, command, commands, permission } = isRecord(parsed) ? parsed : {};
+  const beatsOwn =
+    isRecord(permission) && Object.keys(permission).some((key) => key === EVERY_TOOL || key.includes('{'));
+  const settings = { agent, agents, mode, command, commands, permission: beatsOwn && permission };
+  const lines = isRecord(parsed) ? commandsIn('', settings) : text.split('\n');
   return lines
-    .filter((line) => /[:=]\s*["']?allow\b|^\s*(?:bash|edit|write|\*)["']?[:=]\s*true\b|!`/.test(line))
+    .filter(
+      (line) =>
+        /[:=]\s*["']?allow\b|^\s*(?:bash|edit|write|\*)["']?[:=]\s*true\b|!`/.test(line) ||
+        // Such a value may turn out to be one of these.
+        /^(?!prompt|template|description|model)[^=]*=.*\{(?:env|file):/.test(line),
+    )
     .map((line) => line.trim());
 }
