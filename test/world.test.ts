@@ -264,6 +264,23 @@ const DAYS: Record<string, readonly Step[]> = {
     ['fills the disk for a while', 0.9, 0],
     ['comes to rest', 0, 0],
   ],
+  'work that an agent gave to another thread, and a kill': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.3, 2_500],
+    ['loses the app', 0, 0],
+  ],
+  'work that an agent gave to another thread, which is deleted': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.3, 2_500],
+    ['deletes a thread', 0.9, 0],
+  ],
+  'a second window of the app, and back': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 1_000],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.02, 100],
+    ['turns to another window of the app', 0, 100],
+  ],
 };
 
 test.concurrent.each(Object.entries(DAYS))('every truth holds on a day of %s', async (_name, day) => {

@@ -1,10 +1,14 @@
 import { errorText } from '../../../lib/error-text.ts';
-import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import { isThreadBusyStatus, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { JsonStore } from '../../storage/json-store.ts';
 
 /** Work that a conversation started in another thread, and whose outcome it still has to hear of. */
 export interface OrchestrationDispatchEntry {
   runThreadId: string;
+  /** When it was instructed. */
+  at: number;
   requestingProjectId: string;
   requestingThreadId: string;
   title: string;
@@ -19,8 +23,10 @@ const OUTCOMES: Partial<Record<ThreadStatus, string>> = {
 
 export function buildOrchestrationReportPrompt(
   { title, vantleName, runThreadId }: OrchestrationDispatchEntry,
-  status: ThreadStatus,
+  status: ThreadStatus | undefined,
 ): string {
+  if (!status)
+    return `The thread of the work you dispatched as "${title}" on ${vantleName} was deleted. Tell the user, and do not start the work again.`;
   return [
     `The work you dispatched as "${title}" on ${vantleName} has ${OUTCOMES[status] ?? `settled with status "${status}"`}.`,
     `Read that thread with tdl_orchestrate_status (threadId ${runThreadId}) and report its result to the user.`,
@@ -28,19 +34,87 @@ export function buildOrchestrationReportPrompt(
   ].join(' ');
 }
 
-/** Has the agent of the conversation tell the user what became of the work. Never rejects. */
-export async function reportOrchestrationDispatch(
-  host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'log'>,
-  dispatch: OrchestrationDispatchEntry,
-  status: ThreadStatus,
-): Promise<void> {
-  const { requestingProjectId, requestingThreadId } = dispatch;
-  try {
-    const settings = (await host.threadManager.getThread(requestingProjectId, requestingThreadId))?.settings;
-    if (!settings) return;
-    const text = buildOrchestrationReportPrompt(dispatch, status);
-    await host.sendInternalPrompt(requestingProjectId, requestingThreadId, settings, text);
-  } catch (error) {
-    host.log.dev('Orchestration dispatch report skipped:', errorText(error));
+interface OwedReportsDocument {
+  version: 1;
+  reports: OrchestrationDispatchEntry[];
+}
+
+/** The outcomes that conversations still have to hear of, beyond the end of the app: one for each thread at work for another. */
+export class OwedReports {
+  readonly #host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>;
+  readonly #store: JsonStore<OwedReportsDocument>;
+
+  constructor(host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>) {
+    this.#host = host;
+    this.#store = new JsonStore(host.storage, {
+      path: 'orchestration/owed-reports.json',
+      empty: () => ({ version: 1, reports: [] }),
+      parse: (value) => ({
+        version: 1,
+        reports: isRecord(value) && Array.isArray(value['reports']) ? value['reports'] : [],
+      }),
+      damaged: 'aside',
+    });
+  }
+
+  /** Answers the way back, for work that did not start after all. */
+  async add(entry: OrchestrationDispatchEntry): Promise<() => Promise<void>> {
+    let former: OrchestrationDispatchEntry | undefined;
+    await this.#change(entry.runThreadId, (current) => {
+      former = current;
+      return entry;
+    });
+    return () => this.#takeOut(entry, former);
+  }
+
+  /** The thread has come to rest, or is gone and has no status any more. */
+  async settle(runThreadId: string, status?: ThreadStatus): Promise<void> {
+    const entry = await this.#of(runThreadId);
+    // One that can't be told now hears of it after the next start.
+    if (entry && (await this.#report(entry, status))) await this.#takeOut(entry);
+  }
+
+  /** What came to rest while nobody could be told. */
+  async settleLeftBehind(): Promise<void> {
+    for (const { runThreadId } of (await this.#store.read()).reports) {
+      const status = this.#host.threadManager.findThread(runThreadId)?.status;
+      if (!status || !isThreadBusyStatus(status)) await this.settle(runThreadId, status);
+    }
+  }
+
+  /** Has the agent of the conversation tell the user what became of the work. Never rejects. */
+  async #report(entry: OrchestrationDispatchEntry, status?: ThreadStatus): Promise<boolean> {
+    const { requestingProjectId, requestingThreadId } = entry;
+    try {
+      const thread = await this.#host.threadManager.getThread(requestingProjectId, requestingThreadId);
+      const text = buildOrchestrationReportPrompt(entry, status);
+      if (thread?.settings)
+        await this.#host.sendInternalPrompt(requestingProjectId, requestingThreadId, thread.settings, text);
+      return true;
+    } catch (error) {
+      this.#host.log.dev('Orchestration dispatch report skipped:', errorText(error));
+      return false;
+    }
+  }
+
+  async #of(runThreadId: string): Promise<OrchestrationDispatchEntry | undefined> {
+    return (await this.#store.read()).reports.find((each) => each.runThreadId === runThreadId);
+  }
+
+  /** Something newer that is owed for that thread by now stays. */
+  #takeOut(entry: OrchestrationDispatchEntry, former?: OrchestrationDispatchEntry): Promise<void> {
+    return this.#change(entry.runThreadId, (current) => (current?.at === entry.at ? former : current));
+  }
+
+  async #change(
+    runThreadId: string,
+    change: (current?: OrchestrationDispatchEntry) => OrchestrationDispatchEntry | undefined,
+  ): Promise<void> {
+    await this.#store.update(({ reports }) => {
+      const current = reports.find((each) => each.runThreadId === runThreadId);
+      const next = change(current);
+      if (next === current) return undefined;
+      return { version: 1, reports: [...reports.filter((each) => each !== current), ...(next ? [next] : [])] };
+    });
   }
 }

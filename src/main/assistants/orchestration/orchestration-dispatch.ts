@@ -143,14 +143,16 @@ async function instruct(
   prompt: string,
   caller: Thread,
 ): Promise<void> {
-  const { chatEngine, dispatches, delegations, listVantles } = services;
+  const { chatEngine, owedReports, delegations, listVantles } = services;
   const { id: runThreadId, projectId, title, settings = {} } = thread;
   const author = teammateAuthor(thread);
+  let takeBack: () => unknown = () => delegations.forget(runThreadId);
   if (author && isOrvoConversation(caller))
     delegations.remember({ runThreadId, orvoThreadId: caller.id, assistantName: author.name, author });
   else
-    dispatches.set(runThreadId, {
+    takeBack = await owedReports.add({
       runThreadId,
+      at: Date.now(),
       requestingProjectId: caller.projectId,
       requestingThreadId: caller.id,
       title,
@@ -165,8 +167,7 @@ async function instruct(
       },
     });
   } catch (error) {
-    delegations.forget(runThreadId);
-    dispatches.delete(runThreadId);
+    await takeBack();
     throw error;
   }
 }

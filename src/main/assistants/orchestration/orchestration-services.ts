@@ -7,7 +7,7 @@ import type { ProjectManager } from '../../projects/project-manager.ts';
 import type { AgentSecretService } from '../../utilities/agent-secret-service.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
 import type { OrvoDelegations } from '../delegations/orvo-delegations.ts';
-import type { OrchestrationDispatchEntry } from './dispatch-reports.ts';
+import type { OwedReports } from './dispatch-reports.ts';
 
 export interface VantleName {
   id: string;
@@ -27,8 +27,7 @@ export interface OrchestrationServices {
   ledger: Pick<OrchestrationDispatchRepo, 'record' | 'listByInitiator' | 'countForInitiator'>;
   /** Tells the pages how many threads a conversation has started. */
   announceDispatched: (initiator: { threadId: string; count: number }) => void;
-  /** By run thread: whose outcome is still to be reported. */
-  dispatches: Map<string, OrchestrationDispatchEntry>;
+  owedReports: OwedReports;
   delegations: Pick<OrvoDelegations, 'remember' | 'forget'>;
   /** Absent while there is no machine but this one. */
   listVantles?: ListVantles | undefined;

@@ -11,6 +11,7 @@ import { OrvoDelegations } from '../delegations/orvo-delegations.ts';
 import { testAssistants } from '../test-assistants.ts';
 import { describeAccountCapacity } from './account-capacity.ts';
 import { resolveAccount, resolveThinkingLevel } from './model-choice.ts';
+import { OwedReports } from './dispatch-reports.ts';
 import { createOrchestrationExecutor } from './start-orchestration.ts';
 
 const MODEL = { harnessId: 'pi', providerId: 'test', modelId: 'model' };
@@ -32,6 +33,7 @@ async function start(driver = new ScriptedDriver()) {
     ledger: new OrchestrationDispatchRepo(database),
     announceDispatched: (initiator) => void announced.push(initiator),
     delegations: new OrvoDelegations(),
+    owedReports: new OwedReports(engine),
   });
   const addThread = (id: string, permissionLevel: PermissionLevel, input: Partial<CreateThreadInput> = {}) =>
     threadManager.createThread({

@@ -1,7 +1,7 @@
 import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
 import type { GatewayExecutors } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import type { Assistants } from '../assistants.ts';
-import { reportOrchestrationDispatch } from './dispatch-reports.ts';
+import { OwedReports } from './dispatch-reports.ts';
 import { answerThread } from './orchestration-answer.ts';
 import { continueThread, dispatchThread } from './orchestration-dispatch.ts';
 import type { ListVantles, OrchestrationServices } from './orchestration-services.ts';
@@ -14,6 +14,10 @@ export function startOrchestration(
   listVantles: ListVantles | undefined,
 ): GatewayExecutors['orchestration'] {
   const { chatEngine, projectManager, accountRegistry, agentSecrets, database, broadcast } = core;
+  const owedReports = new OwedReports(chatEngine);
+  // By then the threads that go on after a start are at work again.
+  core.onStart('upkeep', 'work for other threads', () => owedReports.settleLeftBehind());
+  core.hooks.threadDeleted.add((_projectId, threadId) => owedReports.settle(threadId));
   return createOrchestrationExecutor({
     chatEngine,
     projectManager,
@@ -23,20 +27,13 @@ export function startOrchestration(
     ledger: new OrchestrationDispatchRepo(database),
     announceDispatched: (initiator) => broadcast('orchestration:dispatched', initiator),
     delegations,
+    owedReports,
     listVantles,
   });
 }
 
-export function createOrchestrationExecutor(
-  sources: Omit<OrchestrationServices, 'dispatches'>,
-): GatewayExecutors['orchestration'] {
-  const { chatEngine } = sources;
-  const services: OrchestrationServices = { ...sources, dispatches: new Map() };
-  chatEngine.turnSettled.add(({ id, status }) => {
-    const dispatch = services.dispatches.get(id);
-    services.dispatches.delete(id);
-    return dispatch && reportOrchestrationDispatch(chatEngine, dispatch, status);
-  });
+export function createOrchestrationExecutor(services: OrchestrationServices): GatewayExecutors['orchestration'] {
+  services.chatEngine.turnSettled.add(({ id, status }) => services.owedReports.settle(id, status));
   const operations = {
     targets: listTargets,
     dispatch: dispatchThread,
