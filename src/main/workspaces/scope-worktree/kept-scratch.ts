@@ -10,6 +10,8 @@ import { isSameFile } from '../../git/ignored-work.ts';
 /** Holds designs, films, notes and plans. Git ignores it, so a checkout that goes would take them along. */
 export const SCRATCH_FOLDER = '.tdl';
 const TEMPORARY = `${SCRATCH_FOLDER}/tmp`;
+/** Each folder in them has the notes and the plan of a conversation, which finds them by its name. */
+const CONVERSATIONS = [`${SCRATCH_FOLDER}/work`, `${SCRATCH_FOLDER}/specs`];
 
 /**
  * Moves that folder from a checkout to the project, where nothing is overwritten: what has the name of another piece gets a
@@ -19,19 +21,28 @@ export async function keepScratch(checkout: string, project: string): Promise<Wo
   const moves: WorkMove[] = [];
   const keep = async (path: string): Promise<void> => {
     const [source, target] = [join(checkout, path), join(project, path)];
-    const isFolder = (await lstat(source)).isDirectory();
+    const file = await lstat(source);
+    const isFolder = file.isDirectory();
     const there = await statusOf(target);
     // Folders for one kind of work are shared. Each that lies in them is one piece.
-    const isShared = isOrLiesBelow(TEMPORARY, path)
-      ? there?.isDirectory()
-      : path.split('/').length < 3 && there?.isDirectory() !== false;
+    const isShared =
+      isOrLiesBelow(TEMPORARY, path) || CONVERSATIONS.includes(posix.dirname(path))
+        ? there?.isDirectory()
+        : path.split('/').length < 3 && there?.isDirectory() !== false;
     if (isFolder && isShared) {
       if (!there) await mkdir(target);
       for (const name of await readdir(source)) await keep(`${path}/${name}`);
       return;
     }
     const isCopy = there !== undefined && (await isIn(source, target));
-    const to = there && !isCopy ? await freeName(project, path) : path;
+    let to = path;
+    if (there && !isCopy) {
+      const free = await freeName(project, path);
+      const isNote = !isFolder && CONVERSATIONS.includes(posix.dirname(posix.dirname(path)));
+      // A conversation goes on from its newest plan.
+      if (isNote && there.mtimeMs < file.mtimeMs) await move(target, join(project, free));
+      else to = free;
+    }
     if (!isCopy) await move(source, join(project, to));
     moves.push({ from: toPosixPath(source), to });
   };

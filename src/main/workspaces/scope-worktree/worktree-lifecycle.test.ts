@@ -76,6 +76,7 @@ test('what git ignores is asked about or moves to the project, which loses nothi
     '.env': 'KEY=shared',
     '.tdl/designs/landing/index.html': "the project's",
     '.tdl/tmp/log': 'old',
+    '.tdl/work/fix-it/plan.md': 'begun',
   });
   const { target, path } = await create('Work');
   expect((await service.preflight('detach', target)).dirtyFiles).toEqual([]);
@@ -86,6 +87,7 @@ test('what git ignores is asked about or moves to the project, which loses nothi
     '.tdl/designs/landing/index.html': "the scope's",
     '.tdl/designs/shop/index.html': 'new',
     '.tdl/tmp/log': 'new',
+    '.tdl/work/fix-it/plan.md': 'done',
   });
   const moved: unknown[] = [];
   service.scratchMoved.add((projectId, moves) => void moved.push(projectId, ...moves.map(({ to }) => to).toSorted()));
@@ -93,7 +95,15 @@ test('what git ignores is asked about or moves to the project, which loses nothi
   expect(dirtyFiles).toEqual(['.env.local (ignored by git)', 'data/ (ignored by git)']);
   await expect(service.confirmDetach(target, confirmationId)).rejects.toThrow('confirm the forced detach first');
   await service.confirmDetach(target, (await service.preflight('detach', target)).confirmationId, true);
-  expect(moved).toEqual(['p', '.tdl/designs/landing-2', '.tdl/designs/shop', '.tdl/tmp/log-2']);
+  expect(moved).toEqual([
+    'p',
+    '.tdl/designs/landing-2',
+    '.tdl/designs/shop',
+    '.tdl/tmp/log-2',
+    '.tdl/work/fix-it/plan.md',
+  ]);
+  const plans = ['plan.md', 'plan-2.md'].map((name) => readFileSync(join(repo, '.tdl/work/fix-it', name), 'utf8'));
+  expect(plans).toEqual(['done', 'begun']);
   expect(
     ['landing', 'landing-2', 'shop'].map((name) => readFileSync(join(repo, `.tdl/designs/${name}/index.html`), 'utf8')),
   ).toEqual(["the project's", "the scope's", 'new']);
