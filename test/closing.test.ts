@@ -158,3 +158,62 @@ test('an app without a window quits from the panel, and by a signal', async () =
     await expectCleanEnd(home, app);
   }
 });
+
+test('what was typed and not saved is there after quitting, and joins or faces what was saved meanwhile', async () => {
+  using home = new TestHome();
+  const openSettings = async (page: Page, name: string): Promise<void> => {
+    const menu = page.getByRole('navigation', { name: 'Settings' });
+    if (!(await menu.isVisible())) await page.keyboard.press('Control+,');
+    await menu.getByRole('button', { name }).click();
+  };
+  const rules = (page: Page) => page.getByRole('textbox', { name: 'What every agent is told' });
+  const memory = (page: Page) => page.getByRole('textbox', { name: 'Text of shared/memory.md' });
+  const note = (page: Page) => page.getByRole('textbox', { name: 'Text', exact: true });
+  {
+    await using app = await startWithProject(home);
+    const { page } = app;
+    await page.getByText('Say below what you want done').waitFor();
+    await page.evaluate(() => api.invoke('memory:addEntry', 'Tabs', 'Indent with tabs.', { scopes: ['projects'] }));
+    await page.getByRole('button', { name: 'New sticky note' }).click();
+    await note(page).fill('Call the bank');
+    await page.keyboard.press('Escape');
+    await openSettings(page, 'Rules for agents');
+    await rules(page).fill('Answer in Dutch.');
+    await openSettings(page, 'Memory');
+    await page.getByRole('tab', { name: 'As text' }).click();
+    await memory(page).getByText('Indent with tabs.').click();
+    await page.keyboard.press('End');
+    await page.keyboard.type(' Never with spaces.');
+    expect(await app.stop()).toBe(0);
+  }
+  await using app = await RunningApp.start(home);
+  const { page } = app;
+  await page.evaluate(async () => {
+    await api.invoke('config:update', { agentBehaviorPrompt: 'Answer in French.' });
+    await api.invoke('memory:addEntry', 'Cents', 'Amounts are cents.', { scopes: ['projects'] });
+  });
+  await page.getByRole('button', { name: 'New note' }).click();
+  await expect.poll(() => note(page).inputValue()).toBe('Call the bank');
+  await page.keyboard.press('Escape');
+  await openSettings(page, 'Rules for agents');
+  await expect.poll(() => rules(page).inputValue()).toBe('Answer in Dutch.');
+  await page.getByText('This was changed elsewhere since you began').waitFor();
+  await page.getByText('Answer in French.').waitFor();
+  await app.screenshot('text-changed-elsewhere');
+  await page.getByRole('button', { name: 'Keep mine' }).click();
+  await page.locator('.text-setting', { has: rules(page) }).getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('status').getByText('Saved').waitFor();
+
+  await openSettings(page, 'Memory');
+  await page.getByRole('tab', { name: 'As text' }).click();
+  await memory(page).getByText('Never with spaces.').waitFor();
+  await app.screenshot('memory-as-text');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await memory(page).getByText('Amounts are cents.').waitFor();
+  expect(
+    await page.evaluate(async () => [
+      (await api.invoke('config:get')).agentBehaviorPrompt,
+      ...(await api.invoke('memory:getEntries')).map(({ content }) => content),
+    ]),
+  ).toEqual(['Answer in Dutch.', 'Indent with tabs. Never with spaces.', 'Amounts are cents.']);
+});
