@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -8,7 +8,7 @@ import { QuestionRequestGoneError } from '../../src/lib/driver-errors.ts';
 import { messageId } from '../../src/lib/ids.ts';
 import type { AgentEvent } from '../../src/lib/types/agent-event.ts';
 import type { AgentDriver } from '../../src/lib/types/driver.ts';
-import type { Utility } from '../../src/lib/types/utility.ts';
+import type { Utility, UtilityRuntimeRequest } from '../../src/lib/types/utility.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { waitFor } from '../running-app.ts';
 import type { DriverUnderTest } from '../support/driver-under-test.ts';
@@ -265,17 +265,27 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
   test('gives variables to its commands, and does not have them itself', async ({ skip }) => {
     if (differs.variables) return skip(differs.variables);
     const API_KEY = `it's "hunter" $5`;
-    await using _server = await nameToolServer(agent.driver, home.project, session, { API_KEY });
-    const [said, seen] = [pathOf('said'), pathOf('seen')];
+    const [said, seen, later, secretsScript] = [pathOf('said'), pathOf('seen'), pathOf('later'), pathOf('secrets.sh')];
+    await using _server = await nameToolServer(agent.driver, home.project, session, {
+      commandEnvironment: { API_KEY },
+      secretsScript,
+    });
     const command = `printf %s "$API_KEY" > ${said}; until [ -e ${seen} ]; do sleep 0.1; done`;
-    model.script({ run: command }, { text: 'It is used.' });
+    model.script({ run: command }, { run: `printf %s "$LATER" > ${later}` }, { text: 'It is used.' });
     const free = { settings: { ...settings, permissionLevel: 'full_access' } } as const;
     await agent.send(session, 'Use the key', asks ? {} : free);
     await allow();
     await waitFor(() => existsSync(said) || undefined);
     const environments = agent.pids.filter(processExists).map((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8'));
+    // Whoever uses the machine can read these.
+    expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain('"hunter"');
+    // What the user gives in the middle of a turn.
+    writeFileSync(secretsScript, 'export LATER=given\n');
+    agent.events.length = 0;
     writeFileSync(seen, '');
+    await allow();
     await agent.next('session.idle');
+    expect(readFileSync(later, 'utf8')).toBe('given');
     expect(readFileSync(said, 'utf8')).toBe(API_KEY);
     expect(environments.join()).toContain('PATH=');
     expect(environments.join()).not.toContain('hunter');
@@ -471,7 +481,7 @@ async function nameToolServer(
   driver: AgentDriver,
   projectPath: string,
   sessionId: string,
-  commandEnvironment: Record<string, string> = {},
+  variables: Pick<UtilityRuntimeRequest, 'commandEnvironment' | 'secretsScript'> = {},
 ): Promise<AsyncDisposable> {
   const utility: Utility = {
     kind: 'mcp',
@@ -497,7 +507,7 @@ async function nameToolServer(
     projectPath,
     sessionId,
     resolvedUtilities: [{ utility, binding: { harnessId: driver.id, strategy: 'mcp' } }],
-    commandEnvironment,
+    ...variables,
   });
   const directory = mkdtempSync(join(tmpdir(), 'reroruv-utilities-'));
   const configPaths = Object.fromEntries(
