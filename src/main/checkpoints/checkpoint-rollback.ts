@@ -177,7 +177,10 @@ async function restore(
 
 function goneFolder(projectId: string, folder: string): string {
   if (dirname(folder) !== dirname(getScopeRootPath(projectId, 'any')))
-    return `The folder ${folder} is not there, so nothing was changed. Bring it back, then try again.`;
+    return (
+      `The folder ${folder} is not there, so nothing was changed. ` +
+      'Bring it back, or say in the project’s settings where it is now, then try again.'
+    );
   return (
     'This turn worked in a work tree that is gone: its scope was merged or removed. Nothing was changed. ' +
     'Merged changes are in the project now: revert the merge with git, or ask an agent there to take them back.'
