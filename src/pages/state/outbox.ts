@@ -10,9 +10,9 @@ import type { Workspace } from './workspace.ts';
 
 const LOOK_MS = 5_000;
 
-/** One that takes the place of an earlier message ends what followed that. */
-export const canSendNext = ({ status }: Thread, draft: Draft): boolean =>
-  isThreadBusyStatus(status) && !isEmpty(draft) && !draft.replaces;
+/** One that takes the place of an earlier message ends what followed that, and one that names tasks goes to their workers at once. */
+export const canSendNext = ({ status }: Thread, { replaces, references = [], ...draft }: Draft): boolean =>
+  isThreadBusyStatus(status) && !isEmpty(draft) && !replaces && !references.some(({ kind }) => kind === 'task');
 
 /** Sends what stands in a composer. What finds no room on its machine stays there, and is sent once there is some. */
 export class Outbox {

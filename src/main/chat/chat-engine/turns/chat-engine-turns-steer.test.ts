@@ -170,14 +170,16 @@ test('a message for the next turn leaves the running one alone, and stays unread
     engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', text, { userMessageId, promptContext: 'Line 3.' });
   driver.play((turn) => turn.accept());
   await leave('Then test it.', 'm1');
+  await thread.turn.wait(5);
   thread.turn.tool('bash')('made');
   thread.turn.complete(thread.turn.say('Built.'));
   expect([driver.steers, thread.unread()]).toEqual([[], ['m1 turn']]);
   thread.turn.idle();
   await vi.waitFor(() => expect(driver.prompts.map(({ text }) => text)).toHaveLength(2));
-  expect([driver.prompts[1]?.text, thread.unread()]).toEqual([
+  expect([driver.prompts[1]?.text, thread.unread(), (await thread.stored()).at(-1)]).toEqual([
     expect.stringMatching(/Line 3\.[^]*Then test it\.$/),
     [],
+    'm1',
   ]);
   await leave('And ship it.', 'm2');
   await engine.abort(TEST_PROJECT, 't');

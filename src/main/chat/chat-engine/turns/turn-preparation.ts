@@ -335,21 +335,25 @@ export async function storeMessage(host: ChatEngine, request: DispatchRequest): 
     origin,
     visiblePrompt,
   } = request;
-  const message = await host.units['messages-write'].persistOutboundMessage(
-    projectId,
-    threadId,
-    userMessageId,
-    text,
-    text,
-    attachments,
-    promptReferences,
-    projectReferences,
-    presentation,
-    origin,
-    visiblePrompt,
-  );
-  await request.stored?.();
-  return message;
+  const store = () =>
+    host.units['messages-write'].persistOutboundMessage(
+      projectId,
+      threadId,
+      userMessageId,
+      text,
+      text,
+      attachments,
+      promptReferences,
+      projectReferences,
+      presentation,
+      origin,
+      visiblePrompt,
+    );
+  const message = await store();
+  if (!request.stored) return message;
+  await request.stored();
+  // Its place in the conversation may be another now.
+  return store();
 }
 
 export async function requireActiveThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {
