@@ -1,7 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { launch, RunningApp, TestHome } from './running-app.ts';
+
+declare const api: PageApi;
 
 test('a file given to the app opens in the editor it belongs to, and Ctrl Tab goes back to what one was at', async () => {
   using home = new TestHome();
@@ -24,7 +27,11 @@ test('a file given to the app opens in the editor it belongs to, and Ctrl Tab go
   await keyboard.press('End');
   await keyboard.type(' Lovelace');
   await app.screenshot('opened-alone');
+  // An update waits for it.
+  const unsaved = () => page.evaluate(async () => (await api.invoke('updater:blockers')).files);
+  await expect.poll(unsaved).toEqual([alone]);
   await keyboard.press('Control+s');
+  await expect.poll(unsaved).toEqual([]);
   await expect.poll(() => readFileSync(alone, 'utf8')).toBe('Dear Ada Lovelace');
   await page.getByRole('button', { name: 'Add to the message' }).click();
   await page.locator('.composer').getByText('letter.txt').waitFor();

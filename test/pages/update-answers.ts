@@ -34,6 +34,7 @@ export function updateAnswers(standIn: StandIn): Handlers {
       localAiDownloads: [],
       films: 0,
       commands: ['npm run dev'],
+      files: ['src/money.ts'],
     }),
   };
 }

@@ -43,7 +43,7 @@ test.for(['dark', 'light'] as const)('an update is followed from its download to
 
   await tell({ state: 'waiting' });
   await page.evaluate(() =>
-    standIn.emit('updater:waiting', { threads: 2, downloads: 0, speech: 1, films: 0, commands: 0 }),
+    standIn.emit('updater:waiting', { threads: 2, downloads: 0, speech: 1, films: 0, commands: 0, files: 0 }),
   );
   await page.getByText('Waits for 2 agents and your dictation.').waitFor();
   await picture('waits');
@@ -51,6 +51,7 @@ test.for(['dark', 'light'] as const)('an update is followed from its download to
   await page.getByRole('button', { name: 'Version 0.2.0 waits for 2 agents' }).click();
   await page.getByText('Round invoice totals, Drop the legacy column').waitFor();
   await page.getByText('“npm run dev” still runs in a terminal').waitFor();
+  await page.getByText('src/money.ts is not saved').waitFor();
   await picture('question');
   await page.getByRole('button', { name: 'Stop it and install' }).click();
   await page.getByRole('button', { name: 'Version 0.2.0 installs' }).waitFor();

@@ -190,6 +190,8 @@ export const pageSends = {
   'agent:noteUserActivity': channel<() => void>(),
   'app:setTerminalFocus': channel<(focused: boolean) => void>(),
   'app:setOpenThread': channel<(thread: ThreadAddress | null) => void>(),
+  /** Files with changes that only the window has. */
+  'app:setUnsavedFiles': channel<(paths: string[]) => void>(),
   'browser:setBounds': channel<(tabId: string, bounds: BrowserBounds) => void>(),
   'pty:write': channel<(id: string, data: string) => void>(),
   'pty:resize': channel<(id: string, cols: number, rows: number) => void>(),

@@ -24,6 +24,8 @@ export interface UpdateWaiting {
   films: number;
   /** Commands that run in terminals. */
   commands: number;
+  /** Files that the window has not saved. */
+  files: number;
 }
 
 /** The same in detail, for the question whether to stop it all. */
@@ -36,6 +38,7 @@ export interface UpdateBlockers {
   localAiDownloads: unknown[];
   films: number;
   commands: string[];
+  files: string[];
 }
 
 export interface UpdateBlockingProject {

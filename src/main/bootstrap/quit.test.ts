@@ -95,7 +95,7 @@ test.each([
     'close',
     { ...EMPTY, park: true, commands: ['vim a'] },
   ],
-  ['an update', { ...TERMINALS, parks: true, downloads: () => ['file'] }, 'update', EMPTY],
+  ['an update', { ...TERMINALS, parks: true, downloads: () => ['file'] }, 'update', { ...EMPTY, install: true }],
 ] as const)('%s asks the page', async (_name, options, road, question) => {
   const { shell, state, quit, window, asked } = await setUp(options);
   if (road === 'close') window?.close();

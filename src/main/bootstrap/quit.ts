@@ -128,6 +128,7 @@ export class QuitController {
       films: asksNothing ? 0 : filmJobs(),
       answers: park ? 0 : unsavedAnswers(),
       ...(park && { park }),
+      ...(install && { install }),
     };
     // A page that is loading or gone can't answer, and holds nothing that could be lost.
     if (!sendToRenderer(state.mainWindow?.contents, 'window:confirmClose', request) && !park) this.quitWithoutAsking();

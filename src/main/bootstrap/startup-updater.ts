@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { RunningTerminalCommand } from '../../lib/types/terminal.ts';
 import type { UpdaterStatus } from '../../lib/types/updater.ts';
+import { validateStringList } from '../../lib/validation.ts';
 import type { Windows } from '../../shell/index.ts';
 import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
@@ -48,6 +49,7 @@ export class StartupUpdater {
   #updater: Updater | undefined;
   #started: Promise<UpdaterService> | undefined;
   #features: UpdateFeatures = {};
+  #unsavedFiles: string[] = [];
 
   constructor(options: StartupUpdaterOptions) {
     this.#options = options;
@@ -65,6 +67,11 @@ export class StartupUpdater {
 
   join(features: UpdateFeatures): void {
     this.#features = features;
+  }
+
+  /** What the window has not saved; only the page knows. */
+  setUnsavedFiles(paths: unknown): void {
+    this.#unsavedFiles = validateStringList(paths, 'Unsaved files');
   }
 
   /** An install, like any quit, would cut it off. */
@@ -165,6 +172,7 @@ export class StartupUpdater {
     });
     activity.terminalCommands = async () => (await this.terminalWork()).commands.map(({ argv }) => argv.join(' '));
     activity.filmJobs = () => this.filmJobs();
+    activity.unsavedFiles = () => (state.mainWindow ? this.#unsavedFiles : []);
     service.checkCycleHook = async (explicit) => this.#features.market?.scheduleSkillCheck({ explicit });
     attach?.(activity);
     return updater;

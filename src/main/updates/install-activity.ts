@@ -28,6 +28,8 @@ export class InstallActivity {
   filmJobs: () => number = () => 0;
   /** Commands that run in terminals. */
   terminalCommands: () => Promise<string[]> = async () => [];
+  /** Files that the window has not saved. */
+  unsavedFiles: () => string[] = () => [];
   workingThreadReport: (() => UpdateBlockingProject[]) | undefined;
   #downloads: DownloadActivitySource | undefined;
   #localAiDownloads: DownloadActivitySource | undefined;
@@ -55,6 +57,7 @@ export class InstallActivity {
       downloads: lists.flat().length,
       films: this.filmJobs(),
       commands: commands.length,
+      files: this.unsavedFiles().length,
     };
   }
 
@@ -64,6 +67,7 @@ export class InstallActivity {
       this.terminalCommands(),
     ]);
     const films = this.filmJobs();
+    const files = this.unsavedFiles();
     const phase = this.dictation?.recording()
       ? 'recording'
       : this.dictation?.transcribing()
@@ -72,13 +76,17 @@ export class InstallActivity {
     return {
       version,
       activeCount:
-        this.#threads() + this.#speech() + downloads.length + localAiDownloads.length + films + commands.length,
+        this.#threads() +
+        this.#speech() +
+        films +
+        [downloads, localAiDownloads, commands, files].reduce((sum, { length }) => sum + length, 0),
       projects: this.#workingProjects(),
       speech: phase ? { phase } : null,
       downloads,
       localAiDownloads,
       films,
       commands,
+      files,
     };
   }
 

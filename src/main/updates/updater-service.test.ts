@@ -115,16 +115,19 @@ test('an update waits for work and installs when that ends; a forced one stops i
     let commands = ['vim notes.txt'];
     updater.activity.filmJobs = () => films;
     updater.activity.terminalCommands = async () => commands;
+    updater.activity.unsavedFiles = () => commands;
     await updater.checkForUpdates();
     await until(updater).toMatchObject({ state: 'waiting', availableVersion: '2.0.0', downloadProgress: 100 });
-    expect(announced.at(-1)).toEqual({ threads: 2, downloads: 0, speech: 0, films: 1, commands: 1 });
-    expect(await updater.blockers()).toMatchObject({ version: '2.0.0', activeCount: 4, commands });
+    expect(announced.at(-1)).toEqual({ threads: 2, downloads: 0, speech: 0, films: 1, commands: 1, files: 1 });
+    expect(await updater.blockers()).toMatchObject({ version: '2.0.0', activeCount: 5, commands, files: commands });
     expect(client.installs).toEqual([]);
     if (forced) {
       await updater.forceInstall();
     } else {
       working = 0;
-      await expect.poll(() => announced.at(-1)).toEqual({ threads: 0, downloads: 0, speech: 0, films: 1, commands: 1 });
+      await expect
+        .poll(() => announced.at(-1))
+        .toEqual({ threads: 0, downloads: 0, speech: 0, films: 1, commands: 1, files: 1 });
       films = 0;
       await expect.poll(() => announced.at(-1)).toMatchObject({ films: 0, commands: 1 });
       commands = [];

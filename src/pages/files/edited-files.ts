@@ -93,6 +93,15 @@ export class EditedFiles {
     return [...this.all.get()].filter(([, { dirty }]) => dirty).map(([path]) => path);
   }
 
+  /** What meets another text on the disk stays unsaved, and shows both. */
+  async saveAll(): Promise<void> {
+    for (const path of this.unsaved()) {
+      const { editor, recovered } = this.all.get().get(path) ?? {};
+      const text = editor?.sliceDoc() ?? recovered;
+      if (text !== undefined) await this.save(path, text);
+    }
+  }
+
   /** The user lets what is not saved go with the window. */
   leaveUnsaved(): void {
     for (const path of this.unsaved()) this.#unsaved.forget(path);

@@ -7,6 +7,7 @@ import { openedDisk, treeDisk } from './file-disk.ts';
 import { keyOfPlace, placeOfThread, type FilePlace } from '../state/file-place.ts';
 import { FileTree, type CopiedEntry } from './file-tree.ts';
 import type { Notices } from '../state/notices.ts';
+import { saysTheSame } from '../state/says-the-same.ts';
 import { Store } from '../state/store.ts';
 import { forgetTextsOf, UnsavedTexts } from './unsaved-texts.ts';
 
@@ -36,11 +37,15 @@ export class WorkFolders {
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #known = new Map<string, WorkFolder>();
+  #announced: readonly string[] | undefined;
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
     this.opened = new EditedFiles(openedDisk(api), notices, new UnsavedTexts('opened'));
+    this.opened.all.subscribe(this.#announceUnsaved);
+    // The page before this one may have left some.
+    this.#announceUnsaved();
     api.on('projectFiles:changed', ({ directories, ...place }) =>
       this.#known.get(keyOfPlace(place))?.tree.refresh(directories),
     );
@@ -55,12 +60,17 @@ export class WorkFolders {
     const files = new EditedFiles(treeDisk(this.#api, place), this.#notices, new UnsavedTexts(keyOfPlace(place)));
     const folder = { place, tree: new FileTree(this.#api, this.#notices, place, files), files };
     this.#known.set(keyOfPlace(place), folder);
+    files.all.subscribe(this.#announceUnsaved);
     return folder;
   }
 
   /** Files whose changes would go with the window. */
   unsaved(): string[] {
     return this.#everywhere().flatMap((files) => files.unsaved());
+  }
+
+  async saveAll(): Promise<void> {
+    for (const files of this.#everywhere()) await files.saveAll();
   }
 
   /** The user lets them go with the window. */
@@ -77,6 +87,14 @@ export class WorkFolders {
     }
     forgetTextsOf(id);
   }
+
+  /** An update waits for them. */
+  #announceUnsaved = (): void => {
+    const paths = this.unsaved();
+    if (saysTheSame(paths, this.#announced)) return;
+    this.#announced = paths;
+    this.#api.send('app:setUnsavedFiles', paths);
+  };
 
   #everywhere(): EditedFiles[] {
     return [this.opened, ...Array.from(this.#known.values(), ({ files }) => files)];

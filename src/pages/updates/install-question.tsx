@@ -1,5 +1,6 @@
 import type { UpdateBlockers } from '../../lib/types/updater.ts';
 import { theyRun } from '../terminal/running-commands.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -38,10 +39,11 @@ function Question() {
 }
 
 function InTheWay({
-  blockers: { projects, speech, downloads, localAiDownloads, films, commands },
+  blockers: { projects, speech, downloads, localAiDownloads, films, commands, files },
 }: {
   blockers: UpdateBlockers;
 }) {
+  const { folders } = useWorkspace();
   return (
     <ul className="in-the-way">
       {projects.map(({ projectId, projectName, threads }) => (
@@ -54,6 +56,14 @@ function InTheWay({
       {localAiDownloads.length > 0 && <li>{count(localAiDownloads.length, 'model')} being downloaded</li>}
       {films > 0 && <li>Work on a film</li>}
       {commands.length > 0 && <li>{theyRun(commands)} in a terminal</li>}
+      {files.length > 0 && (
+        <li>
+          {someOf(files)} {files.length === 1 ? 'is' : 'are'} not saved{' '}
+          <button type="button" className="quiet" onClick={() => void folders.saveAll()}>
+            Save
+          </button>
+        </li>
+      )}
     </ul>
   );
 }

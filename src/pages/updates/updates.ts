@@ -52,13 +52,14 @@ export const updatesOf = perWorkspace(({ api, notices }) => new Updates(api, not
 
 /** What the install waits for, as the end of a sentence. */
 export function workInTheWay(waiting: UpdateWaiting | null): string {
-  const { threads = 0, downloads = 0, speech = 0, films = 0, commands = 0 } = waiting ?? {};
+  const { threads = 0, downloads = 0, speech = 0, films = 0, commands = 0, files = 0 } = waiting ?? {};
   const parts = [
     threads && count(threads, 'agent'),
     speech && 'your dictation',
     downloads && count(downloads, 'download'),
     films && 'work on a film',
     commands && `${count(commands, 'command')} in a terminal`,
+    files && count(files, 'unsaved file'),
   ].filter(Boolean);
   return parts.join(' and ') || 'running work';
 }

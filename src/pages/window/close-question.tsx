@@ -16,6 +16,8 @@ interface CloseRequest {
   /** How many could not be saved yet. */
   answers: number;
   park?: true;
+  /** An update waits for the end of the app. */
+  install?: true;
   /** Files with changes that only this window has. */
   unsaved: string[];
 }
@@ -33,7 +35,9 @@ export function CloseQuestion() {
         (...payload: unknown[]) =>
           void drafts.flush().then(async () => {
             if (!(await mayLeavePages(workspace))) return void notices.attempt(() => api.invoke('app:declineClose'));
-            const asked = { ...readRequest(payload[0]), unsaved: folders.unsaved() };
+            const asked = readRequest(payload[0]);
+            // The next version begins with what is not saved.
+            if (!asked.install) asked.unsaved = folders.unsaved();
             if (
               asked.park ||
               asked.projects.length ||
@@ -57,7 +61,7 @@ export function CloseQuestion() {
   if (!request) return null;
   const answer = (confirmed: boolean) => {
     setRequest(null);
-    if (confirmed) folders.leaveUnsaved();
+    if (confirmed && !request.install) folders.leaveUnsaved();
     void notices.attempt(() => {
       if (!confirmed) return api.invoke('app:declineClose');
       return request.park ? api.invoke('app:parkWindow') : api.invoke('app:confirmClose', true);
@@ -118,7 +122,7 @@ function reason({
     .join(' ');
 }
 
-function readRequest(value: unknown): Omit<CloseRequest, 'unsaved'> {
+function readRequest(value: unknown): CloseRequest {
   const record = isRecord(value) ? value : {};
   const listOf = (field: unknown): unknown[] => (Array.isArray(field) ? field : []);
   return {
@@ -128,7 +132,9 @@ function readRequest(value: unknown): Omit<CloseRequest, 'unsaved'> {
     commands: listOf(record.commands).filter((command) => typeof command === 'string'),
     films: typeof record.films === 'number' ? record.films : 0,
     answers: typeof record.answers === 'number' ? record.answers : 0,
+    unsaved: [],
     ...(record.park === true && { park: true }),
+    ...(record.install === true && { install: true }),
   };
 }
 
