@@ -22,6 +22,10 @@ test('a chat needs no project, works in a folder of its own, and runs commands o
   const conversation = conversationIn(page);
   await page.getByRole('button', { name: 'New chat' }).click();
   await choose(page, 'Agent', 'Claude Code');
+  // It has no project to open a terminal in.
+  await page.keyboard.press('Control+Shift+A');
+  await page.getByRole('tab', { name: 'Files' }).waitFor();
+  expect(await page.getByRole('tab', { name: 'Terminal' }).count()).toBe(0);
 
   model.script(
     { text: 'I write it down.', tool: 'Write', input: { file_path: 'note.md', content: '# Rounding\n' } },

@@ -66,7 +66,7 @@ export function SkillDetail({ marketId, copies, results, work }: Props) {
     });
   const replace = (result: SkillUpdateResult) =>
     asked.set({
-      title: `Replace your ${skillId}?`,
+      title: `Replace your version of ${skillId}?`,
       text: 'The text of the market takes its place. Yours is kept in a folder of its own.',
       confirm: 'Replace',
       run: () => install(requestFor(result, copies)),
