@@ -11,6 +11,7 @@ test('opening the folder of an archived project brings the project back', async 
   let archived = true;
   const answers: Record<string, (...args: unknown[]) => unknown> = {
     'project:findByPath': () => project,
+    'project:listMissing': () => [],
     'project:list': () => (archived ? [] : [project]),
     'archive:set': (_kind, _id, value) => void (archived = value === true),
   };
