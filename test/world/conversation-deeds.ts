@@ -174,10 +174,11 @@ function oneAsked(world: World, thread: Thread, pick: number): AgentMessage | un
 /** The message goes with everything after it, once the new one is taken. */
 async function replace(world: World, asked: AgentMessage, send: () => Promise<boolean>): Promise<void> {
   const { journal } = world;
-  const before = journal.read().sent;
+  journal.change((facts) => (facts.replacing = facts.sent));
   const shown = shownOf(world);
   journal.noteGone(wordsIn(JSON.stringify(shown.slice(shown.indexOf(asked)))));
-  if (!(await send())) journal.takeBack(before);
+  if (await send()) journal.change((facts) => delete facts.replacing);
+  else journal.settleReplacing();
 }
 
 function settleCard(world: World, pick: number, isWanted: boolean): void {

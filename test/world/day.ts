@@ -129,7 +129,8 @@ export async function playDay(steps: readonly Step[]): Promise<Fault | undefined
       next ??= steps.slice(from).some(([deed]) => TAKES_AN_APP.has(deed)) ? load() : undefined;
       let news = await app.tell({ steps, from, isAlone: !other });
       while (news && 'until' in news) {
-        await other?.tell(news);
+        // It may end over that: half of a write was the last that it did.
+        if (!(await other?.tell(news))) other = undefined;
         news = await app.tell({ goOn: true });
       }
       if (news && 'ended' in news) return undefined;

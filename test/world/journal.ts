@@ -37,6 +37,8 @@ export interface Facts {
   /** Work that an agent gave to another thread, and whether its own thread was told how it ended. */
   promised: { threadId: string; task: string; isKept?: boolean }[];
   written: WrittenFile[];
+  /** What had been sent before a message that is on its way to take the place of others. */
+  replacing?: SentWord[];
   /** By an undo that has not ended, or was cut off. */
   changing: { path: string; before?: string | undefined; after?: string | undefined }[];
   /** Made by the person, who has not deleted them. */
@@ -121,10 +123,15 @@ export class Journal {
     });
   }
 
-  /** All is as it was before a message that nobody took. */
-  takeBack(before: readonly SentWord[]): void {
+  /** A message that no agent took has left all as it was. */
+  settleReplacing(): void {
     this.change((facts) => {
-      facts.sent = [...before, ...facts.sent.filter(({ word }) => before.every((each) => each.word !== word))];
+      const { replacing: before, sent, heard } = facts;
+      delete facts.replacing;
+      if (!before) return;
+      const added = sent.filter(({ word, from }) => !before.some((each) => each.word === word && each.from === from));
+      if (added.some(({ word, from }) => heard.slice(from).some((each) => each.word === word))) return;
+      facts.sent = [...before, ...sent.filter(({ word }) => before.every((each) => each.word !== word))];
     });
   }
 }

@@ -7,6 +7,8 @@ import { World } from './world.ts';
 
 const tell = (news: News): void => void process.send?.(news);
 const world = new World(process.argv[2] ?? '');
+/** Nobody does two things in one moment. */
+const QUICKEST_MS = 10;
 let at = -1;
 let goOn = (): void => {};
 
@@ -36,7 +38,7 @@ async function live(steps: readonly Step[], from: number): Promise<void> {
     if (deed === 'turns to another window of the app') return tell({ leaves: true });
     if (deed === 'comes to rest') await check();
     else await DEEDS[deed].run(world, pick);
-    await play(pauseMs);
+    await play(Math.max(QUICKEST_MS, pauseMs));
   }
   await check();
   tell({ ended: true });

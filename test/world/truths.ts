@@ -193,12 +193,13 @@ async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
   return JSON.stringify(draft.get());
 }
 
-/** What a thread at rest says was not read. A message for the next turn goes back to the composer once its thread is opened. */
+/** What a thread says was not read. Only after a turn that ended well nothing waits for its end any more. */
 async function unreadIn(world: World, { projectId, id, status }: Thread): Promise<string> {
   const page = await world.ask('thread:loadMessages', projectId, id, undefined, 40);
-  const brokeOff = status === 'failed' || status === 'interrupted';
-  const told = (page.messages as AgentMessage[]).filter(({ unread }) => unread && (unread !== 'turn' || brokeOff));
-  return isThreadBusyStatus(status) ? '' : JSON.stringify(told);
+  const isOver = status === 'completed';
+  return JSON.stringify(
+    (page.messages as AgentMessage[]).filter(({ unread }) => unread && !(isOver && unread === 'turn')),
+  );
 }
 
 const namesOf = (threads: readonly Thread[]): string =>

@@ -80,6 +80,7 @@ export class World {
 
   async start(): Promise<void> {
     this.#standInForBrowser();
+    this.journal.settleReplacing();
     await this.during(this.services.openDataStores());
     bootDataGate.publish(true);
     await this.#state.cleanShutdownStore?.load();
