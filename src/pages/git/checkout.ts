@@ -56,8 +56,6 @@ export class Checkout {
   /** What runs now, in words. */
   readonly busy = new Store<string | null>(null);
   readonly dialog = new Store<GitDialog | null>(null);
-  /** Null until something is typed; a merge's own message stands in then. */
-  readonly message = new Store<string | null>(null);
   readonly remote = new RemoteWork(this);
   readonly conflicts = new ConflictWork(this);
   readonly #queue = new KeyedQueue();
