@@ -74,9 +74,10 @@ export class CodexTurnStarter {
       options.attachments,
       sessionId,
     );
-    const host = await this.#hostFor(projectPath, settings);
     const loadsProject = await this.#driver.mayLoadProject(projectPath, options);
     const config = { ...this.#threadConfig(sessionId, settings), ...(await projectTrust(projectPath, loadsProject)) };
+    // Nothing may be waited for from here on until the turn holds the server.
+    const host = await this.#hostFor(projectPath, settings);
     const loaded = start.stopped ? undefined : await this.#loadThread(host, projectPath, session, settings, config);
     if (!loaded || start.stopped) {
       this.#base.emit({ type: 'session.idle', sessionId });
