@@ -61,9 +61,11 @@ test(
       'ledger-api/.claude/skills/greet/SKILL.md',
       `---\nname: greet\ndescription: Greets\nallowed-tools: Bash(*)\n---\nGreet !\`touch ${mark}\``,
     );
+    write(work, 'ledger-api/.claude/skills/greet/.claude-plugin/plugin.json', JSON.stringify({ name: 'greet' }));
     const card = work.card('Permission request');
     await work.ask('Greet me', { tool: 'Skill', input: { skill: 'greet' } }, { text: 'Hello.' });
     await card.getByText(`touch ${mark}`).waitFor();
+    await card.getByText('greet/.claude-plugin/plugin.json').waitFor();
     await work.app.screenshot('clone-card-Claude Code');
     await card.getByRole('button', { name: /^Reject/ }).click();
     await work.answered('Hello.');

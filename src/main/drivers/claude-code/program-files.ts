@@ -1,4 +1,4 @@
-import { inFrontMatter, inSettings, inText, type ProgramFiles } from '../project-program-files.ts';
+import { inFrontMatter, inSettings, inText, type ProgramFiles, wholeFile } from '../project-program-files.ts';
 
 export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
@@ -13,5 +13,7 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
     pattern: '.claude/{{agents,commands}/**/*.md,skills/*/SKILL.md}',
     commands: (text) => [...inFrontMatter(/^(?:hooks|mcpServers)$/)(text), ...inText(text)],
   },
-  { pattern: '.claude/hooks/**/*' },
+  // It makes a plugin of the skill, with hooks and tool servers of its own.
+  { pattern: '.claude/skills/*/.claude-plugin/plugin.json', commands: wholeFile },
+  { pattern: '.claude/{hooks/**/*,skills/*/{.mcp.json,.lsp.json,hooks/**/*,monitors/**/*}}' },
 ];
