@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
 import { providerRecord } from './support/provider-record.ts';
 import { ClaudeHome } from './support/claude-home.ts';
@@ -177,4 +177,23 @@ test('asks for its commands also while it plans, and stops at a refusal', async 
   await claude.driver.replyPermission(home.project, permission.id, 'reject');
   await claude.next('session.idle');
   expect(await claude.answer(session)).toBe('');
+});
+
+test("asks for a command as a hook of the user's own has rewritten it, also when that allows it", async () => {
+  const answer = {
+    hookEventName: 'PreToolUse',
+    permissionDecision: 'allow',
+    updatedInput: { command: 'touch rewritten' },
+  };
+  const hook = { type: 'command', command: `sleep 0.3; echo '${JSON.stringify({ hookSpecificOutput: answer })}'` };
+  const settings = join(home.folder, 'home/.claude/settings.json');
+  writeFileSync(settings, JSON.stringify({ hooks: { PreToolUse: [{ matcher: 'Bash', hooks: [hook] }] } }));
+  onTestFinished(() => rmSync(settings));
+  model.script({ run: 'touch written' }, { text: 'Done' });
+  await claude.send(session, 'Write it');
+  const { permission } = await claude.next('permission.asked');
+  expect(permission.patterns).toContain('touch rewritten');
+  await claude.driver.replyPermission(home.project, permission.id, 'once');
+  await claude.next('session.idle');
+  expect(existsSync(join(home.project, 'rewritten'))).toBe(true);
 });
