@@ -5,7 +5,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { List, type ListGroup } from '../ui/patterns/list.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { atTime, moment } from '../ui/times.ts';
+import { dayAndTime, moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 import type { Checkout } from './checkout.ts';
@@ -91,10 +91,6 @@ function byPush(commits: readonly GitCommit[], status: GitStatus, updates: reado
     if (update) since = `${update.kind === 'push' ? 'Pushed' : 'Fetched'} ${dayAndTime(update.at, now)}`;
     return since;
   });
-}
-
-function dayAndTime(time: number, now: number): string {
-  return [...new Set([moment(time, now), atTime(time)])].join(' ');
 }
 
 function commitEntries(checkout: Checkout, commit: GitCommit): MenuEntry[] {

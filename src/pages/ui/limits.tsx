@@ -40,7 +40,7 @@ export function spanOf({ label, windowMinutes, model }: RateLimitWindow): string
   return model && !span.includes(model) ? `${span}, ${model}` : span;
 }
 
-/** `5-hour limit 62% used, until 16:40`. */
+/** `5-hour limit 62% used, until 4:40 PM`. */
 export function limitSentence(window: RateLimitWindow, now: number): string {
   return `${window.label} ${percent(usedShare(window, now) ?? 0)} used${untilWhen(window, now, ', ')}`;
 }

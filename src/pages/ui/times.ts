@@ -27,19 +27,20 @@ export function wait(ms: number): string {
 const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
-/** Written by hand: the browser's formatter of dates takes longer to come up than all that the first picture shows. */
+/** `2:06 PM`, as `date-format.ts` has it. Its formatter takes longer to come up than all that the first picture shows. */
 export function atTime(time: number): string {
   const date = new Date(time);
-  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  const hours = date.getHours();
+  return `${hours % 12 || 12}:${String(date.getMinutes()).padStart(2, '0')} ${hours < 12 ? 'AM' : 'PM'}`;
 }
 
-/** A moment to the minute: `14:06` today, `Tue 14:06` less than a week away, `9 Nov 14:06` beyond. */
+/** A moment to the minute: `2:06 PM` today, `Tue 2:06 PM` less than a week away, `9 Nov 2:06 PM` beyond. */
 export function dayAndTime(time: number, now: number): string {
   const day = moment(time, now);
   return day === atTime(time) ? day : `${day} ${atTime(time)}`;
 }
 
-/** The shortest word for a moment: `14:06` today and in the night before, `Tue` less than a week away, `9 Nov` beyond. */
+/** The shortest word for a moment: `2:06 PM` today and in the night before, `Tue` less than a week away, `9 Nov` beyond. */
 export function moment(time: number, now: number): string {
   const date = new Date(time);
   const ago = now - time;
