@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { assistantIsScheduled } from '../../lib/assistants/assistant.ts';
+import { assistantIsScheduled, assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
 import { canonicalTimes, nextRunAt } from '../../lib/assistants/schedule.ts';
 import type { AssistantSchedule } from '../../lib/types/assistant-schedule.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
@@ -99,7 +99,11 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
           ? 'It works when you give it a task, or press Run now.'
           : first === undefined
             ? 'It would never run: choose a time that is still to come.'
-            : `Its next run is ${inWords(first, now)}.`}
+            : assistant.paused
+              ? 'It is paused, and runs by itself again when you resume it.'
+              : !assistantKnowledgeComplete(assistant)
+                ? 'It runs by itself once it has instructions.'
+                : `Its next run is ${inWords(first, now)}.`}
       </p>
       <button
         type="button"
