@@ -164,7 +164,7 @@ export function assistedWorld(): World {
       run('run-1', 4 * HOUR, 221_000, { read: false }),
       run('run-2', 5 * HOUR, 668_000, { assistantTaskId: 'upgrades' }),
       run('run-3', 2 * DAY, 30_000, { status: 'failed', lastError: 'build-box did not answer' }),
-      run('run-4', 3 * DAY, 72_000),
+      run('run-4', 3 * DAY, 72_000, { lastError: 'Not delivered to Slack' }),
       thread('tickets', 'Count the closed tickets', 'created', 9 * DAY, { assistantId: 'digest' }),
       thread('run-5', 'Run', 'executing', 48_000, { assistantId: 'digest', assistantTaskId: 'tickets' }),
       thread('notes-setup', 'Getting started', 'completed', 3 * MINUTE, {

@@ -96,7 +96,7 @@ export function assistantDeliveryChannelLabel(channel: DeliveryChannel): string 
 }
 
 /** Reached through a connection; otherwise the output is the run's own answer. */
-export function isExternalDeliveryChannel(channel: DeliveryChannel): boolean {
+export function isExternalDeliveryChannel(channel: DeliveryChannel): channel is Exclude<DeliveryChannel, 'in-app'> {
   return channel !== 'in-app';
 }
 

@@ -1,5 +1,5 @@
 import type { Thread } from '../types/thread.ts';
-import { isOrchestrationChildThread } from './thread-roles.ts';
+import { isAssistantRunThread, isOrchestrationChildThread } from './thread-roles.ts';
 import { NOTIFIABLE_STATUSES } from './thread-status.ts';
 
 /** What a thread stands still for: an answer, a review of what is written, or a word to go on. */
@@ -14,6 +14,11 @@ export function needOf(thread: Thread): ThreadNeed | undefined {
   if (!assignmentRole || !brokeOff) return undefined;
   // A worker calls until it is looked at: its lead may have given the task to another.
   return assignmentRole === 'coordinator' || !read ? 'resume' : undefined;
+}
+
+/** What an assistant's run that ended well did not do, as to deliver its result. */
+export function undoneBy(thread: Thread): string | undefined {
+  return thread.status === 'completed' && isAssistantRunThread(thread) ? thread.lastError : undefined;
 }
 
 /** Whether something became of the thread that nobody has seen. A worker's end is news for its lead alone. */

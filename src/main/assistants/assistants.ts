@@ -54,6 +54,7 @@ export async function startAssistants(
   const authoring = new ChatEngineAssistantAuthoring(core.chatEngine, manager, {
     broadcastChanged,
     broadcastCheckpoint: (assistantId) => core.broadcast('assistant:checkpointChanged', assistantId),
+    ...(utilities && { listUtilities: () => utilities.registry.list() }),
   });
   core.chatEngine.addUnits({ 'assistant-authoring': authoring });
   const missedRuns = new MissedRunStore(storage);

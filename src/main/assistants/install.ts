@@ -16,7 +16,7 @@ export function installAssistants(
   core.chatEngine.addUnits({
     'assistant-authoring': assistants.standIn(
       ({ authoring }) => authoring,
-      ['assistantTurnPrompt', 'assistantTurnTools', 'captureAssistantReport', 'tryAssistantModelFallback'],
+      ['assistantTurnPrompt', 'assistantTurnTools', 'captureAssistantReport', 'undoneByRun', 'tryAssistantModelFallback'],
     ),
   });
   utilities?.gateway.setExecutor('orchestration', async (...call) =>

@@ -2,6 +2,7 @@ import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import type { NotificationPayload, NotificationSource } from '../../lib/types/notification.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
+import { undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 
 const MAX_HEADLINE = 240;
@@ -34,6 +35,7 @@ export function notificationPayload(thread: Thread, project: ProjectFace, subjec
     title,
     assistant,
     name,
+    undone: undoneBy(thread),
     headline: headlineOf(detail),
     isAssistant: source === 'assistant',
   };
@@ -56,6 +58,7 @@ interface Subject {
   title: string;
   assistant: string;
   name: string;
+  undone: string | undefined;
   headline: string | undefined;
   isAssistant: boolean;
 }
@@ -65,7 +68,7 @@ type Text = Pick<NotificationPayload, 'title' | 'body'>;
 const TEXTS: Record<'completed' | 'attention' | 'spec' | 'error', (subject: Subject) => Text> = {
   completed: (subject) => ({
     title: subject.assistant || `${subject.who} Done`,
-    body: subject.isAssistant ? subject.title : sentence(subject, 'finished in', 'Finished in'),
+    body: subject.undone ?? (subject.isAssistant ? subject.title : sentence(subject, 'finished in', 'Finished in')),
   }),
   attention: (subject) => ({
     title: `${subject.who} needs attention`,

@@ -87,7 +87,10 @@ export class ThreadStatusService {
   }
 }
 
-/** The sentence leads, since lists show the first line alone. A new failure without a text doesn't keep an older one's. */
+/**
+ * The sentence leads, since lists show the first line alone. A new failure without a text doesn't keep an older one's, and
+ * neither does a good end: what stands beside it was left undone.
+ */
 function errorFields(
   status: ThreadStatus,
   { error, errorDetail }: SetStatusOptions,
@@ -95,5 +98,6 @@ function errorFields(
 ): Pick<Thread, 'lastError' | 'lastErrorAt'> | undefined {
   const parts = [error?.trim(), errorDetail?.trim()].filter(Boolean);
   if (parts.length > 0) return { lastError: [...new Set(parts)].join('\n'), lastErrorAt: now };
+  if (status === 'completed') return { lastError: undefined, lastErrorAt: undefined };
   return status === 'failed' ? { lastError: undefined, lastErrorAt: now } : undefined;
 }

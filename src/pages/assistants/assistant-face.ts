@@ -2,6 +2,7 @@ import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
 import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant, MissedRun, SkippedAssistantRun } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import { faceOf, type ThreadFace } from '../threads/thread-face.ts';
@@ -36,6 +37,8 @@ export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped
     return { mark: 'todo', label: 'Not set up yet', fact: 'Set up', tone: 'ended' };
   const news = latest.find(({ read, status }) => !read && (status === 'completed' || status === 'failed'));
   if (news?.status === 'failed') return { mark: 'fail', label: 'A run failed', fact: 'Failed', tone: 'ended' };
+  const undone = news && undoneBy(news);
+  if (undone) return { mark: 'review', label: undone, fact: 'Not sent', tone: 'ended' };
   if (news) return { mark: 'fresh', label: 'News', fact: moment(news.lastActivity, now), tone: 'fresh' };
   if (missed.some(({ assistantId }) => assistantId === assistant.id))
     return { mark: 'review', label: 'A run was missed', fact: 'Missed', tone: 'ended' };
@@ -48,7 +51,7 @@ export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped
     : { mark: 'todo', label: 'Ready', fact: '', tone: 'past' };
 }
 
-/** `at 16:00` today, `Tue` on another day. */
+/** `at 4:00 PM` today, `Tue` on another day. */
 export function atMoment(time: number, now: number): string {
   const day = moment(time, now);
   return day === atTime(time) ? `at ${day}` : day;
@@ -56,7 +59,7 @@ export function atMoment(time: number, now: number): string {
 
 const DAY_MS = 86_400_000;
 
-/** For a sentence: `today at 16:00`, `tomorrow at 8:00`, `on Tue at 8:00`. */
+/** For a sentence: `today at 4:00 PM`, `tomorrow at 8:00 AM`, `on Tue at 8:00 AM`. */
 export function inWords(time: number, now: number): string {
   const day = new Date(time).toDateString();
   const isOn = (distance: number) => new Date(now + distance * DAY_MS).toDateString() === day;

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { Assistant, BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
+import { undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { isAssistantRunThread } from '../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -105,7 +106,7 @@ function Run({
       ? 'Waits for you'
       : isThreadBusyStatus(run.status)
         ? (task ?? 'At work')
-        : answer || (task ?? 'Ended without an answer');
+        : [undoneBy(run), answer || (task ?? 'Ended without an answer')].filter(Boolean).join('. ');
   const answered = unwatched?.autoAnswered ?? 0;
   return (
     <button

@@ -1,4 +1,5 @@
 import type { Thread } from '../../lib/types/thread.ts';
+import { undoneBy } from '../../lib/workspace/thread-needs.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Pause } from '../state/pauses.ts';
 import { markOfCard, waitingSince } from '../state/waiting.ts';
@@ -29,6 +30,8 @@ export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: numbe
     case 'interrupted':
       return { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
     case 'completed':
+      if (undoneBy(thread))
+        return { mark: 'review', fact: moment(thread.lastActivity, now), tone: thread.read ? 'past' : 'ended' };
       return thread.read
         ? { mark: 'done', fact: moment(thread.lastActivity, now), tone: 'past' }
         : { mark: 'fresh', fact: moment(thread.lastActivity, now), tone: 'fresh' };

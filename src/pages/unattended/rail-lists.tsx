@@ -131,12 +131,12 @@ function Run({ run }: { run: BackgroundRun }) {
   const unattended = unattendedOf(workspace);
   const words = useAnswer(run.runThreadId, () => describeRun(workspace.api, run))?.value;
   const name = words?.name ?? '';
-  const isDone = run.outcome === 'completed';
+  const mark = run.outcome !== 'completed' ? 'fail' : words?.isShort ? 'review' : 'fresh';
   return (
     <LineWithActs name={name} acts={[{ label: 'Dismiss', icon: X, run: () => void unattended.acknowledge([run]) }]}>
       <Item
-        mark={isDone ? 'fresh' : 'fail'}
-        tone={isDone ? 'fresh' : 'ended'}
+        mark={mark}
+        tone={mark === 'fresh' ? 'fresh' : 'ended'}
         name={name}
         at={run.settledAt ?? run.startedAt}
         onOpen={() => {

@@ -4,21 +4,30 @@ import { failureInWords } from '../../lib/failure-words.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
+import { undoneBy } from '../../lib/workspace/thread-needs.ts';
 
 export interface RunWords {
   /** Whose run it was. */
   name: string;
   /** What came of it, in a line. */
   outcome: string;
+  /** It ended well, and left something undone. */
+  isShort: boolean;
 }
 
 export async function describeRun(api: PageApi, run: BackgroundRun): Promise<RunWords> {
-  const [assistant, task, outcome] = await Promise.all([
+  const [assistant, task, thread, outcome] = await Promise.all([
     run.assistantId ? api.invoke('assistant:get', run.assistantId) : null,
     api.invoke('thread:get', ASSISTANT_SPACE_ID, run.taskId),
+    api.invoke('thread:get', ASSISTANT_SPACE_ID, run.runThreadId),
     outcomeOf(api, run),
   ]);
-  return { name: assistant?.name ?? task?.title ?? 'A run', outcome };
+  const undone = thread ? undoneBy(thread) : undefined;
+  return {
+    name: assistant?.name ?? task?.title ?? 'A run',
+    outcome: undone ? `${undone}. ${outcome}` : outcome,
+    isShort: undone !== undefined,
+  };
 }
 
 async function outcomeOf(api: PageApi, { outcome, errorSummary, runThreadId }: BackgroundRun): Promise<string> {

@@ -143,3 +143,25 @@ test('an assistant that works on a Vantle takes its instructions along', async (
     context: expect.stringMatching(/^You are Kim[^]+Count the letters\./),
   });
 });
+
+test('a run whose result went nowhere says so, until it is delivered', async () => {
+  const driver = new ScriptedDriver();
+  await using it = await testAssistants([driver]);
+  const id = it.addAssistant({ delivery: { channel: 'slack' } });
+  const task = await it.addTask(id);
+  const { projectId, id: runId } = await it.addTask(id, {}, { title: 'Run of today', assistantTaskId: task.id });
+  const { engine } = it.chat;
+  const go = async (words: string) => {
+    await engine.sendPrompt(projectId, runId, { harnessId: 'pi', providerId: 'test', modelId: 'model' }, words);
+    await expect.poll(async () => (await engine.threadManager.getThread(projectId, runId))?.status).toBe('completed');
+    return (await engine.threadManager.getThread(projectId, runId))?.lastError;
+  };
+  expect(await go('Count')).toBe('Not delivered to Slack');
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('mcp__slack__post_message', { text: 'Two letters' })('Posted');
+    turn.complete(turn.say('It is there.'));
+    turn.idle();
+  });
+  expect(await go('Send it')).toBeUndefined();
+});

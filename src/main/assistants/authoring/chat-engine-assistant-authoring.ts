@@ -1,13 +1,15 @@
 import { formatInterviewDecisions } from '../../../lib/conversation/history-recap.ts';
 import { assistantKnowledgeComplete } from '../../../lib/assistants/assistant.ts';
+import { isExternalDeliveryChannel } from '../../../lib/assistants/reporting.ts';
 import { isOrvoConversation } from '../../../lib/assistants/orvo.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { Assistant } from '../../../lib/types/assistant.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
-import { isAssistantSetupThread, isGroupThread } from '../../../lib/workspace/thread-roles.ts';
+import { isAssistantRunThread, isAssistantSetupThread, isGroupThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import type { Utility } from '../../../lib/types/utility.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type {
@@ -19,6 +21,7 @@ import { AssistantRepo } from '../../database/repositories/assistant-repo.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
 import { writeAssistantReport } from '../runs/assistant-report-service.ts';
 import { AssistantModelFallback } from '../runs/model-fallback.ts';
+import { undelivered } from '../runs/delivery.ts';
 import { type AssistantReportDeclaration, assistantReportUtility } from '../runs/report-utility.ts';
 import { assistantRunContext } from '../runs/run-contract.ts';
 import { AssistantAuthoringCheckpoints } from './assistant-authoring-checkpoints.ts';
@@ -35,10 +38,12 @@ const ASSISTANT_AUTHORING_DECISION_LIMIT = 24_000;
 /** `authoring` leads to an assistant's instructions, `update` changes them, and `run` follows them. */
 export type AssistantConversation = 'authoring' | 'update' | 'run';
 
-/** To every window. */
-interface Announcements {
+interface AuthoringOptions {
+  /** To every window. */
   broadcastChanged: () => void;
+  /** To every window. */
   broadcastCheckpoint: (assistantId: string) => void;
+  listUtilities?: () => Promise<readonly Pick<Utility, 'id' | 'name'>[]>;
 }
 
 /** Makes the turns on an assistant's threads what they are: its interview, or its work. */
@@ -46,22 +51,22 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   readonly assistantAuthoringCheckpoints: AssistantAuthoringCheckpoints;
   readonly #manager: Pick<AssistantManager, 'updateAssistant'>;
   readonly #assistantRepo: AssistantRepo;
-  readonly #announce: Announcements;
+  readonly #with: AuthoringOptions;
   readonly #fallback: AssistantModelFallback;
   /** By thread, until its turn ends. */
   readonly #declaredAssistantReports = new Map<string, AssistantReportDeclaration>();
 
-  constructor(host: ChatEngine, manager: Pick<AssistantManager, 'updateAssistant'>, announce: Announcements) {
+  constructor(host: ChatEngine, manager: Pick<AssistantManager, 'updateAssistant'>, options: AuthoringOptions) {
     super(host);
     this.#manager = manager;
-    this.#announce = announce;
+    this.#with = options;
     this.#assistantRepo = new AssistantRepo(host.database);
     this.assistantAuthoringCheckpoints = new AssistantAuthoringCheckpoints(host.storage);
     this.#fallback = new AssistantModelFallback(host, (thread) => this.#assistantOf(thread)?.agents);
   }
 
   /** Undefined for a thread of no assistant. */
-  assistantConversation(thread: Thread | undefined): AssistantConversation | undefined {
+  #assistantConversation(thread: Thread | undefined): AssistantConversation | undefined {
     const assistant = thread && this.#assistantOf(thread);
     if (!assistant) return undefined;
     if (!assistantKnowledgeComplete(assistant)) return 'authoring';
@@ -75,23 +80,23 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
     this.#declaredAssistantReports.delete(thread.id);
     const assistant = this.#assistantOf(thread);
     if (!assistant) return undefined;
-    if (this.assistantConversation(thread) === 'run')
+    if (this.#assistantConversation(thread) === 'run')
       return {
-        assistantInstruction: this.assistantPersonaLayers(thread) ?? '',
+        assistantInstruction: this.#assistantPersonaLayers(thread) ?? '',
         hiddenContext: assistantRunContext(assistant),
       };
     return {
-      assistantInstruction: (await this.assistantAuthoringInstruction(thread.projectId, thread.id, thread)) ?? '',
+      assistantInstruction: (await this.#assistantAuthoringInstruction(thread.projectId, thread.id, thread)) ?? '',
     };
   }
 
   /** The contract of a turn that writes or changes the assistant's instructions. */
-  async assistantAuthoringInstruction(
+  async #assistantAuthoringInstruction(
     projectId: string,
     threadId: string,
     thread: Thread,
   ): Promise<string | undefined> {
-    const kind = this.assistantConversation(thread);
+    const kind = this.#assistantConversation(thread);
     const assistant = this.#assistantOf(thread);
     if (!assistant || kind === undefined || kind === 'run') return undefined;
     const persona = assistantPersonaContext(assistant);
@@ -112,7 +117,7 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   }
 
   /** Who works on the assistant's tasks, and by which instructions. */
-  assistantPersonaLayers(thread: Thread): string | undefined {
+  #assistantPersonaLayers(thread: Thread): string | undefined {
     const assistant = this.#assistantOf(thread);
     if (!assistant || !assistantKnowledgeComplete(assistant)) return undefined;
     return joined(assistantPersonaContext(assistant), assistant.knowledge.trim());
@@ -120,11 +125,11 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
 
   async assistantTurnTools(thread: Thread, harnessId: string): Promise<AssistantTurnTools | undefined> {
     const { projectId, id: threadId, assistantId = '' } = thread;
-    const kind = this.assistantConversation(thread);
+    const kind = this.#assistantConversation(thread);
     if (!kind) return undefined;
     const report = () =>
       assistantReportUtility(harnessId, projectId, threadId, (declared) =>
-        this.declareAssistantReport(threadId, declared),
+        this.#declareAssistantReport(threadId, declared),
       );
     const authoring = () =>
       assistantAuthoringUtility(harnessId, projectId, threadId, {
@@ -156,42 +161,57 @@ export class ChatEngineAssistantAuthoring extends EngineUnit {
   async saveAssistantSchedule(assistantId: string, scheduled: boolean): Promise<void> {
     await this.#requireAssistant(assistantId);
     this.#assistantRepo.updateScheduled(assistantId, scheduled, Date.now());
-    this.#announce.broadcastChanged();
+    this.#with.broadcastChanged();
   }
 
   async saveAssistantReporting(assistantId: string, reporting: AssistantReporting): Promise<void> {
     await this.#requireAssistant(assistantId);
     this.#assistantRepo.updateReporting(assistantId, reporting, Date.now());
-    this.#announce.broadcastChanged();
+    this.#with.broadcastChanged();
   }
 
   async saveAssistantCheckpoint(assistantId: string, markdown: string): Promise<{ path: string }> {
     await this.#requireAssistant(assistantId);
     const saved = await this.assistantAuthoringCheckpoints.save(assistantId, markdown);
-    this.#announce.broadcastCheckpoint(assistantId);
+    this.#with.broadcastCheckpoint(assistantId);
     return saved;
   }
 
   async saveAssistantIdentity(assistantId: string, { name }: { name: string }): Promise<void> {
     await this.#requireAssistant(assistantId);
     await this.#manager.updateAssistant(assistantId, { name });
-    this.#announce.broadcastChanged();
+    this.#with.broadcastChanged();
   }
 
   // What a run leaves behind
 
-  declareAssistantReport(threadId: string, declaration: AssistantReportDeclaration): void {
+  #declareAssistantReport(threadId: string, declaration: AssistantReportDeclaration): void {
     this.#declaredAssistantReports.set(threadId, declaration);
   }
 
   async captureAssistantReport(thread: Thread, answer: string, status: ThreadStatus): Promise<FiledReport | null> {
     const declared = this.#declaredAssistantReports.get(thread.id);
     this.#declaredAssistantReports.delete(thread.id);
-    return declared ? this.writeAssistantReportFor(thread, declared.title, declared.markdown ?? answer, status) : null;
+    return declared ? this.#writeAssistantReportFor(thread, declared.title, declared.markdown ?? answer, status) : null;
+  }
+
+  async undoneByRun(thread: Thread): Promise<string | undefined> {
+    const { channel = 'in-app', target } = this.#assistantOf(thread)?.delivery ?? {};
+    if (!isAssistantRunThread(thread) || !isExternalDeliveryChannel(channel)) return undefined;
+    try {
+      const [messages, utilities = []] = await Promise.all([
+        this.host.threadManager.loadMessageRecords(thread.projectId, thread.id),
+        this.#with.listUtilities?.(),
+      ]);
+      return undelivered({ channel, target }, messages, new Map(utilities.map(({ id, name }) => [id, name])));
+    } catch (error) {
+      this.host.log.error('Whether a run delivered its result could not be told', { threadId: thread.id }, error);
+      return undefined;
+    }
   }
 
   /** Never rejects. */
-  async writeAssistantReportFor(
+  async #writeAssistantReportFor(
     thread: Thread,
     title: string,
     report: string,

@@ -333,8 +333,13 @@ export class VantleChat {
       await engine.units['assistant-authoring']?.captureAssistantReport(thread, text, outcome);
     }
     if (thread) {
+      const undone =
+        outcome === 'completed' &&
+        thread.assistantId &&
+        (await engine.units['assistant-authoring']?.undoneByRun(thread));
       const settled = await engine.threadManager.setStatus(projectId, threadId, outcome, {
         read: outcome === 'interrupted' && !failure,
+        ...(undone && { error: undone }),
         ...(failure && { error: failure.error }),
         ...(failure?.errorDetail && { errorDetail: failure.errorDetail }),
       });

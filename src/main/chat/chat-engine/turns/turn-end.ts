@@ -323,6 +323,7 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
   const thread = await idleTurnThread(host, record, sessionId);
+  const undone = thread?.assistantId && (await host.units['assistant-authoring']?.undoneByRun(thread));
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
   const rest = async (status: ThreadStatus, options: SetStatusOptions): Promise<Thread> => {
     const settled = await host.threadManager.setStatus(projectId, threadId, status, options);
@@ -334,7 +335,7 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await rest('failed', { read: false, error: failure });
   } else {
-    return rest('completed', { read: false });
+    return rest('completed', { read: false, ...(undone && { error: undone }) });
   }
   return undefined;
 }

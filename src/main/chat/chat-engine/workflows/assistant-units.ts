@@ -38,6 +38,8 @@ export interface AssistantUnits {
     assistantTurnTools(thread: Thread, harnessId: string): Promise<AssistantTurnTools | undefined>;
     /** Files the report that the ended turn declared, if it did. Never rejects. */
     captureAssistantReport(thread: Thread, answer: string, status: ThreadStatus): Promise<FiledReport | null>;
+    /** What a run that ended well has left undone, in a sentence. Never rejects. */
+    undoneByRun(thread: Thread): Promise<string | undefined>;
     /** Whether the assistant's task goes on with its next model. */
     tryAssistantModelFallback(record: SessionRecord, sessionId: string, issue: ProviderIssue): Promise<boolean>;
   };

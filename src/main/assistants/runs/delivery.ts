@@ -1,0 +1,61 @@
+import { assistantDeliveryChannelLabel } from '../../../lib/assistants/reporting.ts';
+import { bareToolName, isQuestionToolName, isTodoToolName, toolKindOf } from '../../../lib/conversation/tool-names.ts';
+import { GATEWAY_CAPABILITY_ID } from '../../../lib/gateway/gateway-tools.ts';
+import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
+import type { DeliveryChannel } from '../../../lib/types/assistant.ts';
+import { APP_BROWSER_UTILITY_ID, APP_CUA_DRIVER_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
+
+type OutsideChannel = Exclude<DeliveryChannel, 'in-app'>;
+
+/** By which a call to a place is known, whichever tool made it. */
+const SIGNS: Record<OutsideChannel, RegExp> = {
+  email: /mail|outlook|smtp|sendgrid|postmark/i,
+  slack: /slack/i,
+  teams: /teams|office\.com|graph\.microsoft/i,
+  discord: /discord/i,
+  telegram: /telegram/i,
+  whatsapp: /whatsapp|twilio/i,
+  sms: /sms|twilio|text.?message/i,
+  webhook: /webhook|https?:/i,
+};
+const LOOKS = ['read', 'search', 'edit', 'write', 'fetch', 'web-search'];
+const OUTWARD_UTILITIES = [APP_BROWSER_UTILITY_ID, APP_CUA_DRIVER_UTILITY_ID];
+
+/**
+ * Says so when the result of a run was to go somewhere and no successful call went there. Agents deliver in many ways, so
+ * whatever may have reached the place counts.
+ */
+export function undelivered(
+  { channel, target = '' }: { channel: OutsideChannel; target?: string | undefined },
+  messages: readonly Pick<AgentMessage, 'parts'>[],
+  /** By utility, since a call names only its id. */
+  utilityNames: ReadonlyMap<string, string>,
+): string | undefined {
+  const reaches = ({ tool, state: { input } }: ToolPart): boolean => {
+    const text = [tool, utilityNames.get(String(input['utility_id'])), JSON.stringify(input)].join(' ');
+    return SIGNS[channel].test(text) || (target !== '' && text.includes(target));
+  };
+  const isDelivered = messages.some(({ parts }) =>
+    parts.some((part) => part.type === 'tool' && succeeded(part) && goesOut(part) && reaches(part)),
+  );
+  if (isDelivered) return undefined;
+  const label = assistantDeliveryChannelLabel(channel);
+  return ['email', 'sms', 'webhook'].includes(channel)
+    ? `Not delivered by ${label.toLowerCase()}`
+    : `Not delivered to ${label}`;
+}
+
+/** Services and batches also answer that nothing was done. */
+function succeeded({ state: { status, output = '' } }: ToolPart): boolean {
+  return status === 'completed' && (!/"ok\\?": ?false/.test(output) || /"ok\\?": ?true/.test(output));
+}
+
+/** Not what an agent only looks up, writes down, prepares or asks about. */
+function goesOut({ tool, state: { input } }: ToolPart): boolean {
+  if (isQuestionToolName(tool) || isTodoToolName(tool) || LOOKS.includes(toolKindOf(tool))) return false;
+  const name = bareToolName(tool);
+  if (!name.startsWith('tdl_')) return true;
+  const utility = String(input['utility_id']);
+  if (utility === GATEWAY_CAPABILITY_ID) return input['operation'] === 'batch';
+  return name === 'tdl_util_use' && (!utility.startsWith('tdl:') || OUTWARD_UTILITIES.includes(utility));
+}
