@@ -297,6 +297,11 @@ describe('drafts', () => {
     await ask();
     await page.getByRole('button', { name: 'Quit' }).click();
     await soon(() => callsOf(page, 'app:confirmClose')).toEqual([[true]]);
+    await page.evaluate(() => standIn.emit('window:confirmClose', { park: true }));
+    await page
+      .getByRole('alertdialog')
+      .getByText(/agents? waits? for you\. The others go on/)
+      .waitFor();
   });
 });
 

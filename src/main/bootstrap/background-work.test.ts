@@ -52,6 +52,7 @@ test.each([
     false,
   ],
   ['a film that is exported', { filmJobs: () => 1 }, 'film-running', false],
+  ['an agent that waits for an answer', { turns: () => 1 }, 'thread-running', false],
   ['a missed run', { assistantScheduler: assistant(9 * HOUR, [1]) }, 'run-due', true],
   ['a run in two minutes', { assistantScheduler: assistant(119_000) }, 'run-due', true],
   ['a run tomorrow', { assistantScheduler: assistant(24 * HOUR, [], true) }, 'schedule-armed', false],

@@ -25,6 +25,8 @@ type WorkState = WorkSchedulers &
     backgroundLifecycle: { readonly wakeLeadMs: number } | null;
     /** Exports of films and the like. */
     filmJobs?: () => number;
+    /** Also of agents that wait for an answer, which their threads' status does not tell. */
+    turns?: () => number;
   };
 
 /**
@@ -98,7 +100,7 @@ function reachableThreadSql(alias: string): string {
 function findReason(state: WorkState, database: Database, now: number): ResidencyReason | null {
   const { assistantScheduler, followUpService } = state;
   if (state.quitForUpdate) return 'update-pending';
-  if (hasActiveThread(database)) return 'thread-running';
+  if (hasActiveThread(database) || state.turns?.()) return 'thread-running';
   if (state.filmJobs?.()) return 'film-running';
   if (state.handoffBus?.hasPendingHandoff()) return 'handoff-pending';
   if (state.retryScheduler?.hasPendingRetryBefore(now + RETRY_HORIZON_MS)) return 'retry-pending';

@@ -203,7 +203,15 @@ export function createDesktopLife({
     computeAttention: () => computeAttention(database),
     countWorkingThreads: () => countWorkingThreads(database),
     hasUpcomingWork: () => hasUpcomingWork(state, database),
-    residencyReason: () => residencyReason({ ...state, filmJobs: () => updates.filmJobs() }, database),
+    residencyReason: () =>
+      residencyReason(
+        {
+          ...state,
+          filmJobs: () => updates.filmJobs(),
+          turns: () => threadsInTurn(services.chatEngine).size,
+        },
+        database,
+      ),
     persistWindowState: () => windowState.flush(),
     releaseWindowServices: services.releaseWindowServices,
     ...(!isUnpackagedLaunch() && {

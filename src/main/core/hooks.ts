@@ -18,7 +18,7 @@ export class CoreHooks {
   readonly keyPressed = new Hook('key pressed');
   /** The user wants to show an agent a part of the screen, from the menu of the app's icon. Not waited for. */
   readonly regionWanted = new Hook('region wanted');
-  /** The app goes on without a window: the time to end what only the window showed. Not waited for. */
+  /** The app goes on without a window: the time to end what only the window showed, or to show it elsewhere. Not waited for. */
   readonly windowReleased = new Hook('window released');
   /** Whoever loads files adds what answers those that a quit would cut off. */
   readonly downloadsInFlight: (() => readonly unknown[])[] = [];

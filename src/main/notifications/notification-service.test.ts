@@ -132,6 +132,18 @@ it('tells of news once: in the window, and on the desktop when the app is not in
   await expect(page.invoke('notification:clearInbox', 'browser')).rejects.toThrow('Notification family is invalid');
 });
 
+it('reminds of a question when the window goes in which it was seen', async () => {
+  database.run(`UPDATE threads SET status = 'awaiting_approval', read = 1`);
+  const { service, cards, settle } = await app();
+  // The other one was asked by another instance.
+  service.notify(thread({ status: 'awaiting_approval' }));
+  await settle();
+  expect(cards).toEqual([]);
+  await service.remindOfQuestions();
+  await service.remindOfQuestions();
+  expect(cards).toMatchObject([{ body: 'Totals is waiting for your input in Ledger.', silent: false }]);
+});
+
 it('keeps quiet about what is no news', async () => {
   const { service, received, settle } = await app();
   const running = { id: 'w', projectId: 'p', coordinatorThreadId: 'b', version: 1, status: 'running' };
@@ -174,6 +186,10 @@ it('words what happened', () => {
   expect(word({ title: ' ' })).toEqual(['Reroruv Done', 'Finished in Reroruv.']);
   expect(word({ projectId: 'inbox' })).toEqual(['Chat Done', 'Totals finished in Reroruv.']);
   expect(word({ assistantId: 'x' }, 'Weekly')).toEqual(['Weekly', 'Totals']);
+  expect(word({ assistantId: 'x', assistantTaskId: 't', lastError: 'Not delivered to Slack' }, 'Weekly')).toEqual([
+    'Weekly',
+    'Not delivered to Slack',
+  ]);
   expect(word({ assistantId: 'x', status: 'failed' })).toEqual([
     'Assistant hit an error',
     'Totals stopped with an error.',

@@ -179,6 +179,19 @@ export class NotificationService implements ThreadNotifications {
     this.#consider(thread).catch((error: unknown) => this.#log.error('A notification could not be delivered:', error));
   }
 
+  /** The window goes, and with it all that showed who waits for an answer. */
+  async remindOfQuestions(): Promise<void> {
+    for (const thread of await this.#threads.listAllViaWorker({}, false)) {
+      if (thread.status !== 'awaiting_approval') continue;
+      const key = keyOf(thread);
+      const payload = await this.#payloadOf(thread);
+      // Others are told of by the instance they run in, or were answered meanwhile.
+      if (this.#lastStatuses.get(key) !== thread.status || this.#cards.has(key)) continue;
+      const click = { projectId: thread.projectId, threadId: thread.id };
+      this.#showNews(payload, { retainKey: key, click, label: 'Thread' }, false);
+    }
+  }
+
   /** News of a side chat reach the user through the thread it belongs to. */
   async notifyTemporaryChat(
     thread: Thread,
@@ -254,16 +267,21 @@ export class NotificationService implements ThreadNotifications {
       (status === 'completed' && before === 'failed')
     )
       return;
-    const [project, subject] = await Promise.all([this.#projectFace(projectId), this.#assistantSubject(thread)]);
+    const payload = await this.#payloadOf(thread);
     // A newer change decides.
     if (this.#lastStatuses.get(key) !== status) return;
-    this.#deliver(notificationPayload(thread, project, subject), {
+    this.#deliver(payload, {
       retainKey: key,
       badgeKey: key,
       click: { projectId, threadId },
       label: 'Thread',
       durable: true,
     });
+  }
+
+  async #payloadOf(thread: Thread): Promise<NotificationPayload> {
+    const [project, subject] = await Promise.all([this.#projectFace(thread.projectId), this.#assistantSubject(thread)]);
+    return notificationPayload(thread, project, subject);
   }
 
   /** A coordinator rests between the turns of its workflow; that is not the end of the work. */
@@ -326,12 +344,16 @@ export class NotificationService implements ThreadNotifications {
     if (focused) return;
     const silent = this.#attention.managesSound;
     this.#attention.dispatchSound(SOUNDS[payload.kind]);
-    this.#showCard(
-      retainKey,
-      label,
-      { title: payload.title, body: payload.body, silent, urgent: payload.kind === 'error' },
-      { onClick: () => this.#with.onClick(click) },
-    );
+    this.#showNews(payload, { retainKey, click, label }, silent);
+  }
+
+  #showNews(
+    { title, body, kind }: NotificationPayload,
+    { retainKey, click, label }: Pick<Delivery, 'retainKey' | 'click' | 'label'>,
+    silent: boolean,
+  ): void {
+    const card = { title, body, silent, urgent: kind === 'error' };
+    this.#showCard(retainKey, label, card, { onClick: () => this.#with.onClick(click) });
   }
 
   #showCard(

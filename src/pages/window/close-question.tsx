@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { isRecord } from '../../lib/validation.ts';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { mayLeavePages } from '../browser/browser-news.ts';
 import { theyRun } from '../terminal/running-commands.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -20,12 +21,14 @@ interface CloseRequest {
   install?: true;
   /** Files with changes that only this window has. */
   unsaved: string[];
+  /** Agents that wait for an answer. */
+  waiting: number;
 }
 
 /** Answers the app's question whether the window may close. Drafts are saved before any answer. */
 export function CloseQuestion() {
   const workspace = useWorkspace();
-  const { api, drafts, notices, folders } = workspace;
+  const { api, drafts, notices, folders, threads } = workspace;
   const [request, setRequest] = useState<CloseRequest | null>(null);
 
   useEffect(() => {
@@ -36,6 +39,7 @@ export function CloseQuestion() {
           void drafts.flush().then(async () => {
             if (!(await mayLeavePages(workspace))) return void notices.attempt(() => api.invoke('app:declineClose'));
             const asked = readRequest(payload[0]);
+            asked.waiting = [...threads.all.get().values()].filter((thread) => needOf(thread) === 'answer').length;
             // The next version begins with what is not saved.
             if (!asked.install) asked.unsaved = folders.unsaved();
             if (
@@ -56,7 +60,7 @@ export function CloseQuestion() {
       api.on('window:beforePark', () => void drafts.flush()),
     ];
     return () => stops.forEach((stop) => stop());
-  }, [workspace, api, drafts, notices, folders]);
+  }, [workspace, api, drafts, notices, folders, threads]);
 
   if (!request) return null;
   const answer = (confirmed: boolean) => {
@@ -88,6 +92,7 @@ function reason({
   films,
   answers,
   unsaved,
+  waiting,
 }: CloseRequest): string {
   const text = unsaved.length
     ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved`
@@ -95,7 +100,8 @@ function reason({
   const running = commands.length > 0 && `${theyRun(commands)} in a terminal`;
   if (park)
     return [
-      'Agents go on with their work, and so do exports of films. The browser, previews and terminals of this window end.',
+      waiting > 0 && `${waiting === 1 ? 'One agent waits' : `${waiting} agents wait`} for you.`,
+      `${waiting > 0 ? 'The others' : 'Agents'} go on with their work, and so do exports of films. The browser, previews and terminals of this window end.`,
       running && `${running}: that is stopped.`,
       text && `${text}: that is lost.`,
     ]
@@ -133,6 +139,7 @@ function readRequest(value: unknown): CloseRequest {
     films: typeof record.films === 'number' ? record.films : 0,
     answers: typeof record.answers === 'number' ? record.answers : 0,
     unsaved: [],
+    waiting: 0,
     ...(record.park === true && { park: true }),
     ...(record.install === true && { install: true }),
   };
