@@ -44,7 +44,7 @@ test('a large feature is loaded once, by its first channel or unit, and its fail
   features.atFirstUse('video', ['video:'], () => Promise.reject(new Error('no encoder')));
   features.close();
 
-  await expect(ipc.invoke('video:render', event, [])).rejects.toThrow('no encoder');
+  await expect(ipc.invoke('video:render', event, [])).rejects.toThrow('a restart helps: no encoder');
   expect([load.mock.calls.length, speech.loaded]).toEqual([0, undefined]);
   expect(await Promise.all([ipc.invoke('speech:voices', event, []), reader.read('Hello')])).toEqual([
     ['alto'],

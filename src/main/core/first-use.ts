@@ -1,3 +1,5 @@
+import { APP_NAME } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { Logger } from '../base/logger.ts';
 
 type AsyncMethod = (...args: never[]) => Promise<unknown>;
@@ -27,13 +29,18 @@ export class FirstUse<Feature> {
     return this.#loaded;
   }
 
-  /** Loads once. A failure stays, since half of the feature's channels may be served already. */
+  /**
+   * Loads once. A failure stays, since half of the feature's channels may be served already: only another start helps, also
+   * where the reason has passed by then.
+   */
   get(): Promise<Feature> {
     return (this.#loading ??= this.#load().then(
       (feature) => (this.#loaded = feature),
       (error: unknown) => {
         Logger.error('A feature could not be loaded', { feature: this.#name }, error);
-        throw error;
+        throw new Error(`Part of ${APP_NAME} did not start, and a restart helps: ${errorText(error)}`, {
+          cause: error,
+        });
       },
     ));
   }
