@@ -76,6 +76,33 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   expect((await callsOf(page, 'thread:create')).at(-1)).toMatchObject([{ assistantId: 'watch', scheduled: false }]);
 });
 
+test('instructions that were changed elsewhere meanwhile are looked at before they are replaced', async () => {
+  const page = await host.open({ scenario: 'assisted' });
+  const main = page.getByRole('main');
+  const text = page.getByRole('textbox', { name: 'Instructions' });
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await open(page, 'Dependency watch');
+  await page.getByRole('tab', { name: 'Knowledge' }).click();
+  await press('Edit');
+  await text.fill('Report every Monday.');
+  // What is not saved outlives the page.
+  await page.reload();
+  await open(page, 'Dependency watch');
+  await page.getByRole('tab', { name: 'Knowledge' }).click();
+  await soon(() => text.inputValue()).toBe('Report every Monday.');
+  await page.evaluate(() => standIn.invoke('assistant:update', 'watch', { knowledge: 'Report every Friday.' }));
+  await press('Look at theirs');
+  await main.getByText('Report every Friday.').waitFor();
+  await press('Back to mine');
+  await press('Keep mine');
+  await press('Save');
+  await main.getByText('Report every Monday.').waitFor();
+  expect((await callsOf(page, 'assistant:update')).at(-1)).toMatchObject([
+    'watch',
+    { knowledge: 'Report every Monday.' },
+  ]);
+});
+
 test('what an interview agreed is saved from its card', async () => {
   const page = await host.open({ scenario: 'assisted' });
   await open(page, 'Release notes');

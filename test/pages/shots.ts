@@ -151,6 +151,18 @@ const shots: Shot[] = [
       await page.getByRole('button', { name: 'Version 2' }).click();
     },
   },
+  ...(['dark', 'light'] as const).map((theme): Shot => ({
+    name: `instructions-changed-elsewhere-${theme}`,
+    scenario: 'assisted',
+    theme,
+    steps: async (page) => {
+      await openThread('Dependency watch')(page);
+      await page.getByRole('tab', { name: 'Knowledge' }).click();
+      await page.getByRole('button', { name: 'Edit', exact: true }).click();
+      await page.getByRole('textbox', { name: 'Instructions' }).fill('Report every Monday.');
+      await page.evaluate(() => standIn.invoke('assistant:update', 'watch', { knowledge: 'Report every Friday.' }));
+    },
+  })),
   { name: 'assistant-recap', scenario: 'assisted', steps: openThread('Release notes') },
   { name: 'orvo', scenario: 'assisted', theme: 'light', steps: openThread('Orvo') },
   { name: 'changes-dock', scenario: 'busy', theme: 'light', steps: openThread('Upgrade Fastify') },
