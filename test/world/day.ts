@@ -90,6 +90,8 @@ class App {
         TZ: 'UTC',
         PATH: '/usr/local/bin:/usr/bin:/bin',
         HOME: folder,
+        GIT_AUTHOR_DATE: '2027-01-04T09:00:00Z',
+        GIT_COMMITTER_DATE: '2027-01-04T09:00:00Z',
         TMPDIR: folder,
         RERORUV_CONFIG_ROOT: join(folder, 'config'),
         RERORUV_TEST_OFFLINE_MARK: join(folder, 'offline'),

@@ -53,7 +53,7 @@ export const PROJECT_DEEDS = {
   },
   'allows few threads': {
     weight: 1,
-    run: (world) => void world.ask('project:update', world.projectId, { threadLimit: 4 }),
+    run: (world) => world.ask('project:update', world.projectId, { threadLimit: 4 }),
   },
   'makes a scope': {
     weight: 2,

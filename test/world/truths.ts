@@ -27,9 +27,10 @@ export const TRUTHS: Record<string, Truth> = {
     return gone.length ? `no longer open: ${gone.join(', ')}` : undefined;
   },
 
-  'nothing waits for an answer that nobody can give'(world) {
+  async 'nothing waits for an answer that nobody can give'(world) {
     const cards = world.workspace.waiting.cards.get();
-    const stuck = world.threads.filter(({ id, status }) => status === 'awaiting_approval' && !cards.get(id)?.length);
+    const threads = await threadsHere(world);
+    const stuck = threads.filter(({ id, status }) => status === 'awaiting_approval' && !cards.get(id)?.length);
     if (stuck.length) return `${namesOf(stuck)} waits without a card`;
     const { state, pendingQuestions } = world.services.chatEngine;
     const asked = JSON.stringify([
@@ -40,11 +41,12 @@ export const TRUTHS: Record<string, Truth> = {
     return dropped.length ? `agents wait for an answer to ${dropped.join(', ')}` : undefined;
   },
 
-  'a thread looks at work exactly while something works for it'(world) {
+  async 'a thread looks at work exactly while something works for it'(world) {
+    const threads = await threadsHere(world);
     const works = ({ sessionId }: Thread) => world.agent.busySessions.has(sessionId ?? '');
-    const idle = world.threads.filter((thread) => isThreadBusyStatus(thread.status) && !works(thread));
+    const idle = threads.filter((thread) => isThreadBusyStatus(thread.status) && !works(thread));
     if (idle.length) return `at work with nothing at work: ${namesOf(idle)}`;
-    const hidden = world.threads.filter(
+    const hidden = threads.filter(
       (thread) => works(thread) && !isThreadBusyStatus(thread.status) && thread.status !== 'awaiting_approval',
     );
     return hidden.length ? `work unseen: ${namesOf(hidden)}` : undefined;
@@ -185,6 +187,12 @@ export const TRUTHS: Record<string, Truth> = {
     return raw?.message;
   },
 };
+
+/** Without those that another window of the app is at, which shows their cards. */
+async function threadsHere(world: World): Promise<Thread[]> {
+  const runs = await world.ask('thread:listForeignRuns');
+  return world.threads.filter(({ id }) => runs.every(({ threadId }) => threadId !== id));
+}
 
 /** A composer that is opened for the first time looks for what was on its way when the app ended. */
 async function draftOf({ workspace }: World, thread: Thread): Promise<string> {

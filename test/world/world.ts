@@ -21,7 +21,8 @@ import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { PlayedAgent, readText } from './agent.ts';
 import { isDiskFull } from './played-disk.ts';
-import { chance, Journal } from './journal.ts';
+import { Journal } from './journal.ts';
+import { lineTo, standInForBrowser } from './played-window.ts';
 import { play } from './played-time.ts';
 
 /** Programs of this machine that no day needs. */
@@ -36,7 +37,6 @@ export class World {
   readonly journal: Journal;
   readonly agent: PlayedAgent;
   readonly services: Services;
-  readonly log: string[] = [];
   projectId = '';
   undoFault: string | undefined;
   workspace!: Workspace;
@@ -79,7 +79,7 @@ export class World {
   }
 
   async start(): Promise<void> {
-    this.#standInForBrowser();
+    standInForBrowser(this.journal);
     this.journal.settleReplacing();
     await this.during(this.services.openDataStores());
     bootDataGate.publish(true);
@@ -119,78 +119,21 @@ export class World {
     this.#state.mainWindow?.destroy();
     this.#state.mainWindow = window;
     await play(10);
-    this.workspace = new Workspace(this.#lineTo(window.contents.page), []);
+    this.workspace = new Workspace(lineTo(window.contents.page), []);
     await this.during(this.workspace.load());
-  }
-
-  /** The few things of a browser that the page's state uses. What is stored there outlives the app. */
-  #standInForBrowser(): void {
-    const stored = (area: string) => {
-      const keys = () => Object.keys(this.journal.read().pageStorage).filter((key) => key.startsWith(area));
-      return {
-        getItem: (key: string) => this.journal.read().pageStorage[area + key] ?? null,
-        setItem: (key: string, text: string) =>
-          this.journal.change(({ pageStorage }) => (pageStorage[area + key] = text)),
-        removeItem: (key: string) => this.journal.change(({ pageStorage }) => delete pageStorage[area + key]),
-        key: (index: number) => keys()[index]?.slice(area.length) ?? null,
-        get length() {
-          return keys().length;
-        },
-      };
-    };
-    const element = { dataset: {}, style: { setProperty() {} }, classList: { toggle() {} }, setAttribute() {} };
-    const browser = {
-      localStorage: stored('local/'),
-      sessionStorage: stored(`session ${process.pid}/`),
-      requestAnimationFrame: (draw: () => void) => setTimeout(draw, 16),
-      cancelAnimationFrame: clearTimeout,
-      addEventListener() {},
-      matchMedia: () => ({ matches: false, addEventListener() {} }),
-      document: { documentElement: element, addEventListener() {} },
-    };
-    for (const [name, value] of Object.entries(browser))
-      Object.defineProperty(globalThis, name, { value, configurable: true });
-  }
-
-  /** A message takes a few milliseconds each way, and none overtakes another. */
-  #lineTo(page: ReturnType<FakeShell['windows']['create']>['contents']['page']): PageApi {
-    const ways = { there: Promise.resolve(), back: Promise.resolve() };
-    const travel = (way: keyof typeof ways, channel: string): Promise<void> => {
-      const ms = 1 + chance(`${channel} ${Date.now()}`) * 12;
-      return (ways[way] = ways[way].then(
-        () =>
-          new Promise((resolve) => {
-            setTimeout(resolve, ms);
-          }),
-      ));
-    };
-    return {
-      ...page,
-      send: (...message: Parameters<typeof page.send>) =>
-        void travel('there', message[0]).then(() => page.send(...message)),
-      on: (channel: string, listener: (...args: unknown[]) => void) =>
-        page.on(channel, (...args) => void travel('back', channel).then(() => listener(...args))),
-      async invoke(...message: Parameters<typeof page.invoke>) {
-        await travel('there', message[0]);
-        try {
-          return await page.invoke(...message);
-        } finally {
-          await travel('back', message[0]);
-        }
-      },
-    } as unknown as PageApi;
   }
 
   async #openProject(): Promise<void> {
     if (!existsSync(this.project)) {
       mkdirSync(this.project);
-      const git = (...args: string[]) => execFileSync('git', args, { cwd: this.project, stdio: 'pipe' });
-      git('init', '-qb', 'main');
-      git('config', 'user.name', 'T');
-      git('config', 'user.email', 't@example.invalid');
+      writeFileSync(join(this.folder, '.gitconfig'), '[user]\nname = T\nemail = t@example.invalid\n');
       writeFileSync(join(this.project, '.gitignore'), '.env.local\n');
-      git('add', '.');
-      git('commit', '-qm', 'Begin');
+      for (const args of [
+        ['init', '-qb', 'main'],
+        ['add', '.'],
+        ['commit', '-qm', 'Begin'],
+      ])
+        execFileSync('git', args, { cwd: this.project, stdio: 'pipe' });
     }
     const known = this.workspace.projects.list.get()?.find(({ path }) => path === this.project);
     const project =

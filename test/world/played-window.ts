@@ -1,0 +1,60 @@
+import type { PageApi } from '../../src/lib/ipc/page-api.ts';
+import type { FakeShell } from '../../src/shell/fake.ts';
+import { chance, type Journal } from './journal.ts';
+
+/** The few things of a browser that the page's state uses. What is stored there outlives the app. */
+export function standInForBrowser(journal: Journal): void {
+  const stored = (area: string) => {
+    const keys = () => Object.keys(journal.read().pageStorage).filter((key) => key.startsWith(area));
+    return {
+      getItem: (key: string) => journal.read().pageStorage[area + key] ?? null,
+      setItem: (key: string, text: string) => journal.change(({ pageStorage }) => (pageStorage[area + key] = text)),
+      removeItem: (key: string) => journal.change(({ pageStorage }) => delete pageStorage[area + key]),
+      key: (index: number) => keys()[index]?.slice(area.length) ?? null,
+      get length() {
+        return keys().length;
+      },
+    };
+  };
+  const element = { dataset: {}, style: { setProperty() {} }, classList: { toggle() {} }, setAttribute() {} };
+  const browser = {
+    localStorage: stored('local/'),
+    sessionStorage: stored(`session ${process.pid}/`),
+    requestAnimationFrame: (draw: () => void) => setTimeout(draw, 16),
+    cancelAnimationFrame: clearTimeout,
+    addEventListener() {},
+    matchMedia: () => ({ matches: false, addEventListener() {} }),
+    document: { documentElement: element, addEventListener() {} },
+  };
+  for (const [name, value] of Object.entries(browser))
+    Object.defineProperty(globalThis, name, { value, configurable: true });
+}
+
+/** A message takes a few milliseconds each way, and none overtakes another. */
+export function lineTo(page: ReturnType<FakeShell['windows']['create']>['contents']['page']): PageApi {
+  const ways = { there: Promise.resolve(), back: Promise.resolve() };
+  const travel = (way: keyof typeof ways, channel: string): Promise<void> => {
+    const ms = 1 + chance(`${channel} ${Date.now()}`) * 12;
+    return (ways[way] = ways[way].then(
+      () =>
+        new Promise((resolve) => {
+          setTimeout(resolve, ms);
+        }),
+    ));
+  };
+  return {
+    ...page,
+    send: (...message: Parameters<typeof page.send>) =>
+      void travel('there', message[0]).then(() => page.send(...message)),
+    on: (channel: string, listener: (...args: unknown[]) => void) =>
+      page.on(channel, (...args) => void travel('back', channel).then(() => listener(...args))),
+    async invoke(...message: Parameters<typeof page.invoke>) {
+      await travel('there', message[0]);
+      try {
+        return await page.invoke(...message);
+      } finally {
+        await travel('back', message[0]);
+      }
+    },
+  } as unknown as PageApi;
+}
