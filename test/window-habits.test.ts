@@ -53,7 +53,12 @@ test('the window edits by right click, zooms, widens its columns, saves what it 
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('ready');
 
   await message.click();
-  await page.keyboard.press('Control+q').catch(() => undefined);
+  await page.keyboard.press('Control+q');
+  await page.getByText('“cat -v” still runs in a terminal').waitFor();
+  await page
+    .getByRole('button', { name: 'Quit' })
+    .click()
+    .catch(() => undefined);
   await expect.poll(() => app.process.exitCode).toBe(0);
 });
 
