@@ -22,6 +22,23 @@ test('older threads join the list wherever the known ones stand in the history',
   ]);
 });
 
+test('a list that was read before a thread changed does not undo the change', async () => {
+  let tell: (thread: Thread) => void = () => {};
+  const waiting: Thread = { ...thread('t', 1), status: 'awaiting_approval', updatedAt: 1 };
+  const api = {
+    on: (channel: string, listener: typeof tell) => {
+      if (channel === 'thread:updated') tell = listener;
+    },
+    async invoke() {
+      tell({ ...waiting, status: 'completed', updatedAt: 2 });
+      return [waiting];
+    },
+  };
+  const threads = new Threads(api as unknown as PageApi, new Notices());
+  await threads.load();
+  expect(threads.get('t')?.status).toBe('completed');
+});
+
 test('a thread that found no room is lost with the reason', async () => {
   let fail: (failure: { message: string; projectId: string; threadId: string }) => void = () => {};
   const api = {

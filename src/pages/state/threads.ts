@@ -55,7 +55,8 @@ export class Threads {
       // So many of each project that a busy one takes no place from the others.
       this.#api.invoke('thread:listRecentPerProject'),
     ]);
-    this.put(lists.flat());
+    // What was told since the lists were read is newer.
+    this.put(lists.flat().filter(({ id, updatedAt }) => updatedAt >= (this.get(id)?.updatedAt ?? 0)));
   }
 
   /** What is being written changes all the time, and that there is something only once. */
