@@ -65,11 +65,6 @@ export class FakeShell implements Shell {
     return new FakeWeb(options);
   }
 
-  /** Somebody starts the program once more. */
-  launchAgain(launch: Launch): void {
-    this.#launched.emit(launch);
-  }
-
   loseBrowser(reason = 'The browser was ended by SIGKILL.'): void {
     this.#loseEngine(reason);
   }
@@ -324,14 +319,6 @@ export class FakePageContents extends PageBase implements PageContents {
     this.#endDocument();
     this.state = 'crashed';
     this.signals.gone.emit(gone);
-  }
-
-  failToLoad(message: string): void {
-    this.signals.loadFailed.emit({ url: this.url, message });
-  }
-
-  setResponsive(responsive: boolean): void {
-    (responsive ? this.signals.responsive : this.signals.unresponsive).emit();
   }
 
   /** Presses a key; true when the page got to see it. */

@@ -107,7 +107,7 @@ class Collector {
     return value.map((item, index) => `- ${this.text(item, `${label} item ${index + 1}`)}`).join('\n');
   }
 
-  texts(value: unknown, label: string): string[] {
+  #texts(value: unknown, label: string): string[] {
     if (!Array.isArray(value)) {
       this.issues.push(`${label} must be an array`);
       return [];
@@ -182,7 +182,7 @@ class Collector {
     if (!this.#toleratesDrift) this.#requireScope(checks, content);
     if (utilities.length === 0)
       this.issues.push('verification.utilities must record utility/MCP discovery or its unavailability');
-    const limitations = this.texts(value['limitations'], 'verification.limitations');
+    const limitations = this.#texts(value['limitations'], 'verification.limitations');
     if (new Set(limitations).size < limitations.length)
       this.issues.push('verification.limitations must not contain duplicates');
     return {
@@ -222,8 +222,8 @@ class Collector {
     const given = (name: string) =>
       entry[name] === undefined ? undefined : this.text(entry[name], `${label}.${name}`);
     const command = typeof entry['command'] === 'string' ? entry['command'].trim() : '';
-    const files = this.texts(entry['files'], `${label}.files`);
-    const findingIds = this.texts(entry['findingIds'], `${label}.findingIds`);
+    const files = this.#texts(entry['files'], `${label}.files`);
+    const findingIds = this.#texts(entry['findingIds'], `${label}.findingIds`);
     const exitCode = typeof entry['exitCode'] === 'number' ? entry['exitCode'] : undefined;
     const evidencePath = given('evidencePath');
     const justification = given('justification');

@@ -182,7 +182,7 @@ export class AssistantManager {
     const removed = new Map<string, Thread>();
     // A task takes its runs along; the second round finds runs of other tasks, and what was made meanwhile.
     for (const isRoot of [(thread: Thread) => !isAssistantRunThread(thread), () => true]) {
-      for (const thread of this.allAssistantThreads(id)) {
+      for (const thread of this.#allAssistantThreads(id)) {
         removed.set(thread.id, thread);
         if (isRoot(thread)) await this.#removeThread(thread);
       }
@@ -205,7 +205,7 @@ export class AssistantManager {
 
   /** In which the assistant's instructions are written. */
   knowledgeThread(id: string): Thread | undefined {
-    return this.allAssistantThreads(id).find(isAssistantSetupThread);
+    return this.#allAssistantThreads(id).find(isAssistantSetupThread);
   }
 
   /** It stays pinned, so that it never makes room for another thread. */
@@ -232,7 +232,7 @@ export class AssistantManager {
   }
 
   /** Whatever their kind, archived ones included. */
-  allAssistantThreads(id: string): Thread[] {
+  #allAssistantThreads(id: string): Thread[] {
     return this.#threadRows
       .listByProject(ASSISTANT_SPACE_ID, { includeArchived: true })
       .filter(({ assistantId }) => assistantId === id);

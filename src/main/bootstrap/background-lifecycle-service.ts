@@ -104,10 +104,10 @@ export class BackgroundLifecycleService {
   async start(): Promise<void> {
     this.#config = await this.#with.storage.getConfig();
     void this.#applyLoginItem();
-    this.syncTray();
+    this.#syncTray();
     const { instances } = this.#with;
     const evaluateRole = (): void => {
-      this.syncTray();
+      this.#syncTray();
       this.#publishRole();
     };
     this.#unsubscribers.push(
@@ -134,7 +134,7 @@ export class BackgroundLifecycleService {
   applyConfig(config: BackgroundSettings): void {
     this.#config = config;
     void this.#applyLoginItem();
-    this.syncTray();
+    this.#syncTray();
     this.#refreshBackstop();
     this.evaluateResidency();
   }
@@ -154,7 +154,7 @@ export class BackgroundLifecycleService {
     if (this.#stopped || state.quitCleanupStarted) return;
     const window = state.mainWindow;
     if (!window || window.isDestroyed()) {
-      this.syncTray();
+      this.#syncTray();
       return;
     }
     state.parkingForBackground = true;
@@ -170,7 +170,7 @@ export class BackgroundLifecycleService {
     } finally {
       state.parkingForBackground = false;
     }
-    this.syncTray();
+    this.#syncTray();
   }
 
   windowOpened(): void {
@@ -225,7 +225,7 @@ export class BackgroundLifecycleService {
   }
 
   /** The icon is there exactly when the app may live in the background and this instance is the one that does. */
-  syncTray(): void {
+  #syncTray(): void {
     const wanted = !this.#stopped && !this.#with.optedOut && this.backgroundEnabled && this.role() === 'owner';
     if (!wanted) this.#destroyTray();
     else if (this.#tray) this.#redraw();
@@ -336,7 +336,7 @@ export class BackgroundLifecycleService {
 
   async #drainActivationRequests(): Promise<void> {
     if (this.#stopped) return;
-    if (!this.#tray) this.syncTray();
+    if (!this.#tray) this.#syncTray();
     // The panel with the icon has gone, and with it the way back.
     if (this.#isWindowless() && !this.shouldPark()) this.#with.openWindow();
     this.evaluateResidency();

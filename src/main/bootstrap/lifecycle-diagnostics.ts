@@ -25,10 +25,10 @@ export class LifecycleDiagnostics {
   begin(name: string): () => void {
     this.open.set(name, { startMs: this.clock(), enteredAt: Date.now() });
     this.log.dev(`lifecycle span begin: ${name}`);
-    return () => this.end(name);
+    return () => this.#end(name);
   }
 
-  end(name: string): void {
+  #end(name: string): void {
     const span = this.open.get(name);
     if (span === undefined) return;
     this.open.delete(name);

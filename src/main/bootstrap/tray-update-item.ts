@@ -40,7 +40,7 @@ export class UpdateItem {
     this.#unsubscribe?.();
   }
 
-  async check(): Promise<void> {
+  async #check(): Promise<void> {
     const updater = this.#updater;
     if (!updater) return;
     this.#requested = true;
@@ -76,7 +76,7 @@ export class UpdateItem {
       case 'waiting':
         return { label: 'Restarting to Update…' };
       default:
-        return { label: 'Check for Updates', click: () => void this.check() };
+        return { label: 'Check for Updates', click: () => void this.#check() };
     }
   }
 

@@ -118,7 +118,7 @@ export class CapabilityDiscoveryService {
     return source.kind === 'skill' && succeeds(rm(source.path, { recursive: true }));
   }
 
-  skillDestinationDirs(harnessIds: readonly string[], projectPath?: string): string[] {
+  #skillDestinationDirs(harnessIds: readonly string[], projectPath?: string): string[] {
     const level = projectPath ? projectLevel(projectPath) : this.#home;
     const ids = harnessIds.map((id) => id.trim()).filter(Boolean);
     if (ids.length === 0 || ids.includes('*')) return [sharedDir(level)];
@@ -137,7 +137,7 @@ export class CapabilityDiscoveryService {
   ): Promise<SkillDocument | null> {
     if (source.kind !== 'skill' || instructions.trim() === '' || (projectId && !projectPath)) return null;
     const name = basename(source.path);
-    const targets = this.skillDestinationDirs(harnessIds, projectPath).map((folder) => join(folder, name));
+    const targets = this.#skillDestinationDirs(harnessIds, projectPath).map((folder) => join(folder, name));
     if (!targets[0] || ['', '.', '..'].includes(name)) return null;
     return (await succeeds(moveSkill(source.path, targets, instructions.trim()))) ? readSkillFolder(targets[0]) : null;
   }

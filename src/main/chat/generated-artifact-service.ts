@@ -59,7 +59,7 @@ export class GeneratedArtifactService {
     this.#storage = storage;
   }
 
-  async contextFor(thread: Thread, projectPath: string): Promise<ArtifactContext> {
+  async #contextFor(thread: Thread, projectPath: string): Promise<ArtifactContext> {
     const isChat = thread.projectId === INBOX_PROJECT_ID || thread.projectId === GLOBAL_BROWSER_PROJECT_ID;
     const workspace = isChat ? threadWorkspaceDirectory(thread) : undefined;
     if (workspace === undefined) {
@@ -111,7 +111,7 @@ export class GeneratedArtifactService {
     const answers = copies.filter(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
     const last = answers.at(-1);
     if (!last) return { messages: [...messages], changed: false };
-    const context = await this.contextFor(thread, projectPath);
+    const context = await this.#contextFor(thread, projectPath);
     const admit = admission(context, copies);
     const known = new Set<string>();
     const candidates = new Map(answers.map((answer) => [answer, candidatesFromMessage(answer)]));
@@ -133,7 +133,7 @@ export class GeneratedArtifactService {
     for (const answer of answers) {
       for (const candidate of candidates.get(answer) ?? []) await add(answer, candidate);
     }
-    for (const { path, modifiedAt } of await this.scanImages(context.artifactRoot)) {
+    for (const { path, modifiedAt } of await this.#scanImages(context.artifactRoot)) {
       if (!known.has(path) && modifiedAt >= (since ?? 0)) await add(last, { source: path });
     }
     return { messages: copies, changed };
@@ -145,7 +145,7 @@ export class GeneratedArtifactService {
     projectPath: string,
     messages: readonly AgentMessage[],
   ): Promise<GeneratedArtifact[]> {
-    const { scope, projectPath: root } = await this.contextFor(thread, projectPath);
+    const { scope, projectPath: root } = await this.#contextFor(thread, projectPath);
     const artifacts = messages
       .filter(({ role }) => role === 'assistant')
       .flatMap((message) =>
@@ -206,14 +206,14 @@ export class GeneratedArtifactService {
   }
 
   /** Newest first. */
-  async scanImages(directory: string, depth = 0): Promise<{ path: string; modifiedAt: number }[]> {
+  async #scanImages(directory: string, depth = 0): Promise<{ path: string; modifiedAt: number }[]> {
     const images: { path: string; modifiedAt: number }[] = [];
     const entries = await opendir(directory).catch(() => []);
     for await (const entry of entries) {
       if (images.length >= MAX_SCAN_FILES) break;
       const path = join(directory, entry.name);
       if (entry.isDirectory() && depth < MAX_SCAN_DEPTH && !SKIPPED_DIRECTORIES.has(entry.name))
-        images.push(...(await this.scanImages(path, depth + 1)));
+        images.push(...(await this.#scanImages(path, depth + 1)));
       if (!entry.isFile() || !isImageName(entry.name)) continue;
       const modifiedAt = await stat(path).then(
         ({ mtimeMs }) => mtimeMs,

@@ -61,7 +61,7 @@ export class CheckpointStore {
   readonly knownFiles = new KnownFilesCache();
   readonly openings = new OpeningFiles();
   readonly userRestores = new UserRestores();
-  readonly pulse = new TurnPulse((sql, params) => this.writeRow(sql, params));
+  readonly #pulse = new TurnPulse((sql, params) => this.writeRow(sql, params));
   readonly log: Log;
   readonly #database: CheckpointDatabase;
   readonly #trackers = new Map<string, ChangeTrackingService>();
@@ -178,7 +178,7 @@ export class CheckpointStore {
         params: [projectId, threadId, id, process.pid],
       },
     ]);
-    this.pulse.begin(id);
+    this.#pulse.begin(id);
   }
 
   /** Stores a turn that is over, as it is. */
@@ -193,7 +193,7 @@ export class CheckpointStore {
   }
 
   #forgetRunning({ projectId, id }: TurnCheckpoint): void {
-    this.pulse.end(id);
+    this.#pulse.end(id);
     this.openings.remove(projectId, id);
   }
 
@@ -230,7 +230,7 @@ export class CheckpointStore {
   /** When the process that ran a turn was last seen alive; nothing for a turn of this process. */
   async lastSeenRunning({ projectId, threadId, id }: TurnCheckpoint): Promise<number | undefined> {
     const owner = usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
-    if (this.pulse.owns(id) || owner === null) return undefined;
+    if (this.#pulse.owns(id) || owner === null) return undefined;
     const [row] = await this.queryRows<{ value: string }>(
       'SELECT value FROM maintenance_meta WHERE key = ?',
       [TurnPulse.keyOf(owner)],

@@ -17,12 +17,12 @@ export class SettledTurns {
   readonly #turns = new Map<string, SettledTurn & { timer: NodeJS.Timeout }>();
 
   keep(threadId: string, turn: SettledTurn): void {
-    this.forget(threadId);
+    this.#forget(threadId);
     const timer = setTimeout(() => this.#turns.delete(threadId), KEEP_MS).unref();
     this.#turns.set(threadId, { ...turn, timer });
   }
 
-  forget(threadId: string): void {
+  #forget(threadId: string): void {
     clearTimeout(this.#turns.get(threadId)?.timer);
     this.#turns.delete(threadId);
   }

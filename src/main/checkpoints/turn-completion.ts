@@ -225,10 +225,10 @@ class TurnEvidence {
   }
 
   claims(path: string): boolean {
-    return this.#recorded.has(path) || this.proves(path);
+    return this.#recorded.has(path) || this.#proves(path);
   }
 
-  proves(path: string): boolean {
+  #proves(path: string): boolean {
     return this.#options.evidencedPaths?.has(path) === true || this.isPrecise(path) || this.sourcesOf(path).length > 0;
   }
 
@@ -236,7 +236,7 @@ class TurnEvidence {
     const { changeSources, evidencedPaths, precisePaths } = this.#options;
     return new Set(
       [...(changeSources?.keys() ?? []), ...(evidencedPaths ?? []), ...(precisePaths ?? [])].filter((path) =>
-        this.proves(path),
+        this.#proves(path),
       ),
     );
   }

@@ -80,12 +80,12 @@ export class DatabaseMaintenance {
     return { ...NO_SIZES, ...answer };
   }
 
-  async backupDatabase(targetPath: string): Promise<WorkerOutcome<'backup'>> {
+  async #backupDatabase(targetPath: string): Promise<WorkerOutcome<'backup'>> {
     return (await this.#worker?.backup(targetPath)) ?? UNAVAILABLE;
   }
 
   backupDatabaseToDefaultDir(stamp = Date.now()): Promise<WorkerOutcome<'backup'>> {
-    return this.backupDatabase(join(this.backupDirectory(), `reroruv-${stamp}.db`));
+    return this.#backupDatabase(join(this.backupDirectory(), `reroruv-${stamp}.db`));
   }
 
   /** Needs every other connection of this process closed: `Database.restoreFromBackup` sees to that. */

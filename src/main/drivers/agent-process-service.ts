@@ -185,11 +185,11 @@ export class AgentProcessService {
     return readOwnership(pids, this.platform);
   }
 
-  resolveWorkingDirectories(pids: readonly number[]): Promise<Map<number, string>> {
+  #resolveWorkingDirectories(pids: readonly number[]): Promise<Map<number, string>> {
     return resolveWorkingDirectories(pids, this.platform);
   }
 
-  killTree(pid: number, force = false, known?: ProcessTable): Promise<void> {
+  #killTree(pid: number, force = false, known?: ProcessTable): Promise<void> {
     return killTree(pid, { force, platform: this.platform, ...(known === undefined ? {} : { known }) });
   }
 
@@ -238,7 +238,7 @@ export class AgentProcessService {
     ]);
     const [place, folders] = await Promise.all([
       canonicalPath(folder).catch(() => folder),
-      this.resolveWorkingDirectories(started.map(({ pid }) => pid)),
+      this.#resolveWorkingDirectories(started.map(({ pid }) => pid)),
     ]);
     const inside = started.filter(({ pid, cwd }) => isInside(place, folders.get(pid) ?? cwd));
     if (inside.length === 0) return;
@@ -275,7 +275,7 @@ export class AgentProcessService {
     if (recorded.length === 0) return true;
     if (this.platform === 'win32') {
       await Promise.allSettled(
-        recorded.filter(({ command }) => !isSharedDaemon(command)).map(({ pid }) => this.killTree(pid)),
+        recorded.filter(({ command }) => !isSharedDaemon(command)).map(({ pid }) => this.#killTree(pid)),
       );
       return true;
     }
@@ -287,7 +287,7 @@ export class AgentProcessService {
     const alive = recorded.filter(
       (each) => isSameProcess(each, table.get(each.pid)) && !table.isUnderSharedDaemon(each.pid),
     );
-    await Promise.allSettled(alive.map(({ pid }) => this.killTree(pid, false, table)));
+    await Promise.allSettled(alive.map(({ pid }) => this.#killTree(pid, false, table)));
     return true;
   }
 
@@ -298,7 +298,7 @@ export class AgentProcessService {
       {
         readTable: this.readTable,
         readOwnership: (pids) => this.readOwnership(pids),
-        stop: (pid, known) => this.killTree(pid, false, known),
+        stop: (pid, known) => this.#killTree(pid, false, known),
         platform: this.platform,
       },
       options,
@@ -386,7 +386,7 @@ export class AgentProcessService {
     const marked = orphans.filter(
       ({ pid }) => ownership.get(pid)?.instance === INSTANCE_OWNER_ID && ownership.get(pid)?.sessionId !== null,
     );
-    const folders = await this.resolveWorkingDirectories(marked.map(({ pid }) => pid));
+    const folders = await this.#resolveWorkingDirectories(marked.map(({ pid }) => pid));
     for (const pid of this.strangers.keys()) if (table.get(pid) === undefined) this.strangers.delete(pid);
     for (const entry of orphans) {
       const sessionId = marked.includes(entry) ? ownership.get(entry.pid)?.sessionId : undefined;
@@ -414,7 +414,7 @@ export class AgentProcessService {
         this.families.get(scope)?.roots.has(pid) === true || this.families.get(scope)?.tracked.has(pid) === true,
     );
     if (!isOwned) throw new Error(refusal);
-    await this.killTree(pid, force);
+    await this.#killTree(pid, force);
     await this.scan({ force: true });
   }
 

@@ -174,9 +174,9 @@ export class WslHost {
     env: Record<string, string>,
   ): Promise<WslLaunch> {
     const [folder, translated, environment] = await Promise.all([
-      cwd === undefined ? HOME_MARKER : this.translatePath(runtime, cwd),
-      Promise.all(args.map((argument) => this.translateArgument(runtime, argument))),
-      this.translateEnvironment(runtime, env),
+      cwd === undefined ? HOME_MARKER : this.#translatePath(runtime, cwd),
+      Promise.all(args.map((argument) => this.#translateArgument(runtime, argument))),
+      this.#translateEnvironment(runtime, env),
     ]);
     return {
       command: runtime.executable,
@@ -194,7 +194,7 @@ export class WslHost {
     };
   }
 
-  async translatePath({ executable, target: { distribution } }: WslRuntime, path: string): Promise<string> {
+  async #translatePath({ executable, target: { distribution } }: WslRuntime, path: string): Promise<string> {
     const direct = directWslPath(distribution, path);
     if (direct !== undefined) return direct;
     const key = `${distribution}\0${path}`;
@@ -211,40 +211,40 @@ export class WslHost {
     return translation;
   }
 
-  async translateArgument(runtime: WslRuntime, argument: string): Promise<string> {
-    if (isWindowsPath(argument)) return this.translatePath(runtime, argument);
+  async #translateArgument(runtime: WslRuntime, argument: string): Promise<string> {
+    if (isWindowsPath(argument)) return this.#translatePath(runtime, argument);
     const start = argument.indexOf('=') + 1;
     const value = argument.slice(start);
     return start > 1 && isWindowsPath(value)
-      ? argument.slice(0, start) + (await this.translatePath(runtime, value))
+      ? argument.slice(0, start) + (await this.#translatePath(runtime, value))
       : argument;
   }
 
-  async translateJsonPaths(runtime: WslRuntime, value: unknown, depth = 0): Promise<unknown> {
+  async #translateJsonPaths(runtime: WslRuntime, value: unknown, depth = 0): Promise<unknown> {
     if (depth > MAX_JSON_DEPTH) return value;
-    if (typeof value === 'string') return isWindowsPath(value) ? this.translatePath(runtime, value) : value;
+    if (typeof value === 'string') return isWindowsPath(value) ? this.#translatePath(runtime, value) : value;
     if (Array.isArray(value))
-      return Promise.all(value.map((each) => this.translateJsonPaths(runtime, each, depth + 1)));
+      return Promise.all(value.map((each) => this.#translateJsonPaths(runtime, each, depth + 1)));
     if (!isRecord(value)) return value;
     return Object.fromEntries(
       await Promise.all(
         Object.entries(value).map(
-          async ([key, each]) => [key, await this.translateJsonPaths(runtime, each, depth + 1)] as const,
+          async ([key, each]) => [key, await this.#translateJsonPaths(runtime, each, depth + 1)] as const,
         ),
       ),
     );
   }
 
-  async translateEnvironment(
+  async #translateEnvironment(
     runtime: WslRuntime,
     environment: Record<string, string>,
   ): Promise<Record<string, string>> {
     const translate = async (name: string, value: string): Promise<string> => {
       if (WINDOWS_VARIABLES.has(name.toUpperCase())) return value;
-      if (isWindowsPath(value)) return this.translatePath(runtime, value);
+      if (isWindowsPath(value)) return this.#translatePath(runtime, value);
       if (value.length > MAX_JSON_CHARACTERS || !/^\s*[[{]/.test(value)) return value;
       const parsed = parseJson(value);
-      return parsed === undefined ? value : JSON.stringify(await this.translateJsonPaths(runtime, parsed));
+      return parsed === undefined ? value : JSON.stringify(await this.#translateJsonPaths(runtime, parsed));
     };
     return Object.fromEntries(
       await Promise.all(

@@ -63,7 +63,7 @@ const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
  * Entries are named by paths relative to their tree.
  */
 export class ProjectFilesService {
-  readonly roots: ProjectFilesRootResolver;
+  readonly #roots: ProjectFilesRootResolver;
   /** Answers nothing when the thread's files are local. */
   remoteFileReader?: (projectId: string, threadId: string, relativePath: string) => Promise<RemoteFile | undefined>;
   readonly pasteEntry: ProjectFilesTransfer['pasteEntry'];
@@ -75,10 +75,10 @@ export class ProjectFilesService {
 
   constructor(options: ProjectFilesOptions) {
     this.#options = options;
-    this.roots = new ProjectFilesRootResolver(options.projects, options.scopeRoots, options.threadWorkspaces);
+    this.#roots = new ProjectFilesRootResolver(options.projects, options.scopeRoots, options.threadWorkspaces);
     const transfer = new ProjectFilesTransfer({
-      roots: this.roots,
-      runExclusive: (operation) => this.runMutationExclusive(operation),
+      roots: this.#roots,
+      runExclusive: (operation) => this.#runMutationExclusive(operation),
       invalidate: (...tree) => this.invalidateProject(...tree),
     });
     this.pasteEntry = (...args) => transfer.pasteEntry(...args);
@@ -92,8 +92,8 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<ProjectFileEntry[]> {
-    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
-    const directory = await this.roots.resolveExistingPath(root, relativeDirectory, true);
+    const root = await this.#roots.projectRoot(projectId, scopeBucketId, threadId);
+    const directory = await this.#roots.resolveExistingPath(root, relativeDirectory, true);
     const where = { root, directory, relativeDirectory };
     const entries =
       (await listSmallDirectory(where)) ?? (await this.#options.backgroundIo({ kind: 'list-directory', ...where }));
@@ -110,7 +110,7 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<ProjectFileEntry[]> {
-    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    const root = await this.#roots.projectRoot(projectId, scopeBucketId, threadId);
     if (!this.#options.fileIndex) throw new Error('Files cannot be searched here');
     const project = await this.#options.projects.getProject(projectId);
     return this.#options.fileIndex.search(
@@ -132,11 +132,11 @@ export class ProjectFilesService {
   }
 
   forgetRoots(projectId: string): void {
-    this.roots.forgetRoots(projectId);
+    this.#roots.forgetRoots(projectId);
   }
 
   disposeProject(projectId: string): void {
-    this.roots.forgetRoots(projectId);
+    this.#roots.forgetRoots(projectId);
     const { fileIndex } = this.#options;
     for (const key of fileIndex?.indexKeys() ?? [])
       if (key === projectId || key.startsWith(`${projectId}::`)) fileIndex?.dispose(key);
@@ -149,8 +149,8 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<ProjectFileInfo> {
-    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
-    const { absolutePath, kind } = await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true });
+    const root = await this.#roots.projectRoot(projectId, scopeBucketId, threadId);
+    const { absolutePath, kind } = await this.#roots.resolveExistingEntry(root, relativePath, { followSymlinks: true });
     const info = await lstat(absolutePath);
     return {
       name: lastSegment(relativePath),
@@ -171,9 +171,9 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<DirectorySize> {
-    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    const root = await this.#roots.projectRoot(projectId, scopeBucketId, threadId);
     if (relativePath === '') return measureDirectorySize(root);
-    const { absolutePath, kind } = await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true });
+    const { absolutePath, kind } = await this.#roots.resolveExistingEntry(root, relativePath, { followSymlinks: true });
     if (kind === 'directory') return measureDirectorySize(absolutePath);
     return { bytes: await totalFileBytes([absolutePath]), files: 1, directories: 0, truncated: false };
   }
@@ -184,8 +184,8 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<ProjectTextFile> {
-    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
-    return readResolvedText(await this.roots.resolveExistingPath(root, relativePath, false), relativePath);
+    const root = await this.#roots.projectRoot(projectId, scopeBucketId, threadId);
+    return readResolvedText(await this.#roots.resolveExistingPath(root, relativePath, false), relativePath);
   }
 
   writeText(
@@ -197,10 +197,10 @@ export class ProjectFilesService {
     threadId?: string,
   ): Promise<ProjectTextFile> {
     const key = [projectId, scopeBucketId ?? '', threadId ?? '', relativePath].join(':');
-    return this.runMutationExclusive(() =>
-      this.runWriteExclusive(key, async () => {
-        const root = await this.roots.rootForChange(projectId, scopeBucketId, threadId);
-        const target = await this.roots.resolveExistingPath(root, relativePath, false);
+    return this.#runMutationExclusive(() =>
+      this.#runWriteExclusive(key, async () => {
+        const root = await this.#roots.rootForChange(projectId, scopeBucketId, threadId);
+        const target = await this.#roots.resolveExistingPath(root, relativePath, false);
         const parent = await realpath(dirname(target));
         if (!isInside(root, parent)) throw new Error('Project file path escapes the project root');
         return writeResolvedText(target, relativePath, content, expectedRevision, parent);
@@ -214,7 +214,7 @@ export class ProjectFilesService {
   }
 
   writeAbsoluteText(path: string, content: string, expectedRevision: string): Promise<ProjectTextFile> {
-    return this.runWriteExclusive(path, async () =>
+    return this.#runWriteExclusive(path, async () =>
       writeResolvedText(await realpath(path), path, content, expectedRevision),
     );
   }
@@ -246,11 +246,11 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<ProjectFileEntry> {
-    return this.runMutationExclusive(async () => {
-      const root = await this.roots.rootForChange(projectId, scopeBucketId, threadId);
-      const source = await this.roots.resolveExistingEntry(root, relativePath);
+    return this.#runMutationExclusive(async () => {
+      const root = await this.#roots.rootForChange(projectId, scopeBucketId, threadId);
+      const source = await this.#roots.resolveExistingEntry(root, relativePath);
       const parent = relativePath.includes('/') ? relativePath.slice(0, relativePath.lastIndexOf('/')) : '';
-      const target = await this.roots.resolveNewPath(root, parent, name);
+      const target = await this.#roots.resolveNewPath(root, parent, name);
       if (source.kind === 'directory') await rename(source.absolutePath, target.absolutePath);
       else await moveFile(source.absolutePath, target.absolutePath);
       this.invalidateProject(projectId, scopeBucketId);
@@ -264,7 +264,7 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<string[]> {
-    return this.roots.resolveForDrag(projectId, relativePaths, scopeBucketId, threadId);
+    return this.#roots.resolveForDrag(projectId, relativePaths, scopeBucketId, threadId);
   }
 
   /** The entry itself, never what a link leads to. */
@@ -274,8 +274,8 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<string> {
-    const root = await this.roots.rootForChange(projectId, scopeBucketId, threadId);
-    return (await this.roots.resolveExistingEntry(root, relativePath)).absolutePath;
+    const root = await this.#roots.rootForChange(projectId, scopeBucketId, threadId);
+    return (await this.#roots.resolveExistingEntry(root, relativePath)).absolutePath;
   }
 
   async resolveForExternalEditor(
@@ -284,16 +284,16 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<string> {
-    const root = await this.roots.projectRoot(projectId, scopeBucketId, threadId);
-    return (await this.roots.resolveExistingEntry(root, relativePath, { followSymlinks: true })).absolutePath;
+    const root = await this.#roots.projectRoot(projectId, scopeBucketId, threadId);
+    return (await this.#roots.resolveExistingEntry(root, relativePath, { followSymlinks: true })).absolutePath;
   }
 
   resolveMountRoot(projectId: string, scopeBucketId?: string, threadId?: string): Promise<string> {
-    return this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    return this.#roots.projectRoot(projectId, scopeBucketId, threadId);
   }
 
   ideRoot(projectId: string, scopeBucketId?: string, threadId?: string): Promise<string> {
-    return this.roots.projectRoot(projectId, scopeBucketId, threadId);
+    return this.#roots.projectRoot(projectId, scopeBucketId, threadId);
   }
 
   /** Only entries that the file tree shows can be named in a prompt. */
@@ -302,10 +302,10 @@ export class ProjectFilesService {
     references: readonly Reference[],
     scopeBucketId?: string,
   ): Promise<Reference[]> {
-    const root = await this.roots.projectRoot(projectId, scopeBucketId);
+    const root = await this.#roots.projectRoot(projectId, scopeBucketId);
     return Promise.all(
       references.map(async (reference) => {
-        const { kind } = await this.roots.resolveExistingEntry(root, reference.path);
+        const { kind } = await this.#roots.resolveExistingEntry(root, reference.path);
         if (kind !== reference.kind)
           throw new Error(`Project reference kind does not match the path: ${reference.path}`);
         if (lastSegment(reference.path) !== reference.name)
@@ -327,7 +327,7 @@ export class ProjectFilesService {
     const hasFolder =
       (threadId && usesThreadWorkspaceMount(projectId)) || (project.source === 'local' && project.path.trim() !== '');
     const root = hasFolder
-      ? await this.roots.projectRoot(projectId, scopeBucketId, threadId).catch(() => undefined)
+      ? await this.#roots.projectRoot(projectId, scopeBucketId, threadId).catch(() => undefined)
       : undefined;
     const answer = new Map<string, string | null>();
     for (const candidate of new Set(candidates))
@@ -350,12 +350,12 @@ export class ProjectFilesService {
     return owner ? { projectId: owner.projectId, relativePath: relative(owner.root, file).split(sep).join('/') } : null;
   }
 
-  runWriteExclusive<T>(key: string, operation: () => Promise<T>): Promise<T> {
+  #runWriteExclusive<T>(key: string, operation: () => Promise<T>): Promise<T> {
     return this.#writes.run(key, operation);
   }
 
   /** Changes run one at a time, in the order they came; reading never waits for them. */
-  runMutationExclusive<T>(operation: () => Promise<T>): Promise<T> {
+  #runMutationExclusive<T>(operation: () => Promise<T>): Promise<T> {
     return this.#mutations.run('files', operation);
   }
 
@@ -367,9 +367,9 @@ export class ProjectFilesService {
     scopeBucketId?: string,
     threadId?: string,
   ): Promise<ProjectFileEntry> {
-    return this.runMutationExclusive(async () => {
-      const root = await this.roots.rootForChange(projectId, scopeBucketId, threadId);
-      const { absolutePath, relativePath } = await this.roots.resolveNewPath(root, relativeDirectory, name);
+    return this.#runMutationExclusive(async () => {
+      const root = await this.#roots.rootForChange(projectId, scopeBucketId, threadId);
+      const { absolutePath, relativePath } = await this.#roots.resolveNewPath(root, relativeDirectory, name);
       if (kind === 'directory') await mkdir(absolutePath);
       else
         await (

@@ -165,12 +165,12 @@ export class BrowserExtensionService {
       extensionId,
       this.environment.nativeHosts,
       (delivery) => void this.bridge(projectId, boxId, extensionId)?.push(delivery),
-      (application) => this.warnForNow(extensionId, `Its companion program "${application}" does not answer.`),
+      (application) => this.#warnForNow(extensionId, `Its companion program "${application}" does not answer.`),
     );
   }
 
   /** Until the app ends. */
-  warnForNow(extensionId: string, warning: string): void {
+  #warnForNow(extensionId: string, warning: string): void {
     const warnings = this.#runtimeWarnings.getOrInsertComputed(extensionId, () => new Set());
     if (warnings.has(warning)) return;
     warnings.add(warning);

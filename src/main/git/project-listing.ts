@@ -72,7 +72,7 @@ export class ProjectRepositories {
   readonly #lists = new Map<string, ParsedList>();
 
   /** The working tree a folder belongs to. Only a found one is remembered: a folder may become a repository at any moment. */
-  async rootOf(projectRoot: string): Promise<string | undefined> {
+  async #rootOf(projectRoot: string): Promise<string | undefined> {
     const known = this.#roots.get(projectRoot);
     if (known && Date.now() - known.foundAt <= REPOSITORY_ROOT_TTL_MS) return known.root;
     this.#roots.delete(projectRoot);
@@ -86,7 +86,7 @@ export class ProjectRepositories {
   async metadataOf(
     projectRoot: string,
   ): Promise<{ state: CheckpointGitState; ignored: string[] | undefined } | undefined> {
-    const repositoryRoot = await this.rootOf(projectRoot);
+    const repositoryRoot = await this.#rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
     const status = await runGit(
       projectRoot,
@@ -113,7 +113,7 @@ export class ProjectRepositories {
     projectRoot: string,
     { isExcluded, maxBytes }: GitListingOptions,
   ): Promise<ProjectListing | undefined> {
-    const repositoryRoot = await this.rootOf(projectRoot);
+    const repositoryRoot = await this.#rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
     const prefix = prefixOf(repositoryRoot, projectRoot);
     // The project's folder may hold pattern characters.

@@ -16,7 +16,7 @@ export class RepositoryService {
   }
 
   async preflight(path: string): Promise<RepositoryPreflight> {
-    const projectPath = await this.validateLocalDirectory(path);
+    const projectPath = await this.#validateLocalDirectory(path);
     const answer = await this.#git(projectPath, 'rev-parse', '--show-toplevel');
     if (answer.ok)
       return {
@@ -29,7 +29,7 @@ export class RepositoryService {
   }
 
   async initialize(path: string): Promise<RepositoryPreflight> {
-    const projectPath = await this.validateLocalDirectory(path);
+    const projectPath = await this.#validateLocalDirectory(path);
     const answer = await this.#git(projectPath, 'init');
     if (answer.ok) {
       this.#log.info('Initialized Git repository:', projectPath);
@@ -54,7 +54,7 @@ export class RepositoryService {
   }
 
   /** The folder itself, with the links that lead to it followed. */
-  async validateLocalDirectory(path: string): Promise<string> {
+  async #validateLocalDirectory(path: string): Promise<string> {
     const trimmed = path.trim();
     if (trimmed === '') throw new Error('Project path is required');
     const absolute = resolve(trimmed);
@@ -65,7 +65,7 @@ export class RepositoryService {
   }
 
   async #textOf(path: string, ...args: string[]): Promise<string | undefined> {
-    const folder = await this.validateLocalDirectory(path).catch(() => undefined);
+    const folder = await this.#validateLocalDirectory(path).catch(() => undefined);
     if (folder === undefined) return undefined;
     const answer = await this.#git(folder, ...args);
     return answer.ok && answer.output !== '' ? answer.output : undefined;

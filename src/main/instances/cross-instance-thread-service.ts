@@ -29,7 +29,7 @@ export class CrossInstanceThreadService {
   }
 
   start(): void {
-    this.#stop ??= this.#with.instances.onThreadChanged((batch) => void this.apply(batch));
+    this.#stop ??= this.#with.instances.onThreadChanged((batch) => void this.#apply(batch));
   }
 
   dispose(): void {
@@ -38,7 +38,7 @@ export class CrossInstanceThreadService {
   }
 
   /** Never rejects. The end of a thread comes first, since a row after it would bring the thread back; drafts are newer than rows. */
-  async apply({
+  async #apply({
     rows,
     drafts,
     messages,

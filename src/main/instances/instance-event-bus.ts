@@ -68,8 +68,8 @@ export class InstanceEventBus {
   async start(): Promise<void> {
     if (this.#started) return;
     this.#started = true;
-    this.#endMembership = this.#options.subscribeToMembership(() => void this.reconcilePeers());
-    await this.reconcilePeers();
+    this.#endMembership = this.#options.subscribeToMembership(() => void this.#reconcilePeers());
+    await this.#reconcilePeers();
   }
 
   async stop(): Promise<void> {
@@ -109,11 +109,11 @@ export class InstanceEventBus {
   retryPeers(): void {
     if (this.#redials.size === 0) return;
     this.#redials.clear();
-    void this.reconcilePeers();
+    void this.#reconcilePeers();
   }
 
   /** Brings the links in line with the instances that live now. */
-  async reconcilePeers(): Promise<void> {
+  async #reconcilePeers(): Promise<void> {
     if (!this.#started) return;
     const live = await this.#livePids();
     if (!live || !this.#started) return;
@@ -156,7 +156,7 @@ export class InstanceEventBus {
   #probe(): void {
     if (this.#foundPeer || Date.now() - this.#probedAt < RECONCILE_PROBE_GATE_MS) return;
     this.#probedAt = Date.now();
-    void this.reconcilePeers();
+    void this.#reconcilePeers();
   }
 
   #resetProbe(): void {
@@ -266,7 +266,7 @@ export class InstanceEventBus {
     const handle = setTimeout(
       () => {
         this.#timer = undefined;
-        void this.reconcilePeers();
+        void this.#reconcilePeers();
       },
       Math.max(0, delayMs),
     );

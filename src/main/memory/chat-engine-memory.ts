@@ -124,7 +124,7 @@ export class ChatEngineMemory extends EngineUnit {
       candidateUserMessage: [userMessage, ...references.map(({ comment }) => comment)].filter(Boolean).join('\n\n'),
       assistantResponse,
       owners,
-      requireDurableCandidate: !(await this.verdaneCanAnswer()),
+      requireDurableCandidate: !(await this.#verdaneCanAnswer()),
     });
     if (!gate.run) return;
 
@@ -140,7 +140,7 @@ export class ChatEngineMemory extends EngineUnit {
     };
     let decision: MemoryDecision;
     try {
-      decision = await this.generateMemoryProposal({ ...turn, parentTurnId }, asker);
+      decision = await this.#generateMemoryProposal({ ...turn, parentTurnId }, asker);
     } catch (error) {
       const reason = errorText(error);
       this.host.log.dev('Memory decision unavailable; queued for retry', { harnessId: driver.id, error: reason });
@@ -151,16 +151,16 @@ export class ChatEngineMemory extends EngineUnit {
     }
     await this.#submitDecision(decision, turn, asker);
     // Whoever answered now may also answer what had to wait.
-    await this.drainDeferredMemoryExtractions(asker, projectId, threadId);
+    await this.#drainDeferredMemoryExtractions(asker, projectId, threadId);
   }
 
   /** Rejects when nobody could decide. */
-  async generateMemoryProposal(turn: DecidedTurn, asker: Asker): Promise<MemoryDecision> {
-    return (await this.decideMemoryWithVerdane(turn)) ?? this.#decideWithCheapModel(turn, asker);
+  async #generateMemoryProposal(turn: DecidedTurn, asker: Asker): Promise<MemoryDecision> {
+    return (await this.#decideMemoryWithVerdane(turn)) ?? this.#decideWithCheapModel(turn, asker);
   }
 
   /** Null when the decision service gave no usable answer, whatever the reason. */
-  async decideMemoryWithVerdane(turn: Omit<DecidedTurn, 'parentTurnId'>): Promise<MemoryDecision | null> {
+  async #decideMemoryWithVerdane(turn: Omit<DecidedTurn, 'parentTurnId'>): Promise<MemoryDecision | null> {
     const { userMessage, projectId, threadId } = turn;
     const { meanings, allowed, usual } = decisionPlaces(projectId);
     const spans = memorySpanCandidates(userMessage);
@@ -185,13 +185,13 @@ export class ChatEngineMemory extends EngineUnit {
   }
 
   /** Stops at the first that fails again: the others would meet the same. */
-  async drainDeferredMemoryExtractions(asker: Asker, projectId: string, threadId: string): Promise<void> {
+  async #drainDeferredMemoryExtractions(asker: Asker, projectId: string, threadId: string): Promise<void> {
     const { extraction } = this.#memory;
     for (const deferred of await extraction.readDeferredExtractions(projectId)) {
       const turn = { ...deferred, projectId: deferred.projectId ?? projectId, threadId: deferred.threadId ?? threadId };
       try {
         const parentTurnId = `deferred-${deferred.createdAt}`;
-        await this.#submitDecision(await this.generateMemoryProposal({ ...turn, parentTurnId }, asker), turn, asker);
+        await this.#submitDecision(await this.#generateMemoryProposal({ ...turn, parentTurnId }, asker), turn, asker);
         await extraction.removeDeferredExtraction(deferred.id, projectId);
       } catch (error) {
         const reason = errorText(error);
@@ -264,7 +264,7 @@ export class ChatEngineMemory extends EngineUnit {
   }
 
   /** Without it only messages that plainly state something lasting go to a model, which costs more. */
-  async verdaneCanAnswer(): Promise<boolean> {
+  async #verdaneCanAnswer(): Promise<boolean> {
     const checkedAt = Date.now();
     if (this.#verdaneAnswerable && checkedAt - this.#verdaneAnswerable.checkedAt < VERDANE_ANSWERABLE_TTL_MS)
       return this.#verdaneAnswerable.value;

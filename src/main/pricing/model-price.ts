@@ -65,7 +65,7 @@ export class ModelPrices {
   ): CostEstimate | null => {
     const entry = tokens && modelId !== undefined ? this.resolvePrice(modelId, providerId) : null;
     if (!tokens || modelId === undefined || !entry) return null;
-    const window = this.resolveWindow(entry, modelId, providerId, new Date(at));
+    const window = this.#resolveWindow(entry, modelId, providerId, new Date(at));
     const rates = scalePrice(entry, window?.multiplier ?? 1);
     return { costUsd: costOf(tokens, rates), entryId: entry.id, rates, window, priceVersion: this.#version };
   };
@@ -129,7 +129,7 @@ export class ModelPrices {
   }
 
   /** The hours a price was published with say all there is to say about it; only without any do the known busy hours count. */
-  resolveWindow(entry: PriceEntry, modelId: string, providerId: string | undefined, at: Date): PriceWindow | null {
+  #resolveWindow(entry: PriceEntry, modelId: string, providerId: string | undefined, at: Date): PriceWindow | null {
     if (entry.windows?.length) {
       const minute = utcMinuteOf(at);
       const window = entry.windows.find(

@@ -63,7 +63,7 @@ export class ModelPricingService {
   }
 
   /** Fails when the catalog can't be read, and then everything stays as it was. */
-  async refresh(): Promise<void> {
+  async #refresh(): Promise<void> {
     const { catalogBase, fetch = fetchJson, storage } = this.#options;
     if (!catalogBase) return;
     const payload = await fetch(new URL(CATALOG_PATH, catalogBase).href);
@@ -101,7 +101,7 @@ export class ModelPricingService {
   #schedule(delayMs: number): void {
     if (this.#stopped || !this.#options.catalogBase) return;
     this.#timer = setTimeout(() => {
-      this.refresh()
+      this.#refresh()
         .then(
           () => REFRESH_MS,
           (error: unknown) => {

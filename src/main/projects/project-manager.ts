@@ -62,7 +62,7 @@ export class ProjectManager {
       updatedAt: now,
     };
     if (isLocalFolder(project)) {
-      await this.scaffoldProjectScratchSpace(project.path);
+      await this.#scaffoldProjectScratchSpace(project.path);
       const icon = await this.#adoptIcon(project);
       if (icon) project.icon = icon;
     }
@@ -184,12 +184,12 @@ export class ProjectManager {
       ...(look.iconType != null && { iconType: look.iconType }),
       ...(look.customSvg != null && { customSvg: look.customSvg }),
     });
-    if (isLocalFolder(project)) await this.scaffoldProjectScratchSpace(project.path);
+    if (isLocalFolder(project)) await this.#scaffoldProjectScratchSpace(project.path);
     return project;
   }
 
   /** A project works without its scratch folder; the next update tries again. */
-  async scaffoldProjectScratchSpace(projectPath: string): Promise<void> {
+  async #scaffoldProjectScratchSpace(projectPath: string): Promise<void> {
     await ensureProjectScratchSpace(projectPath).catch(() => {});
   }
 

@@ -76,7 +76,7 @@ export class ProviderAccounts {
     if (accountId === undefined) return { capabilities, ...(await this.mergedAuthStatus(harnessId, projectPath)) };
     return {
       capabilities,
-      ...(await this.#statusOf(await this.resolveCredentialAccount(harnessId, accountId), projectPath)),
+      ...(await this.#statusOf(await this.#resolveCredentialAccount(harnessId, accountId), projectPath)),
     };
   }
 
@@ -114,7 +114,7 @@ export class ProviderAccounts {
     { accountId, providerId }: LoginOptions,
   ): Promise<{ id?: string; providerId?: string; environment: Record<string, string> }> {
     if (accountId !== undefined) {
-      const account = await this.resolveCredentialAccount(harnessId, accountId);
+      const account = await this.#resolveCredentialAccount(harnessId, accountId);
       return {
         id: account.id,
         ...(account.providerId && { providerId: account.providerId }),
@@ -127,7 +127,7 @@ export class ProviderAccounts {
     return { id, environment: this.#registry.environment(this.#registry.pendingAccount(harnessId, id)) };
   }
 
-  async resolveCredentialAccount(harnessId: string, accountId: string): Promise<HarnessAccount> {
+  async #resolveCredentialAccount(harnessId: string, accountId: string): Promise<HarnessAccount> {
     const account = (await this.#registry.list(harnessId)).find(({ id }) => id === accountId);
     if (account) return account;
     if (accountId === legacyHarnessAccountId(harnessId)) return this.#registry.resolve(harnessId, accountId);
@@ -151,7 +151,7 @@ export class ProviderAccounts {
       if (accountId !== undefined) await this.#registry.remove(accountId);
       return;
     }
-    const account = accountId === undefined ? holder : await this.resolveCredentialAccount(harnessId, accountId);
+    const account = accountId === undefined ? holder : await this.#resolveCredentialAccount(harnessId, accountId);
     await this.#orchestrator.logout(
       harnessId,
       providerId ?? account?.providerId,
@@ -164,7 +164,7 @@ export class ProviderAccounts {
   async environmentOf(harnessId: string, accountId: string | undefined): Promise<Record<string, string> | undefined> {
     return accountId === undefined
       ? undefined
-      : this.#registry.environment(await this.resolveCredentialAccount(harnessId, accountId));
+      : this.#registry.environment(await this.#resolveCredentialAccount(harnessId, accountId));
   }
 
   async #synchronize(harnessId: string): Promise<void> {

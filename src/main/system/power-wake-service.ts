@@ -61,7 +61,7 @@ export class PowerWakeService {
     this.#refresh();
   }
 
-  isScheduledRunImminent(): boolean {
+  #isScheduledRunImminent(): boolean {
     const { nextScheduledRun, isIncumbentInstance } = this.#with;
     const { enabled, wakeLeadMs, maxHoldMs } = this.#background;
     if (!enabled || !isIncumbentInstance()) return false;
@@ -120,7 +120,7 @@ export class PowerWakeService {
   }
 
   #shouldStayAwake(): boolean {
-    return this.#activeThread || this.isScheduledRunImminent() || this.hasScheduledRetry();
+    return this.#activeThread || this.#isScheduledRunImminent() || this.hasScheduledRetry();
   }
 
   #acquire(): void {

@@ -97,10 +97,10 @@ export class PtyService {
   }
 
   register(ipc: Pick<TrustedIpcMain, 'handle' | 'on'>): void {
-    ipc.handle('pty:create', ({ sender }, ...args) => this.create(sender, readShellRequest(args)));
-    ipc.handle('pty:createCommand', ({ sender }, ...args) => this.createCommand(sender, readCommandRequest(args)));
-    ipc.handle('pty:createAction', ({ sender }, ...args) => this.createAction(sender, readActionRequest(args)));
-    ipc.handle('pty:createVantle', ({ sender }, ...args) => this.createVantle(sender, readVantleRequest(args)));
+    ipc.handle('pty:create', ({ sender }, ...args) => this.#create(sender, readShellRequest(args)));
+    ipc.handle('pty:createCommand', ({ sender }, ...args) => this.#createCommand(sender, readCommandRequest(args)));
+    ipc.handle('pty:createAction', ({ sender }, ...args) => this.#createAction(sender, readActionRequest(args)));
+    ipc.handle('pty:createVantle', ({ sender }, ...args) => this.#createVantle(sender, readVantleRequest(args)));
     ipc.handle('pty:running', async (_event, id) =>
       (await this.runningCommands(readTerminalId(id))).map(({ argv }) => argv.join(' ')),
     );
@@ -117,19 +117,19 @@ export class PtyService {
     });
   }
 
-  create(page: PageContents, request: ShellRequest): Promise<TerminalStart> {
+  #create(page: PageContents, request: ShellRequest): Promise<TerminalStart> {
     return this.#start(page, request.id, (ensureActive) => this.#createSession(request, ensureActive));
   }
 
-  createCommand(page: PageContents, request: CommandRequest): Promise<TerminalStart> {
+  #createCommand(page: PageContents, request: CommandRequest): Promise<TerminalStart> {
     return this.#start(page, request.id, (ensureActive) => this.#createCommandSession(request, ensureActive));
   }
 
-  createAction(page: PageContents, request: ActionRequest): Promise<TerminalStart> {
+  #createAction(page: PageContents, request: ActionRequest): Promise<TerminalStart> {
     return this.#start(page, request.id, (ensureActive) => this.#createActionSession(request, ensureActive));
   }
 
-  createVantle(page: PageContents, request: VantleRequest): Promise<TerminalStart> {
+  #createVantle(page: PageContents, request: VantleRequest): Promise<TerminalStart> {
     return this.#start(page, request.id, (ensureActive) => this.#createVantleSession(request, ensureActive));
   }
 

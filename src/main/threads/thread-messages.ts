@@ -46,7 +46,7 @@ export class ThreadMessages {
   ): Promise<MessagePage> {
     if (projectId === GLOBAL_BROWSER_PROJECT_ID) {
       const thread = await this.#deps.rows.getOwnedThreadViaWorker(projectId, threadId);
-      if (thread) await this.recoverBrowserMessages(thread);
+      if (thread) await this.#recoverBrowserMessages(thread);
     }
     return this.#deps.transcripts.loadMessagePage(threadId, before, limit);
   }
@@ -71,7 +71,7 @@ export class ThreadMessages {
   }
 
   /** Repairs an interrupted conversation of the global browser from its log, without starting a provider. Never rejects. */
-  async recoverBrowserMessages(thread: Thread): Promise<void> {
+  async #recoverBrowserMessages(thread: Thread): Promise<void> {
     const { storage } = this.#deps;
     if (thread.projectId !== GLOBAL_BROWSER_PROJECT_ID || isThreadBusyStatus(thread.status)) return;
     const size = await storage.rawSize(turnStreamPath(thread.projectId, thread.id)).catch(() => null);

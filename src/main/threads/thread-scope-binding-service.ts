@@ -38,7 +38,7 @@ export class ThreadScopeBindingService {
     this.#roots = roots;
   }
 
-  async resolveRoot(projectId: string, scopeBucketId: string, isBound = false): Promise<string | undefined> {
+  async #resolveRoot(projectId: string, scopeBucketId: string, isBound = false): Promise<string | undefined> {
     return (await this.#roots.resolveCompatibilityRoot(projectId, scopeBucketId, isBound)) ?? undefined;
   }
 
@@ -57,18 +57,18 @@ export class ThreadScopeBindingService {
   ): Promise<void> {
     if (!scopeBucketId || usesThreadWorkspaceMount(projectId)) return;
     try {
-      thread.workingDirectory = (await this.resolveRoot(projectId, scopeBucketId)) ?? thread.workingDirectory;
+      thread.workingDirectory = (await this.#resolveRoot(projectId, scopeBucketId)) ?? thread.workingDirectory;
     } catch (error) {
       // The folder of a project on another machine can't be looked at from here.
       if ((await this.#projects.getViaWorker(projectId))?.source !== 'ssh') throw error;
     }
   }
 
-  async resolveBoundCompatibilityRoot(
+  async #resolveBoundCompatibilityRoot(
     { projectId, scopeBucketId }: ThreadBoundScope,
     thread: Pick<Thread, 'workingDirectory'>,
   ): Promise<void> {
-    thread.workingDirectory = (await this.resolveRoot(projectId, scopeBucketId, true)) ?? thread.workingDirectory;
+    thread.workingDirectory = (await this.#resolveRoot(projectId, scopeBucketId, true)) ?? thread.workingDirectory;
   }
 
   /** The folder a thread works in, by its binding if it has one, else by its own scope. */
@@ -76,7 +76,7 @@ export class ThreadScopeBindingService {
     thread: Pick<Thread, 'projectId' | 'scopeBucketId' | 'boundScope' | 'workingDirectory'>,
   ): Promise<string> {
     const target = { workingDirectory: thread.workingDirectory };
-    if (thread.boundScope) await this.resolveBoundCompatibilityRoot(thread.boundScope, target);
+    if (thread.boundScope) await this.#resolveBoundCompatibilityRoot(thread.boundScope, target);
     else await this.resolveCompatibilityRoot(thread.projectId, thread.scopeBucketId, target);
     return target.workingDirectory;
   }

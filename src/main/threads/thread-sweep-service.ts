@@ -108,23 +108,23 @@ export class ThreadSweepService {
     if (thread && isAssistantSetupThread(thread) && !allowAssistantSetupThread) {
       throw new Error('The Getting started thread cannot be deleted. Remove the assistant itself.');
     }
-    if (thread) return this.deleteThreadOrder(projectId, deletionOrder(threads, thread));
+    if (thread) return this.#deleteThreadOrder(projectId, deletionOrder(threads, thread));
     if (await repo.getViaWorker(threadId)) throw new Error(`Thread not found in project ${projectId}: ${threadId}`);
     // Its rows are gone already: what followed them may have been cut short.
     const gone = [{ projectId, id: threadId }];
-    await this.removeThreadDiskArtifacts(gone);
+    await this.#removeThreadDiskArtifacts(gone);
     await onDeleted(gone);
   }
 
-  async deleteThreadOrder(projectId: string, order: readonly Thread[], project?: Project): Promise<void> {
+  async #deleteThreadOrder(projectId: string, order: readonly Thread[], project?: Project): Promise<void> {
     if (order.length === 0) return;
     const { database, onDelete, onDeleted, forgetUserMessages } = this.#deps;
-    const assignmentIds = await this.assignmentIdsFor(order);
+    const assignmentIds = await this.#assignmentIdsFor(order);
     for (const thread of order) await onDelete(thread);
     const removed = await database.transactionViaWorker(buildThreadDeletionStatements(order, assignmentIds));
     if (!removed.ok) throw new Error(removed.error || 'thread deletion failed');
     for (const { id } of order) forgetUserMessages(projectId, id);
-    await this.removeThreadDiskArtifacts(order, project);
+    await this.#removeThreadDiskArtifacts(order, project);
     await onDeleted(order);
   }
 
@@ -141,7 +141,7 @@ export class ThreadSweepService {
     let swept = 0;
     const sweep = async (order: Thread[], failure: string): Promise<void> => {
       try {
-        await this.deleteThreadOrder(projectId, order, project);
+        await this.#deleteThreadOrder(projectId, order, project);
         swept += order.length;
       } catch (error) {
         log.dev(failure, {
@@ -168,7 +168,7 @@ export class ThreadSweepService {
   }
 
   /** A folder that can't be removed now is reclaimed by a later start. */
-  async removeThreadDiskArtifacts(threads: readonly RemovedThread[], project?: Project): Promise<void> {
+  async #removeThreadDiskArtifacts(threads: readonly RemovedThread[], project?: Project): Promise<void> {
     for (const thread of threads) {
       const owner = project ?? (await this.#deps.projects.getViaWorker(thread.projectId));
       for (const path of threadOwnedPaths(this.#deps.configRoot, thread, owner)) {
@@ -178,7 +178,7 @@ export class ThreadSweepService {
   }
 
   /** The assignments that end with these threads. A worker only takes part in one: its coordinator's goes on. */
-  async assignmentIdsFor(threads: readonly Thread[]): Promise<Set<string>> {
+  async #assignmentIdsFor(threads: readonly Thread[]): Promise<Set<string>> {
     const own = threads
       .filter((thread) => thread.assignmentRole === 'coordinator')
       .flatMap((thread) => thread.assignmentId ?? []);

@@ -166,13 +166,13 @@ export class ThreadTranscriptStore {
 
   /** The whole conversation, oldest first. */
   async loadMessages(threadId: string): Promise<AgentMessage[]> {
-    const read = await this.pagedAgentMessages((after) => buildLoadByThreadPageSql(threadId, after));
+    const read = await this.#pagedAgentMessages((after) => buildLoadByThreadPageSql(threadId, after));
     return read.ok ? read.messages : this.#repo.loadByThread(threadId);
   }
 
   /** The whole conversation with what only the harness was sent. */
   async loadMessageRecords(threadId: string): Promise<AgentMessage[]> {
-    const read = await this.pagedAgentMessages((after) => buildLoadAllPageSql(threadId, after), true);
+    const read = await this.#pagedAgentMessages((after) => buildLoadAllPageSql(threadId, after), true);
     return read.ok ? read.messages : this.#repo.loadAllByThread(threadId);
   }
 
@@ -185,17 +185,17 @@ export class ThreadTranscriptStore {
 
   /** One child agent's transcript as stored. */
   async loadSubagentMessages(threadId: string, sessionId: string): Promise<AgentMessage[]> {
-    const read = await this.pagedAgentMessages((after) => buildLoadSessionPageSql(threadId, sessionId, after));
+    const read = await this.#pagedAgentMessages((after) => buildLoadSessionPageSql(threadId, sessionId, after));
     return read.ok ? read.messages : this.#repo.loadBySession(threadId, sessionId);
   }
 
   /** The user's own messages, for the jump menu; kept in memory once read. */
   async loadUserMessages(projectId: string, threadId: string): Promise<UserMessageSummary[]> {
-    const key = this.userMessageHistoryCacheKey(projectId, threadId);
+    const key = this.#userMessageHistoryCacheKey(projectId, threadId);
     const cached = this.#userMessages.get(key);
     if (cached) return cached;
     const forgotten = this.#forgotten;
-    const read = await this.pagedUserMessages((after) => buildLoadUserMessagesPageSql(threadId, after));
+    const read = await this.#pagedUserMessages((after) => buildLoadUserMessagesPageSql(threadId, after));
     if (!read.ok) return this.#repo.loadUserMessagesByThread(threadId);
     if (forgotten === this.#forgotten) this.#userMessages.set(key, read.messages);
     return read.messages;
@@ -203,20 +203,20 @@ export class ThreadTranscriptStore {
 
   forgetUserMessages(projectId: string, threadId: string): void {
     this.#forgotten += 1;
-    this.#userMessages.delete(this.userMessageHistoryCacheKey(projectId, threadId));
+    this.#userMessages.delete(this.#userMessageHistoryCacheKey(projectId, threadId));
   }
 
-  userMessageHistoryCacheKey(projectId: string, threadId: string): string {
+  #userMessageHistoryCacheKey(projectId: string, threadId: string): string {
     return `${projectId}:${threadId}`;
   }
 
-  pagedAgentMessages(buildPage: BuildPage, includeTransport = false): Promise<PagedRows<AgentMessage>> {
+  #pagedAgentMessages(buildPage: BuildPage, includeTransport = false): Promise<PagedRows<AgentMessage>> {
     return readPages(buildPage, ({ sql, params }) =>
       this.#database.queryMessagesViaWorker(sql, params, TRANSCRIPT_PAGE_SIZE, includeTransport),
     );
   }
 
-  pagedUserMessages(buildPage: BuildPage): Promise<PagedRows<UserMessageSummary>> {
+  #pagedUserMessages(buildPage: BuildPage): Promise<PagedRows<UserMessageSummary>> {
     return readPages(buildPage, ({ sql, params }) =>
       this.#database.queryUserMessagesViaWorker(sql, params, TRANSCRIPT_PAGE_SIZE),
     );

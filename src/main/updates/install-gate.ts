@@ -128,10 +128,10 @@ export class InstallGate {
     if (this.#dispatched) return;
     this.#pending = true;
     this.#approved ||= approved;
-    await this.evaluate();
+    await this.#evaluate();
   }
 
-  async evaluate(): Promise<void> {
+  async #evaluate(): Promise<void> {
     if (!this.#pending || this.#deciding) return;
     this.#deciding = true;
     try {
@@ -242,7 +242,7 @@ export class InstallGate {
     }
     if (!this.#poll) {
       void records.keepPendingInstall({ pending: true, approved: this.#approved });
-      this.#poll = setInterval(() => void this.evaluate(), this.#pollMs);
+      this.#poll = setInterval(() => void this.#evaluate(), this.#pollMs);
     }
     updateState({ state: 'waiting', blockedReason: undefined, errorMessage: undefined });
     announceWaiting(waiting);
@@ -296,7 +296,7 @@ export class InstallGate {
       this.#pending = true;
       this.#approved = pending.approved;
       if (this.inBackground || this.#with.status().state !== 'downloaded') return;
-      if (this.#approved || this.#permitsTarget()) await this.evaluate();
+      if (this.#approved || this.#permitsTarget()) await this.#evaluate();
     } catch (error) {
       Logger.error('Updater: failed to resume pending install', error);
     }

@@ -73,7 +73,7 @@ export class UpdaterService {
       records: this.#records,
       activity: this.activity,
       status: () => this.#status,
-      updateState: (patch) => this.updateState(patch),
+      updateState: (patch) => this.#updateState(patch),
       announceWaiting,
       hasOpenWindow,
       markBackgroundRelaunch,
@@ -96,7 +96,7 @@ export class UpdaterService {
   }
 
   /** Merges the fields; one given as undefined is taken away. */
-  updateState(patch: Partial<UpdaterStatus>): void {
+  #updateState(patch: Partial<UpdaterStatus>): void {
     this.#status = withoutAbsent({ ...this.#status, ...patch });
     for (const listener of this.#listeners) listener(this.#status);
   }
@@ -134,7 +134,7 @@ export class UpdaterService {
       await this.#applyConfiguredChannel();
       const { client, checkTimeoutMs = UPDATE_CHECK_TIMEOUT_MS } = this.#options;
       await withTimeout(client.check(), checkTimeoutMs, 'Update check timed out. Please try again.');
-      if (this.#status.state === 'checking') this.updateState({ state: 'idle' });
+      if (this.#status.state === 'checking') this.#updateState({ state: 'idle' });
     } catch (error) {
       Logger.error('Updater: check failed', error);
       this.#settleCheckFailure(error, before, explicit);
@@ -158,7 +158,7 @@ export class UpdaterService {
     if (availableVersion === undefined || this.installs.isDispatched) return;
     if (state !== 'downloaded' && state !== 'waiting' && !(state === 'error' && installRetryable)) return;
     if (state === 'error')
-      this.updateState({ state: 'downloaded', errorMessage: undefined, installRetryable: undefined });
+      this.#updateState({ state: 'downloaded', errorMessage: undefined, installRetryable: undefined });
     await this.installs.request({ approved: true });
   }
 
@@ -234,16 +234,16 @@ export class UpdaterService {
     const { state } = this.#status;
     if (state === 'downloading' || state === 'downloaded') return;
     this.installs.inBackground = false;
-    if (before.state === 'downloaded') this.updateState({ state: 'downloaded' });
-    else if (explicit) this.updateState({ state: 'error', errorMessage: errorText(error) || 'Update check failed' });
-    else if (state === 'checking' || state === 'error') this.updateState({ state: 'idle', errorMessage: undefined });
+    if (before.state === 'downloaded') this.#updateState({ state: 'downloaded' });
+    else if (explicit) this.#updateState({ state: 'error', errorMessage: errorText(error) || 'Update check failed' });
+    else if (state === 'checking' || state === 'error') this.#updateState({ state: 'idle', errorMessage: undefined });
   }
 
   async #follow(report: UpdateReport): Promise<void> {
     switch (report.kind) {
       case 'checking':
         Logger.dev('Updater: checking for update');
-        this.updateState({ state: 'checking', errorMessage: undefined });
+        this.#updateState({ state: 'checking', errorMessage: undefined });
         return;
       case 'available':
         await this.#offered(report.info);
@@ -275,7 +275,7 @@ export class UpdaterService {
     }
     Logger.dev('Updater: update available', { version: info.version });
     this.#pendingUpdate = info;
-    this.updateState({
+    this.#updateState({
       state: 'available',
       availableVersion: info.version,
       downloadProgress: undefined,
@@ -286,20 +286,20 @@ export class UpdaterService {
     // What was refused for good would only be loaded to lie there.
     const blockedReason = this.installs.inBackground ? undefined : this.installs.refusalOf(info.version);
     if (blockedReason === undefined) await this.downloadUpdate();
-    else this.updateState({ blockedReason });
+    else this.#updateState({ blockedReason });
   }
 
   #nothingNew(): void {
     this.#pendingUpdate = null;
     this.installs.inBackground = false;
     this.installs.endUpdateQuit();
-    this.updateState({ state: 'idle', availableVersion: undefined, blockedReason: undefined });
+    this.#updateState({ state: 'idle', availableVersion: undefined, blockedReason: undefined });
   }
 
   async #downloaded(info: UpdateInfo): Promise<void> {
     Logger.dev('Updater: update downloaded', { version: info.version });
     await this.#records.keepCachedUpdate(info);
-    this.updateState({
+    this.#updateState({
       state: 'downloaded',
       availableVersion: info.version,
       downloadProgress: 100,
@@ -315,12 +315,12 @@ export class UpdaterService {
     this.installs.endUpdateQuit();
     const { state } = this.#status;
     if (this.#checking || state === 'idle' || state === 'checking') return;
-    this.updateState({ state: 'error', errorMessage: error.message });
+    this.#updateState({ state: 'error', errorMessage: error.message });
   }
 
   async #download(): Promise<void> {
     if (!this.#pendingUpdate) return;
-    this.updateState({
+    this.#updateState({
       state: 'downloading',
       downloadProgress: 0,
       errorMessage: undefined,
@@ -334,7 +334,7 @@ export class UpdaterService {
       if (this.#stopped.signal.aborted) return;
       Logger.error('Updater error:', error);
       this.installs.inBackground = false;
-      this.updateState({ state: 'error', errorMessage: errorText(error), downloadProgress: undefined });
+      this.#updateState({ state: 'error', errorMessage: errorText(error), downloadProgress: undefined });
     }
   }
 
@@ -363,7 +363,7 @@ export class UpdaterService {
   #showProgress(percent: number): void {
     const downloadProgress = Math.min(99, Math.trunc(percent));
     if (this.#status.state !== 'downloading' || this.#status.downloadProgress !== downloadProgress)
-      this.updateState({ state: 'downloading', downloadProgress });
+      this.#updateState({ state: 'downloading', downloadProgress });
   }
 
   #selectArtifact(info: UpdateInfo): ReturnType<typeof selectUpdateArtifact> {

@@ -116,7 +116,7 @@ export class AgentSecretService {
   /** A value the device holds already, stored under the name that was asked for; null when nothing matches. */
   async reuse({ candidateNames, ...request }: SecretReuseRequest): Promise<ResolvedSecret | null> {
     for (const name of new Set([request.environmentVariable, ...candidateNames])) {
-      const found = await this.findReusableSecret(request.threadId, name);
+      const found = await this.#findReusableSecret(request.threadId, name);
       if (found) return { ...(await this.store({ ...request, value: found.value })), reusedFrom: found.source };
     }
     return null;
@@ -149,7 +149,7 @@ export class AgentSecretService {
   }
 
   /** For work of the app's own that belongs to no thread. */
-  async findThreadSecret(environmentVariable: string): Promise<{ threadId: string; value: string } | null> {
+  async #findThreadSecret(environmentVariable: string): Promise<{ threadId: string; value: string } | null> {
     const names = await readdir(this.#storage.resolve(SECRET_REGISTRY_DIRECTORY)).catch((error: unknown) => {
       if (errorCode(error) !== 'ENOENT') this.#log.dev('Agent secret registry could not be listed:', error);
       return [];
@@ -162,7 +162,7 @@ export class AgentSecretService {
     return null;
   }
 
-  async findUtilityCredentialValue(environmentVariable: string): Promise<ReusableSecret | null> {
+  async #findUtilityCredentialValue(environmentVariable: string): Promise<ReusableSecret | null> {
     const utilities =
       (await this.#utilities?.list().catch((error: unknown) => {
         this.#log.dev('Utility registry could not be read for a stored credential:', error);
@@ -178,12 +178,12 @@ export class AgentSecretService {
   }
 
   /** The thread's own first, then what the user gave a utility, then what other work collected under exactly this name. */
-  async findReusableSecret(threadId: string, environmentVariable: string): Promise<ReusableSecret | null> {
+  async #findReusableSecret(threadId: string, environmentVariable: string): Promise<ReusableSecret | null> {
     const own = await this.resolveThreadSecret(threadId, environmentVariable);
     if (own) return { value: own, source: 'this-thread' };
-    const credential = await this.findUtilityCredentialValue(environmentVariable);
+    const credential = await this.#findUtilityCredentialValue(environmentVariable);
     if (credential) return credential;
-    const other = await this.findThreadSecret(environmentVariable);
+    const other = await this.#findThreadSecret(environmentVariable);
     return other && { value: other.value, source: 'another-thread' };
   }
 

@@ -117,7 +117,7 @@ export class Assistants {
   async create(name: string, description: string): Promise<boolean> {
     const { api, navigation, notices, threads } = this.#workspace;
     const made = await notices.attempt(async () => {
-      const primary = this.modelForNew();
+      const primary = this.#modelForNew();
       const { assistant, knowledgeThread } = await api.invoke('assistant:create', {
         name: name.trim() || ASSISTANT_PLACEHOLDER_NAME,
         ...(description.trim() && { description: description.trim() }),
@@ -142,7 +142,7 @@ export class Assistants {
   }
 
   /** What a new assistant thinks with until its owner says otherwise. */
-  modelForNew(): AssistantModelSelection | undefined {
+  #modelForNew(): AssistantModelSelection | undefined {
     return modelOf(settingsForNew(this.#workspace, ASSISTANT_SPACE_ID));
   }
 

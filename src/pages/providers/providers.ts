@@ -64,7 +64,7 @@ export class Providers {
   }
 
   /** Those that can be saved; rejects when there is none. */
-  async fetchModels(request: FetchModelsRequest): Promise<BaseUrlProviderModelInput[]> {
+  async #fetchModels(request: FetchModelsRequest): Promise<BaseUrlProviderModelInput[]> {
     const found = await this.#api.invoke('baseUrlProviders:fetchModels', { ...request, force: true });
     const models = found.filter(({ id }) => isProviderModelId(id));
     if (!models.length) throw new Error('The provider lists no model.');
@@ -73,7 +73,7 @@ export class Providers {
 
   /** Providers often give out their address without the `/v1` that their routes lie below. */
   async findModels(request: FetchModelsRequest): Promise<{ baseURL: string; models: BaseUrlProviderModelInput[] }> {
-    const at = async (baseURL: string) => ({ baseURL, models: await this.fetchModels({ ...request, baseURL }) });
+    const at = async (baseURL: string) => ({ baseURL, models: await this.#fetchModels({ ...request, baseURL }) });
     return at(request.baseURL).catch((error: unknown) => {
       if (!errorText(error).includes('failed: 404') || /\/v\d|[?#]/.test(request.baseURL)) throw error;
       return at(`${request.baseURL.replace(/\/+$/, '')}/v1`);
@@ -85,7 +85,7 @@ export class Providers {
     await this.#changes.settled(providerKey(provider));
     const { harnessId, id, baseURL, headers, modelsPath } =
       this.list.get()?.value?.find((each) => providerKey(each) === providerKey(provider)) ?? provider;
-    const listed = await this.fetchModels({ harnessId, id, baseURL, headers, modelsPath });
+    const listed = await this.#fetchModels({ harnessId, id, baseURL, headers, modelsPath });
     let added = 0;
     await this.change(provider, ({ models }) => {
       const known = new Set(models.map((model) => model.id));

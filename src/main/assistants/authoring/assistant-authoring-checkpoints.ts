@@ -15,18 +15,18 @@ export class AssistantAuthoringCheckpoints {
   }
 
   /** Below the configuration root. */
-  path(assistantId: string): string {
+  #path(assistantId: string): string {
     if (!/^[^/\\]+$/.test(assistantId) || assistantId === '.' || assistantId === '..')
       throw new Error('Invalid assistant id');
     return join(assistantFolder(assistantId), 'getting-started.md');
   }
 
   async read(assistantId: string): Promise<string | null> {
-    return (await this.#storage.readRaw(this.path(assistantId)))?.trim() || null;
+    return (await this.#storage.readRaw(this.#path(assistantId)))?.trim() || null;
   }
 
   async save(assistantId: string, markdown: string): Promise<{ path: string }> {
-    const path = this.path(assistantId);
+    const path = this.#path(assistantId);
     const text = markdown.trim();
     if (text === '' || text.length > ASSISTANT_AUTHORING_CHECKPOINT_LIMIT)
       throw new Error(
@@ -37,7 +37,7 @@ export class AssistantAuthoringCheckpoints {
   }
 
   async clear(assistantId: string): Promise<void> {
-    const path = this.path(assistantId);
+    const path = this.#path(assistantId);
     await this.#changes.run(assistantId, () => this.#storage.removeRaw(path));
   }
 }

@@ -66,14 +66,14 @@ export class Recruitment {
     const { assistant, thread } = await manager
       .createWithConversation(input, (hired) => {
         broadcastChanged();
-        return this.openRecruitedAssistantConversation({ assistant: hired, purpose, settings, initiator: requester });
+        return this.#openRecruitedAssistantConversation({ assistant: hired, purpose, settings, initiator: requester });
       })
       .finally(broadcastChanged);
     return { assistantId: assistant.id, name: assistant.name, threadId: thread.id };
   }
 
   /** Hosts the instructions for later changes. Nothing is written there and no model is asked. */
-  async openRecruitedAssistantConversation({
+  async #openRecruitedAssistantConversation({
     assistant,
     purpose,
     settings: { orvoIntroAskedAt: _asked, stoppedByUserAt: _stopped, formerDirectories: _left, ...settings },
@@ -115,12 +115,12 @@ export class Recruitment {
     );
     await finalize();
     announceThread(thread);
-    await this.announceRecruitedTeammate(thread, name, purpose);
+    await this.#announceRecruitedTeammate(thread, name, purpose);
     return thread;
   }
 
   /** The teammate introduces itself in the conversation that asked for it. Never rejects: it is hired already. */
-  async announceRecruitedTeammate(thread: Thread, name: string, purpose: string): Promise<void> {
+  async #announceRecruitedTeammate(thread: Thread, name: string, purpose: string): Promise<void> {
     const author = teammateAuthor(thread);
     if (!author) return;
     const introduction = `I'm ${name.trim() || author.name}. I was built for this: ${purpose.trim().replace(/\.$/, '') || 'the work you brought'}.`;

@@ -51,7 +51,7 @@ export class TeammateQuestions {
   async #route(request: PendingQuestion['request']): Promise<void> {
     const { threadManager } = this.#host;
     const thread = await threadManager.getThread(request.projectId, request.threadId);
-    const initiator = await this.orvoInitiator(thread);
+    const initiator = await this.#orvoInitiator(thread);
     if (!thread || !initiator?.settings) return;
     this.#routed.add(request.requestId);
     const author = teammateAuthor(thread);
@@ -63,7 +63,7 @@ export class TeammateQuestions {
   }
 
   /** The Orvo conversation that set the thread to work. */
-  async orvoInitiator(thread: Thread | undefined): Promise<Thread | undefined> {
+  async #orvoInitiator(thread: Thread | undefined): Promise<Thread | undefined> {
     const { initiatorProjectId, initiatorThreadId = '' } = thread?.dispatchOrigin ?? {};
     if (initiatorProjectId !== ASSISTANT_SPACE_ID) return undefined;
     const initiator = await this.#host.threadManager.getThread(ASSISTANT_SPACE_ID, initiatorThreadId);

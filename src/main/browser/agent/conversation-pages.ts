@@ -109,13 +109,13 @@ export class ConversationPages {
     this.#userPageTabIds.delete(keyOf(conversation));
   }
 
-  agentTabClaims(): AgentTabClaim[] {
+  #agentTabClaims(): AgentTabClaim[] {
     const { claimOwners, lastUsed } = this.#browser.agentTabs;
     return [...claimOwners].map(([tabId, owner]) => ({ tabId, ...owner, lastUsedAt: lastUsed.get(tabId) ?? 0 }));
   }
 
   publishAgentClaims(): void {
-    this.#browser.send('browser:agentTabClaimsChanged', this.agentTabClaims());
+    this.#browser.send('browser:agentTabClaimsChanged', this.#agentTabClaims());
   }
 
   /** One that sleeps, or was left before a restart, is loaded off the screen. */

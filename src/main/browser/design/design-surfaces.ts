@@ -62,14 +62,14 @@ export class DesignSurfaces {
   /** Each screen of a design has a tab of its own. */
   openDesignScreen(input: DesignScreenInput): TabOpenResult {
     this.#requireWindow();
-    const tabId = this.#tabShowing(input)?.tabId ?? this.rememberedScreenTab(input) ?? designScreenTabId(input);
+    const tabId = this.#tabShowing(input)?.tabId ?? this.#rememberedScreenTab(input) ?? designScreenTabId(input);
     const { tab, result } = this.#show(tabId, input, input.url);
     this.#announce(tab, input.url, input.reveal);
     return result;
   }
 
   /** Null once the tab has gone, or belongs to another conversation. */
-  rememberedScreenTab({ projectId, threadId, preferredTabId }: DesignScreenInput): string | null {
+  #rememberedScreenTab({ projectId, threadId, preferredTabId }: DesignScreenInput): string | null {
     const tab = preferredTabId ? this.#browser.tabs.get(preferredTabId) : undefined;
     return tab?.projectId === projectId && tab.threadId === threadId ? tab.tabId : null;
   }

@@ -83,7 +83,7 @@ export class BrowserDownloadManager {
     browser.hooks.jarConfigured.add((session, jar) =>
       session.onDownload((item, view) => this.#handleDownload(item, jar, view)),
     );
-    browser.hooks.projectDropped.add((projectId) => this.forgetProject(projectId));
+    browser.hooks.projectDropped.add((projectId) => this.#forgetProject(projectId));
     browser.hooks.erasingJar.add((jar, forever) => forever && this.#leaveJar(jar));
   }
 
@@ -173,7 +173,7 @@ export class BrowserDownloadManager {
     for (const { id, state } of this.list(projectId)) if (state === 'progressing') this.cancel(id);
   }
 
-  forgetProject(projectId: string): void {
+  #forgetProject(projectId: string): void {
     for (const { id } of this.list(projectId)) this.#stopAndRemove(id);
   }
 

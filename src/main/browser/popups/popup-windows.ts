@@ -49,12 +49,12 @@ export class BrowserPopupWindows {
     });
     jars.pageHolders.push(() => this.all());
     hooks.tabClosing.add((tab) =>
-      this.closeWhere(
+      this.#closeWhere(
         ({ tabId, side, extension }) => tabId === tab.tabId && !side && extension?.kind !== 'panel',
         'its tab closed',
       ),
     );
-    hooks.releasing.add(() => this.closeWhere(() => true, 'the browser was torn down'));
+    hooks.releasing.add(() => this.#closeWhere(() => true, 'the browser was torn down'));
     hooks.windowPageLost.add(() => this.#displayed.values().forEach(({ id }) => this.hide(id)));
   }
 
@@ -164,7 +164,7 @@ export class BrowserPopupWindows {
     if (!jars.jarHasLivePage(record)) void hooks.jarEmptied.run({ projectId: record.projectId, boxId: record.boxId });
   }
 
-  closeWhere(matches: (record: PopupRecord) => boolean, reason: string): void {
+  #closeWhere(matches: (record: PopupRecord) => boolean, reason: string): void {
     for (const { id } of this.all().filter(matches)) this.close(id, reason);
   }
 

@@ -85,7 +85,7 @@ export class PromptAssembler {
       ...behaviorLayer(input),
       layer(
         `Application: ${APP_NAME} (${MODE_LABELS[mode]} mode)`,
-        this.buildAppLayerContent(mode, systemPromptConstants),
+        this.#buildAppLayerContent(mode, systemPromptConstants),
       ),
       layer('Memory', memory || NO_MEMORY),
     ];
@@ -103,7 +103,7 @@ export class PromptAssembler {
     return { prompt: sent.join('\n\n'), layers };
   }
 
-  buildAppLayerContent(mode: PromptMode, constants: SystemPromptConstants = {}): string {
+  #buildAppLayerContent(mode: PromptMode, constants: SystemPromptConstants = {}): string {
     const stage =
       mode === 'implement'
         ? constants.SPEC_IMPLEMENT_SYSTEM_PROMPT

@@ -71,7 +71,7 @@ export class ThreadTransferService {
     const syncPeers = (): void => bus.setPeerInstancesPresent(instances.hasOtherLiveInstance());
     this.#stops = [
       instances.onLiveInstanceSetChanged(syncPeers),
-      bus.onRequest((request) => void this.handleRequest(request)),
+      bus.onRequest((request) => void this.#handleRequest(request)),
     ];
     bus.start();
     syncPeers();
@@ -114,7 +114,7 @@ export class ThreadTransferService {
   }
 
   /** Another instance asks for a thread. Never rejects. */
-  async handleRequest(request: HandoffRequest): Promise<void> {
+  async #handleRequest(request: HandoffRequest): Promise<void> {
     const { bus, locks } = this.#with;
     const { projectId, threadId, targetPid, operation } = request;
     if (targetPid !== bus.localPid) return;

@@ -104,7 +104,7 @@ export class HarnessUsageRepo {
   }
 
   listByThread(projectId: string, threadId: string): HarnessUsage[] {
-    const models = Map.groupBy(this.modelsFor(threadId), keyOf);
+    const models = Map.groupBy(this.#modelsFor(threadId), keyOf);
     return this.#database
       .all<UsageRow>(
         `SELECT usage.*, COALESCE(events.priced, 0) AS priced, COALESCE(events.unavailable, 0) AS unavailable,
@@ -123,7 +123,7 @@ export class HarnessUsageRepo {
       .map((usage) => ({ ...usage, models: models.get(keyOf(usage)) ?? [] }));
   }
 
-  modelsFor(threadId: string): HarnessModelUsage[] {
+  #modelsFor(threadId: string): HarnessModelUsage[] {
     return this.#database
       .all<UsageRow>(
         'SELECT * FROM harness_usage_models WHERE thread_id = ? ORDER BY cost_usd DESC, last_used_at DESC',

@@ -39,10 +39,10 @@ export class ExpertSettingsService {
 
   registerIpc(ipc: Pick<TrustedIpcMain, 'handle'>): void {
     ipc.handle('experts:state', (_event, projectId, threadId) =>
-      this.stateFor(validateEntityId(projectId, 'project id'), validateEntityId(threadId, 'thread id')),
+      this.#stateFor(validateEntityId(projectId, 'project id'), validateEntityId(threadId, 'thread id')),
     );
     ipc.handle('experts:decide', (_event, projectId, threadId, decision) =>
-      this.decide(
+      this.#decide(
         validateEntityId(projectId, 'project id'),
         validateEntityId(threadId, 'thread id'),
         validateExpertDecision(decision),
@@ -54,7 +54,7 @@ export class ExpertSettingsService {
     return effectiveExperts(await this.#assignments(), this.#decisions.forThread(threadId));
   }
 
-  async stateFor(projectId: string, threadId: string): Promise<ExpertState> {
+  async #stateFor(projectId: string, threadId: string): Promise<ExpertState> {
     await this.#requireProject(projectId);
     const assignments = await this.#assignments();
     return {
@@ -66,7 +66,7 @@ export class ExpertSettingsService {
     };
   }
 
-  async decide(projectId: string, threadId: string, { choice, silent }: ExpertDecisionInput): Promise<ExpertState> {
+  async #decide(projectId: string, threadId: string, { choice, silent }: ExpertDecisionInput): Promise<ExpertState> {
     await this.#requireProject(projectId);
     this.#decisions.upsert(threadId, {
       choice,
@@ -74,7 +74,7 @@ export class ExpertSettingsService {
       signature: expertSignature(await this.#assignments()),
       decidedAt: Date.now(),
     });
-    return this.stateFor(projectId, threadId);
+    return this.#stateFor(projectId, threadId);
   }
 
   async #assignments(): Promise<AppConfig['design']['assignments']> {

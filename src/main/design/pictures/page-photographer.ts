@@ -51,12 +51,12 @@ export class PagePhotographer {
       return NO_PICTURE;
     } finally {
       this.#working -= 1;
-      if (this.#working === 0) this.#idle = setTimeout(() => void this.end(), IDLE_MS).unref();
+      if (this.#working === 0) this.#idle = setTimeout(() => void this.#end(), IDLE_MS).unref();
     }
   }
 
   /** Ends the browser of the pictures. */
-  end(): Promise<void> {
+  #end(): Promise<void> {
     clearTimeout(this.#idle);
     this.#ended = this.#web()
       .then((web) => web.forget(PARTITION))

@@ -71,16 +71,16 @@ export class DesignRepo {
           directory,
         );
       }
-      this.recordCreator(projectId, directory, threadId);
+      this.#recordCreator(projectId, directory, threadId);
       // The board lists the folders below a root, so the one that holds the page has the thread as its maker, too.
       const [folder, ...rest] = entry?.split('/') ?? [];
       if (roots.includes(directory) && folder && rest.length > 0)
-        this.recordCreator(projectId, `${directory}/${folder}`, threadId);
+        this.#recordCreator(projectId, `${directory}/${folder}`, threadId);
     });
   }
 
   /** The first one stays. */
-  recordCreator(projectId: string, directory: string, threadId: string): void {
+  #recordCreator(projectId: string, directory: string, threadId: string): void {
     this.#database.run(
       'INSERT OR IGNORE INTO design_origins (project_id, directory, thread_id, created_at) VALUES (?, ?, ?, ?)',
       projectId,

@@ -81,13 +81,13 @@ export class WorkPlaces {
     const project = projectId === undefined ? undefined : await this.#projects.getViaWorker(projectId);
     if (!isCheckout(project)) return [first];
     const checkout = { ...scopeOf(project), assistantId: first.assistantId };
-    const folders = [project.path, ...(await this.managedScopeRoots(project.id))];
+    const folders = [project.path, ...(await this.#managedScopeRoots(project.id))];
     const others = [...new Set(folders)].filter((path) => path !== first.path);
     return [first, ...others.map((path) => ({ ...checkout, path }))];
   }
 
   /** The project's own worktrees. One that can't be used is left out. */
-  managedScopeRoots(projectId: string): Promise<string[]> {
+  #managedScopeRoots(projectId: string): Promise<string[]> {
     const known = this.#managedRoots.get(projectId);
     if (known && this.#now() - known.at < MANAGED_ROOTS_MS) return known.folders;
     const folders = this.#findManagedRoots(projectId).catch(() => []);

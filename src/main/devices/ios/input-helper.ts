@@ -32,7 +32,7 @@ export class InputHelper {
   }
 
   /** Undefined where it cannot be had; a failed build is tried again with the next use. */
-  async path(): Promise<string | undefined> {
+  async #path(): Promise<string | undefined> {
     if (this.#platform !== 'darwin') return undefined;
     this.#built ??= this.#build();
     const path = await this.#built;
@@ -42,7 +42,7 @@ export class InputHelper {
 
   /** What it wrote; undefined without the helper. */
   async run(...args: string[]): Promise<string | undefined> {
-    const path = await this.path();
+    const path = await this.#path();
     if (path === undefined) return undefined;
     const { end, code, stdout, stderr, error } = await runProgram(path, args, {
       timeoutMs: RUN_LIMIT_MS,

@@ -64,7 +64,7 @@ export class SimulatorWindows {
     const stands = (['x', 'y', 'width', 'height'] as const).every((side) => known?.window[side] === window[side]);
     if (known && stands && Date.now() - known.measuredAt < SURFACE_TTL_MS) return known;
     // What is measured is the window in front, and the Simulator may have one for each of several devices.
-    await this.activate(window);
+    await this.#activate(window);
     const screen = await this.#readScreenFrame(window);
     if (!screen) return undefined;
     const surface = { window, ...screen, measuredAt: Date.now() };
@@ -78,7 +78,7 @@ export class SimulatorWindows {
       String(Math.round(left + x * width)),
       String(Math.round(top + y * height)),
     ];
-    await this.activate(window);
+    await this.#activate(window);
     switch (gesture.type) {
       case 'tap':
         await this.#run('click', ...place(gesture.x, gesture.y));
@@ -102,11 +102,11 @@ export class SimulatorWindows {
 
   /** Presses Command, and Shift with it, and a key: an entry of the Simulator's menu. */
   async pressMenuKey(window: SimulatorWindow, code: number, shift: boolean): Promise<void> {
-    await this.activate(window);
+    await this.#activate(window);
     await this.#run('menu-key', String(code), shift ? '1' : '0');
   }
 
-  activate({ pid, name }: SimulatorWindow): Promise<void> {
+  #activate({ pid, name }: SimulatorWindow): Promise<void> {
     return this.#run('activate', String(pid), name);
   }
 

@@ -47,17 +47,17 @@ export class ScreenPermissions {
   async ensure(): Promise<EnsuredPermission> {
     const state = await this.state();
     if (allowsCapture(state)) return { granted: true, state };
-    const { promptable, message } = this.guidance(state);
+    const { promptable, message } = this.#guidance(state);
     if (!promptable) return await this.#refuse(state, message);
     this.#with.log.dev('Asking macOS for screen recording access', state);
     const answered = await this.#prompt();
     if (allowsCapture(answered)) return { granted: true, state: answered };
-    const next = this.guidance(answered);
+    const next = this.#guidance(answered);
     if (next.settingsRequired) return await this.#refuse(answered, next.message);
     return { granted: false, state: answered, message: next.message };
   }
 
-  guidance(state: ScreenPermission): Guidance {
+  #guidance(state: ScreenPermission): Guidance {
     const { release } = this.#with;
     const pane =
       Number.parseInt(release, 10) >= RENAMED_IN_DARWIN ? 'Screen & System Audio Recording' : 'Screen Recording';

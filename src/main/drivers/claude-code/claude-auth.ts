@@ -42,7 +42,7 @@ export class ClaudeSignInGate {
   }
 
   /** Waits for the right to start a process; answers how to give it back. */
-  async acquireAuthSlot(): Promise<() => Promise<void>> {
+  async #acquireAuthSlot(): Promise<() => Promise<void>> {
     while (this.#slot) await this.#slot;
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#slot = promise;
@@ -55,7 +55,7 @@ export class ClaudeSignInGate {
   }
 
   async runAuthSerialized<T>(task: () => Promise<T>): Promise<T> {
-    const release = await this.acquireAuthSlot();
+    const release = await this.#acquireAuthSlot();
     try {
       return await task();
     } finally {

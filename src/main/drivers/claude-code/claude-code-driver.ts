@@ -154,7 +154,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
     const isFast = settings.inferenceMode === 'fast' && settings.providerId === 'anthropic';
     const modelId = firstParty ? modelForWindow(settings.modelId, settings.contextWindow) : settings.modelId;
-    const env = await this.customProviderEnv(settings.providerId);
+    const env = await this.#customProviderEnv(settings.providerId);
     if (firstParty && settings.contextWindow)
       env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
     let recap = options.historyRecap;
@@ -393,7 +393,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   }
 
   /** The environment of a turn; the program serves one endpoint per process. */
-  async customProviderEnv(providerId: string | undefined): Promise<Record<string, string>> {
+  async #customProviderEnv(providerId: string | undefined): Promise<Record<string, string>> {
     const env = await buildClaudeEnvironment(this.#accountEnvironment);
     if (!providerId || providerId === 'anthropic') return env;
     const provider = await requireAddedProvider(this, this.#providers, providerId);

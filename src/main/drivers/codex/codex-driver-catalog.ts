@@ -60,7 +60,7 @@ export class CodexDriverCatalog {
     if (!force && known && Date.now() - known.readAt < WINDOW_CATALOG_LIFETIME_MS) return known.catalog;
     return this.#reads.run(home, async () => {
       try {
-        const catalog = await this.readCodexWindowCatalog(projectPath);
+        const catalog = await this.#readCodexWindowCatalog(projectPath);
         codexWindowsByHome.set(home, { catalog, readAt: Date.now() });
         return catalog;
       } catch (error) {
@@ -70,7 +70,7 @@ export class CodexDriverCatalog {
     });
   }
 
-  async readCodexWindowCatalog(projectPath: string): Promise<CodexWindowCatalog> {
+  async #readCodexWindowCatalog(projectPath: string): Promise<CodexWindowCatalog> {
     const { stdout } = await runHarnessCommand(
       'codex',
       [...(await withoutProjectSettings(projectPath)), 'debug', 'models'],

@@ -21,7 +21,7 @@ export class CodexDriverMessages {
       return this.#normalized(await this.#base.superLoadMessages(projectPath, sessionId), sessionId);
     } catch (error) {
       if (!isMissingSession(error)) throw error;
-      return this.loadNativeThreadMessages(projectPath, sessionId);
+      return this.#loadNativeThreadMessages(projectPath, sessionId);
     }
   }
 
@@ -30,7 +30,7 @@ export class CodexDriverMessages {
       return this.#normalized(await this.#base.superLoadMessagesSince(projectPath, sessionId, messageId), sessionId);
     } catch (error) {
       if (!isMissingSession(error)) throw error;
-      const messages = await this.loadNativeThreadMessages(projectPath, sessionId);
+      const messages = await this.#loadNativeThreadMessages(projectPath, sessionId);
       return messages.slice(
         Math.max(
           0,
@@ -40,7 +40,7 @@ export class CodexDriverMessages {
     }
   }
 
-  async loadNativeThreadMessages(projectPath: string, nativeThreadId: string): Promise<AgentMessage[]> {
+  async #loadNativeThreadMessages(projectPath: string, nativeThreadId: string): Promise<AgentMessage[]> {
     const { runtime } = this.#driver.units;
     const host = await runtime.ensureAppServerHost(projectPath);
     const answer = await runtime.appServerRequest(host, 'thread/read', {

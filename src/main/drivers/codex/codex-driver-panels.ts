@@ -22,22 +22,22 @@ export class CodexDriverPanels {
   }
 
   /** Only the first launch of the process waits for an answer. */
-  async codexComputerUse(): Promise<CodexComputerUse> {
+  async #codexComputerUse(): Promise<CodexComputerUse> {
     const key = this.#driver.codexHomeKey();
     const known = peekCodexComputerUse(key);
     if (!known) return this.refreshComputerUse(key);
     if ((codexComputerUseAgeMs(key) ?? 0) > COMPUTER_USE_STALE_MS) void this.refreshComputerUse(key);
-    this.noteComputerUse(known);
+    this.#noteComputerUse(known);
     return known;
   }
 
   async refreshComputerUse(key: string): Promise<CodexComputerUse> {
     const readiness = await refreshCodexComputerUse(key, { env: await this.#driver.processEnvironment() });
-    this.noteComputerUse(readiness);
+    this.#noteComputerUse(readiness);
     return readiness;
   }
 
-  noteComputerUse({ available, reason }: CodexComputerUse): void {
+  #noteComputerUse({ available, reason }: CodexComputerUse): void {
     this.#driver.computerUseLogged = available;
     const note = `${available}:${reason}`;
     if (note === lastNote.text) return;
@@ -46,7 +46,7 @@ export class CodexDriverPanels {
   }
 
   async computerUseConfigArgs(): Promise<string[]> {
-    const { configOverrides } = await this.codexComputerUse();
+    const { configOverrides } = await this.#codexComputerUse();
     return configOverrides.flatMap((override) => ['-c', override]);
   }
 }

@@ -116,7 +116,7 @@ export class CodexDriverRuntime {
       this.stopAppServerHost(host, reason);
       throw wasStopped ? error : new Error(`Codex could not start. ${INSTALL_ADVICE} (${reason})`, { cause: error });
     }
-    this.appServerNotify(host, 'initialized');
+    this.#appServerNotify(host, 'initialized');
     return host;
   }
 
@@ -173,13 +173,13 @@ export class CodexDriverRuntime {
     return (isWriter && this.#driver.hostsByProjectPath.get(projectPath)) || null;
   }
 
-  async restartAppServer(projectPath: string, reason: string): Promise<void> {
+  async #restartAppServer(projectPath: string, reason: string): Promise<void> {
     const { hostsByProjectPath, hostsStartingByProjectPath } = this.#driver;
     await hostsStartingByProjectPath.get(projectPath)?.catch(() => undefined);
     const host = hostsByProjectPath.get(projectPath);
     if (!host) return;
     hostsByProjectPath.delete(projectPath);
-    const failed = this.failAppServerHost(host, reason);
+    const failed = this.#failAppServerHost(host, reason);
     killHost(host);
     await failed;
   }
@@ -187,14 +187,14 @@ export class CodexDriverRuntime {
   /** A running server keeps the credential it began with. */
   restartAfterAuthentication(projectPath: string): Promise<void> {
     return this.#authenticationRestarts.run(projectPath, () =>
-      this.restartAppServer(projectPath, 'Codex app-server restarting after provider sign-in'),
+      this.#restartAppServer(projectPath, 'Codex app-server restarting after provider sign-in'),
     );
   }
 
   async restartRuntime(): Promise<void> {
     const projectPaths = [...this.#driver.hostsByProjectPath.keys()];
     for (const projectPath of projectPaths) {
-      await this.restartAppServer(projectPath, 'Codex app-server restarted to pick up a harness update');
+      await this.#restartAppServer(projectPath, 'Codex app-server restarted to pick up a harness update');
     }
     await this.#base.superRestartRuntime();
   }
@@ -253,7 +253,7 @@ export class CodexDriverRuntime {
     if (!host.threads.has(threadId)) host.threads.set(threadId, { setup: '' });
   }
 
-  appServerNotify(host: AppServerHost, method: string): void {
+  #appServerNotify(host: AppServerHost, method: string): void {
     host.peer.notify(method);
   }
 
@@ -329,7 +329,7 @@ export class CodexDriverRuntime {
     };
   }
 
-  deliberateAppServerIssue(error: string): ProviderIssue {
+  #deliberateAppServerIssue(error: string): ProviderIssue {
     return {
       kind: classifyProviderIssue(error),
       message: 'The Codex app-server was restarted. Retry the message to continue your work.',
@@ -340,7 +340,7 @@ export class CodexDriverRuntime {
   }
 
   /** A server died, or the app replaced it. */
-  async failAppServerHost(host: AppServerHost, error: string, recoverable = false): Promise<void> {
+  async #failAppServerHost(host: AppServerHost, error: string, recoverable = false): Promise<void> {
     if (host.stopped) return;
     const { hostsByProjectPath, compactionsByThreadId, contextUsageByThreadId, activeTurns } = this.#driver;
     this.#retire(host, new Error(error));
@@ -364,7 +364,7 @@ export class CodexDriverRuntime {
           if (turn.completionReceived) return this.finishAppServerTurn(turn);
           const issue = recoverable
             ? this.gracefulAppServerIssue(error, turn.session.id)
-            : this.deliberateAppServerIssue(error);
+            : this.#deliberateAppServerIssue(error);
           return this.finishAppServerTurn(turn, error, issue);
         }),
     );
@@ -395,12 +395,12 @@ export class CodexDriverRuntime {
     const { child, peer } = host;
     const reader = new LineReader();
     const fail = (error: string): void => {
-      this.failAppServerHost(host, error, true).catch((problem: unknown) =>
+      this.#failAppServerHost(host, error, true).catch((problem: unknown) =>
         this.#base.log.error('Codex turns could not be closed:', problem),
       );
     };
     child.stdout.on('data', (chunk: Buffer) => {
-      for (const line of reader.push(chunk)) this.consumeAppServerLine(peer, line);
+      for (const line of reader.push(chunk)) this.#consumeAppServerLine(peer, line);
     });
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       host.stderrBuffer = lastText(host.stderrBuffer + text, MAX_STDERR);
@@ -422,7 +422,7 @@ export class CodexDriverRuntime {
     });
   }
 
-  consumeAppServerLine(peer: JsonRpcPeer, line: string): void {
+  #consumeAppServerLine(peer: JsonRpcPeer, line: string): void {
     if (line.trim() === '') return;
     const message = parseJson(line);
     if (message === undefined) {

@@ -63,7 +63,7 @@ export class CodexDriverSessions {
     }
     if (!nativeThreadId || !this.#driver.units.runtime.writerHostFor(projectPath, sessionId, nativeThreadId))
       return { blocked: false };
-    const reason = this.sessionTransferBlocker(sessionId, nativeThreadId, true);
+    const reason = this.#sessionTransferBlocker(sessionId, nativeThreadId, true);
     return reason === null ? { blocked: false } : { blocked: true, reason };
   }
 
@@ -85,9 +85,9 @@ export class CodexDriverSessions {
     }
     const host = runtime.writerHostFor(projectPath, sessionId, nativeThreadId);
     if (!nativeThreadId || !host) return { owner: false, released: false };
-    const reason = this.sessionTransferBlocker(sessionId, nativeThreadId);
+    const reason = this.#sessionTransferBlocker(sessionId, nativeThreadId);
     if (reason !== null) return { owner: true, released: false, reason };
-    if (this.handOffBlockerFor(host, sessionId) !== null) {
+    if (this.#handOffBlockerFor(host, sessionId) !== null) {
       await this.#releaseByRecord(host, projectPath, sessionId, nativeThreadId);
       return { owner: true, released: true };
     }
@@ -105,7 +105,7 @@ export class CodexDriverSessions {
   }
 
   /** Why the thread cannot leave now; null when it can. */
-  sessionTransferBlocker(sessionId: string, nativeThreadId: string, ignoreOwnTurn = false): string | null {
+  #sessionTransferBlocker(sessionId: string, nativeThreadId: string, ignoreOwnTurn = false): string | null {
     const { activeTurns, compactionsByThreadId, contextUsageByThreadId } = this.#driver;
     if (!ignoreOwnTurn && activeTurns.has(sessionId)) return `Codex session ${sessionId} still has an active turn.`;
     if (compactionsByThreadId.has(nativeThreadId)) return `Codex session ${sessionId} is still compacting its history.`;
@@ -115,7 +115,7 @@ export class CodexDriverSessions {
   }
 
   /** What else the server is needed for; null when nothing. */
-  handOffBlockerFor(host: AppServerHost, sessionId: string): string | null {
+  #handOffBlockerFor(host: AppServerHost, sessionId: string): string | null {
     const { activeTurns, compactionsByThreadId, contextUsageByThreadId, serverRequests } = this.#driver;
     const isOn = (each: { host: AppServerHost }) => each.host === host;
     if ([...activeTurns.values()].some((turn) => isOn(turn) && turn.session.id !== sessionId))

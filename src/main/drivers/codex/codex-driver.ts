@@ -68,7 +68,7 @@ export class CodexDriver extends PersistentCliDriver {
   protected readonly program = 'codex';
   readonly baseUrlProviders: DriverOptions['baseUrlProviders'];
   readonly secretVault: DriverOptions['secretVault'];
-  readonly accountEnvironment: Readonly<Record<string, string>>;
+  readonly #accountEnvironment: Readonly<Record<string, string>>;
   readonly #projectPrograms: ProjectPrograms;
 
   // Shared by the units; each table belongs to one of them.
@@ -110,10 +110,10 @@ export class CodexDriver extends PersistentCliDriver {
     });
     this.baseUrlProviders = baseUrlProviders;
     this.secretVault = secretVault;
-    this.accountEnvironment = environment;
+    this.#accountEnvironment = environment;
     this.#projectPrograms = new ProjectPrograms(storage);
     this.questionCap = async () => (await storage.getConfig()).agentQuestionCap;
-    this.base = this.buildBaseHost();
+    this.base = this.#buildBaseHost();
     this.units = buildCodexDriverUnits(this, this.base);
     this.#turnStarter = new CodexTurnStarter(this, this.base);
   }
@@ -125,10 +125,10 @@ export class CodexDriver extends PersistentCliDriver {
 
   override async ensureReady(projectPath: string): Promise<void> {
     await super.ensureReady(projectPath);
-    await this.ensureCliReady();
+    await this.#ensureCliReady();
   }
 
-  async ensureCliReady(): Promise<void> {
+  async #ensureCliReady(): Promise<void> {
     try {
       await runHarnessCommand(this.program, ['--version'], {
         env: await this.processEnvironment(),
@@ -144,7 +144,7 @@ export class CodexDriver extends PersistentCliDriver {
 
   /** The environment of every Codex process of the account. */
   processEnvironment(): Promise<Record<string, string>> {
-    return buildProcessEnvironmentAsync({ base: { ...process.env, ...this.accountEnvironment } });
+    return buildProcessEnvironmentAsync({ base: { ...process.env, ...this.#accountEnvironment } });
   }
 
   /** Whether the project's own settings and tool servers apply. */
@@ -154,7 +154,7 @@ export class CodexDriver extends PersistentCliDriver {
 
   /** Equal for drivers that use the same credentials. */
   codexHomeKey(): string {
-    const { CODEX_HOME, HOME } = { ...process.env, ...this.accountEnvironment };
+    const { CODEX_HOME, HOME } = { ...process.env, ...this.#accountEnvironment };
     return CODEX_HOME?.trim() || join(HOME || homedir(), '.codex');
   }
 
@@ -409,7 +409,7 @@ export class CodexDriver extends PersistentCliDriver {
   }
 
   /** Through it the units reach what the driver inherits. */
-  buildBaseHost(): CodexBaseHost {
+  #buildBaseHost(): CodexBaseHost {
     const { id, name, capabilities, storage, log, sessionCache } = this;
     return {
       id,

@@ -127,13 +127,13 @@ export class PiRpcSessions {
   }
 
   /** A turn that was under way ends at once, with the reason. */
-  async settleDeadClient(sessionId: string, reason: string): Promise<void> {
+  async #settleDeadClient(sessionId: string, reason: string): Promise<void> {
     const error = `${PI_NAME} stopped in the middle of the turn: ${reason}. Try again to let it go on.`;
     await Promise.all([this.disposeClient(sessionId), this.#host.units.turns.failTurn(sessionId, error)]);
   }
 
   async restartAll(): Promise<void> {
-    await Promise.all([...this.#live.keys()].map((sessionId) => this.settleDeadClient(sessionId, 'it was restarted')));
+    await Promise.all([...this.#live.keys()].map((sessionId) => this.#settleDeadClient(sessionId, 'it was restarted')));
   }
 
   /** Answers whether no process is left in the project. */
@@ -169,7 +169,7 @@ export class PiRpcSessions {
       },
       onExtensionStatus: (record) => turns.handleExtensionStatus(record, sessionId),
       onUiRequest: (record, asking) => uiRequests.handleUiRequest(record, sessionId, asking),
-      onExit: (reason) => void (isCurrent() && this.settleDeadClient(sessionId, reason)),
+      onExit: (reason) => void (isCurrent() && this.#settleDeadClient(sessionId, reason)),
     });
     try {
       await nativeSessions.resumeNativePiSession(projectPath, session, client);

@@ -105,7 +105,7 @@ export class ProjectFilesRootResolver {
     { followSymlinks = false } = {},
   ): Promise<ResolvedEntry> {
     const segments = validateRelativePath(relativePath);
-    if (followSymlinks) return this.resolveFollowedEntry(root, segments, relativePath);
+    if (followSymlinks) return this.#resolveFollowedEntry(root, segments, relativePath);
     let info: Stats | undefined;
     for (const prefix of prefixes(root, segments)) {
       info = await lstat(prefix);
@@ -114,11 +114,11 @@ export class ProjectFilesRootResolver {
     return { absolutePath: await canonicalInside(root, insidePath(root, segments)), kind: kindOf(info) };
   }
 
-  async resolveFollowedEntry(root: string, segments: readonly string[], relativePath: string): Promise<ResolvedEntry> {
+  async #resolveFollowedEntry(root: string, segments: readonly string[], relativePath: string): Promise<ResolvedEntry> {
     const path = insidePath(root, segments);
     const kind = kindOf(
       await stat(path).catch(async (cause: unknown) => {
-        if (await this.hasBrokenSymbolicLinkSegment(root, segments))
+        if (await this.#hasBrokenSymbolicLinkSegment(root, segments))
           throw new Error(`Project symbolic link is broken: ${relativePath}`, { cause });
         if (isMissingPathError(cause)) throw new Error(`Project path does not exist: ${relativePath}`, { cause });
         throw cause;
@@ -133,7 +133,7 @@ export class ProjectFilesRootResolver {
     return { absolutePath, kind };
   }
 
-  async hasBrokenSymbolicLinkSegment(root: string, segments: readonly string[]): Promise<boolean> {
+  async #hasBrokenSymbolicLinkSegment(root: string, segments: readonly string[]): Promise<boolean> {
     for (const prefix of prefixes(root, segments)) {
       const info = await lstat(prefix).catch(() => undefined);
       if (!info) return false;

@@ -33,7 +33,7 @@ export interface LocalAiServerRequest {
 
 /** One llama.cpp server that is ready. It answers only who knows its key: without one any web page could ask it. */
 export class SpawnedLlamaServer {
-  readonly child: ChildProcess;
+  readonly #child: ChildProcess;
   readonly pid: number;
   readonly port: number;
   readonly key: string;
@@ -41,7 +41,7 @@ export class SpawnedLlamaServer {
   readonly exited: Promise<void>;
 
   private constructor(child: ChildProcess, pid: number, port: number, key: string, exited: Promise<void>) {
-    this.child = child;
+    this.#child = child;
     this.pid = pid;
     this.port = port;
     this.key = key;
@@ -80,11 +80,11 @@ export class SpawnedLlamaServer {
   }
 
   get isRunning(): boolean {
-    return !hasEnded(this.child);
+    return !hasEnded(this.#child);
   }
 
   terminate(): Promise<void> {
-    return terminateChild(this.child);
+    return terminateChild(this.#child);
   }
 }
 

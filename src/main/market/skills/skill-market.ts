@@ -62,12 +62,12 @@ export class SkillMarket {
   }
 
   async list(listing: SkillMarketListing): Promise<SkillMarketEntry[]> {
-    return embeddedLeaderboard(await this.fetchSkillMarketPage(LISTING_PATHS[listing]));
+    return embeddedLeaderboard(await this.#fetchSkillMarketPage(LISTING_PATHS[listing]));
   }
 
   /** Among all skills; a listing holds only the first few hundred. */
   async search(query: string): Promise<SkillMarketEntry[]> {
-    const answer = parseJson(await this.fetchSkillMarketPage(`/api/search?q=${encodeURIComponent(query)}&limit=50`));
+    const answer = parseJson(await this.#fetchSkillMarketPage(`/api/search?q=${encodeURIComponent(query)}&limit=50`));
     const found = isRecord(answer) ? listOf(answer, 'skills') : undefined;
     if (!found) throw new Error('Skills market returned an invalid search result');
     return found
@@ -75,7 +75,7 @@ export class SkillMarket {
       .flatMap((raw) => marketEntry({ skillId: textOf(raw, 'id')?.split('/').at(-1), ...raw }) ?? []);
   }
 
-  async fetchSkillMarketPage(pathname: string): Promise<string> {
+  async #fetchSkillMarketPage(pathname: string): Promise<string> {
     const response = await this.#get(SKILL_MARKET + pathname, { Accept: 'text/html' });
     if (!succeeded(response)) throw new Error(`Skills market request failed (${response.status})`);
     return response.body.toString('utf8');
@@ -97,7 +97,7 @@ export class SkillMarket {
 
   async #loadDetail({ id, source, skillId, segments }: SkillMarketIdentity): Promise<SkillMarketDetail> {
     const [html, repository] = await Promise.all([
-      this.fetchSkillMarketPage(`/${encodePath(segments.join('/'))}`),
+      this.#fetchSkillMarketPage(`/${encodePath(segments.join('/'))}`),
       this.#githubSkillMetadata(source, skillId),
     ]);
     const page = jsonLdSkill(html);

@@ -88,7 +88,7 @@ export class ChatEngineAssignmentRun extends EngineUnit {
   }
 
   /** Fails unless the key's holder may call the path with this body. */
-  assertAssignmentApiCapability(
+  #assertAssignmentApiCapability(
     token: string,
     capability: AssignmentApiCapability,
     path: string,
@@ -226,6 +226,6 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     const capability = this.#engine.keys.capabilityOf(token);
     // It may have been revoked while the body was read.
     if (!capability) throw new AssignmentApiRequestError(401, 'Unauthorized');
-    return this.#routes.call(this.assertAssignmentApiCapability(token, capability, path, body), capability, body);
+    return this.#routes.call(this.#assertAssignmentApiCapability(token, capability, path, body), capability, body);
   }
 }

@@ -47,7 +47,7 @@ export class AuditReview {
   }
 
   /** A report stays open to review when Achievement was switched off meanwhile. */
-  async resolveAuditReviewContext(
+  async #resolveAuditReviewContext(
     projectId: string,
     coordinatorThreadId: string,
     { settings, achievementRole, activeAuditId, auditState }: Thread,
@@ -72,7 +72,7 @@ export class AuditReview {
       if (assignments.getActive(projectId, coordinatorThreadId))
         throw new Error('Assignment-backed Achievement uses Assignment audit feedback.');
       const coordinator = await this.#requireCoordinator(projectId, coordinatorThreadId);
-      const { settings, achievement } = await this.resolveAuditReviewContext(
+      const { settings, achievement } = await this.#resolveAuditReviewContext(
         projectId,
         coordinatorThreadId,
         coordinator,
@@ -115,7 +115,7 @@ export class AuditReview {
     if (this.#services.assignments.getActive(...ids))
       throw new Error('Assignment-backed Achievement uses the Assignment audit lifecycle.');
     const coordinator = await this.#requireCoordinator(...ids);
-    await this.resolveAuditReviewContext(...ids, coordinator, ['offered', 'report_ready', 'reworking']);
+    await this.#resolveAuditReviewContext(...ids, coordinator, ['offered', 'report_ready', 'reworking']);
     await this.#host.threadManager.setAuditState(...ids, 'offered');
     return this.#host.threadManager.setStatus(...ids, 'spec', { read: false });
   }

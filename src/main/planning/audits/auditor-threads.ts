@@ -88,7 +88,7 @@ export class AuditorThreads {
       validateEntityId(coordinatorThreadId, 'Coordinator thread ID'),
       next,
     );
-    await this.resetAuditorRuntimeIfChanged(projectId, auditor, next);
+    await this.#resetAuditorRuntimeIfChanged(projectId, auditor, next);
     await threadManager.updateSettings(projectId, auditor.id, next);
     const updated = await threadManager.updateThread(projectId, auditor.id, { userInputLocked: true });
     return (await threadManager.getThread(projectId, auditor.id)) ?? updated;
@@ -135,7 +135,7 @@ export class AuditorThreads {
   }
 
   /** What a provider's limit holds back is the session that met it, so another model begins a new one. */
-  async resetAuditorRuntimeIfChanged(
+  async #resetAuditorRuntimeIfChanged(
     projectId: string,
     { id, sessionId, settings }: Thread,
     next: ThreadSettings,
@@ -198,7 +198,7 @@ export class AuditorThreads {
     const { projectId, id } = coordinator;
     const auditor =
       (await this.findAuditorThread(projectId, id, coordinator)) ?? (await this.#create(coordinator, settings));
-    await this.resetAuditorRuntimeIfChanged(projectId, auditor, settings);
+    await this.#resetAuditorRuntimeIfChanged(projectId, auditor, settings);
     await threadManager.updateSettings(projectId, auditor.id, settings);
     const updated = await threadManager.updateThread(projectId, auditor.id, {
       achievementRole: 'auditor',

@@ -122,14 +122,14 @@ export class ChatEngineAuditRun extends EngineUnit {
         checkInvocations: judged.invocations,
         requireInvocations: judged.evidenceIssues.length === 0,
       });
-      return await this.completeAssignmentAudit({ ...run, plan, judged: { ...judged, content } });
+      return await this.#completeAssignmentAudit({ ...run, plan, judged: { ...judged, content } });
     } catch (error) {
       if (!(error instanceof AuditCutShortError)) await this.failAssignmentAudit(plan, error);
       throw error;
     }
   }
 
-  async completeAssignmentAudit({
+  async #completeAssignmentAudit({
     plan,
     coordinator,
     auditor,

@@ -50,21 +50,21 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     const ids = threadIds(projectId, threadId);
     const settings = validateThreadSettings(input.settings);
     const thread = await this.host.threadManager.getThread(...ids);
-    if (thread?.independentAudit) return this.generateIndependentAudit(projectId, threadId, { settings });
-    if (!thread || !(await this.implementationAuditEligible(thread)))
+    if (thread?.independentAudit) return this.#generateIndependentAudit(projectId, threadId, { settings });
+    if (!thread || !(await this.#implementationAuditEligible(thread)))
       throw new Error('Implementation audits require Engineering, Achievement, or a completed Assignment');
     const assignment = this.#services.assignments.getActive(...ids);
     if (assignment?.status === 'completed') return (await this.generateAssignmentAudit(...ids, settings)).report;
     if (thread.settings?.loopMode && !assignment) return this.generateAchievementAudit(...ids, settings);
     return this.#implementationRuns.run(`${projectId}:${threadId}`, () =>
       this.#services.runs.runImplementationAudit(...ids, settings, (candidate) =>
-        this.implementationAuditEligible(candidate),
+        this.#implementationAuditEligible(candidate),
       ),
     );
   }
 
   /** Whether the thread has engineering work that can be judged. */
-  async implementationAuditEligible(thread: Thread | undefined): Promise<boolean> {
+  async #implementationAuditEligible(thread: Thread | undefined): Promise<boolean> {
     if (!thread?.settings) return false;
     const { projectId, id, settings } = thread;
     if (settings.loopMode || this.host.engineeringLifecycle.isActive(projectId, id)) return true;
@@ -75,7 +75,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
   // Independent audits
 
   /** Undefined when the user stopped it. */
-  async generateIndependentAudit(
+  async #generateIndependentAudit(
     projectId: string,
     threadId: string,
     input: AuditRequestInput,
@@ -96,16 +96,16 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
   ): Promise<AuditReport | undefined> {
     const startedAt = Date.now();
     const checkStop = () => {
-      if (this.consumeIndependentAuditStop(projectId, threadId, startedAt)) throw new AuditStoppedError();
+      if (this.#consumeIndependentAuditStop(projectId, threadId, startedAt)) throw new AuditStoppedError();
     };
     try {
       const report = await this.#services.runs.runIndependentAudit(projectId, threadId, settings, checkStop);
-      await this.notifyIndependentAuditCompletion(projectId, threadId, 'completed');
+      await this.#notifyIndependentAuditCompletion(projectId, threadId, 'completed');
       return report;
     } catch (error) {
       if (error instanceof AuditStoppedError) return undefined;
       if (!(error instanceof AuditCutShortError))
-        await this.notifyIndependentAuditCompletion(projectId, threadId, 'error', errorText(error));
+        await this.#notifyIndependentAuditCompletion(projectId, threadId, 'error', errorText(error));
       throw error;
     }
   }
@@ -131,7 +131,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
   }
 
   /** A stop counts once, and only for a run that was there when the user asked. */
-  consumeIndependentAuditStop(projectId: string, coordinatorThreadId: string, startedAt: number): boolean {
+  #consumeIndependentAuditStop(projectId: string, coordinatorThreadId: string, startedAt: number): boolean {
     const key = `${projectId}:${coordinatorThreadId}`;
     const stoppedAt = this.#independentStops.get(key);
     this.#independentStops.delete(key);
@@ -148,10 +148,10 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     if (this.#independentRuns.has(`${projectId}:${threadId}`))
       throw new Error('The independent audit is still running.');
     await this.#services.auditors.removeIndependentAuditorThread(projectId, threadId, coordinator);
-    return this.generateIndependentAudit(projectId, threadId, input);
+    return this.#generateIndependentAudit(projectId, threadId, input);
   }
 
-  async notifyIndependentAuditCompletion(
+  async #notifyIndependentAuditCompletion(
     projectId: string,
     coordinatorThreadId: string,
     kind: 'completed' | 'error',
@@ -283,7 +283,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     if (thread.settings?.loopMode)
       return { status: 'automatic', next: 'Achievement is on: the audit begins by itself when your turn ends.' };
     if (thread.auditState === 'running') return { status: 'running', next: 'An audit of this thread runs already.' };
-    if (!thread.independentAudit && !(await this.implementationAuditEligible(thread)))
+    if (!thread.independentAudit && !(await this.#implementationAuditEligible(thread)))
       throw new Error('No audit is set up for this thread. The user can switch the independent audit on.');
     await threadManager.setAuditState(projectId, threadId, 'offered');
     return { status: 'offered', next: 'The audit is offered to the user, who starts it. End your turn as usual.' };

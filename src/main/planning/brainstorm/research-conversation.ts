@@ -39,7 +39,7 @@ export class ResearchConversations {
 
   constructor(host: ChatEngine) {
     this.#host = host;
-    host.disposableSessionEvent.add((record, event) => this.forward(record, event));
+    host.disposableSessionEvent.add((record, event) => this.#forward(record, event));
   }
 
   /** The same source gives the same turn, so that a second attempt takes the place of the first. */
@@ -108,7 +108,7 @@ export class ResearchConversations {
   }
 
   /** Everything but the final answer, which is the document itself. */
-  forward({ projectId, threadId, sessionId }: SessionRecord, event: AgentEvent): void {
+  #forward({ projectId, threadId, sessionId }: SessionRecord, event: AgentEvent): void {
     const key = `${projectId}:${threadId}`;
     const turn = this.#turns.get(key);
     if (!turn || this.#sessions.get(key) !== sessionId) return;

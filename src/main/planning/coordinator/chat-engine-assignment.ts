@@ -48,7 +48,7 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
     this.#drafts = new AssignmentDraftRuns(host);
     this.drafting = new AssignmentDrafting(host, services, this.#drafts);
     this.discussion = new AssignmentDiscussion(host, services, this.drafting, this.#drafts);
-    host.disposableSessionEvent.add((record, event) => this.forwardAssignmentDraftTrace(record, event));
+    host.disposableSessionEvent.add((record, event) => this.#forwardAssignmentDraftTrace(record, event));
     host.threadStopped.add(async (projectId, threadId) => {
       const thread = { projectId, threadId };
       // What a failed run left is kept for its retry.
@@ -163,7 +163,7 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
   }
 
   /** Shows the coordinator what the session that writes its draft is at. */
-  forwardAssignmentDraftTrace({ projectId, threadId, sessionId }: SessionRecord, event: AgentEvent): void {
+  #forwardAssignmentDraftTrace({ projectId, threadId, sessionId }: SessionRecord, event: AgentEvent): void {
     if (event.type === 'message.completed' || this.#drafts.sessionOf({ projectId, threadId }) !== sessionId) return;
     const update = specTraceUpdate(threadId, sessionId, event);
     if (update) this.host.broadcast({ type: 'assignment.trace', sessionId, projectId, threadId, update });

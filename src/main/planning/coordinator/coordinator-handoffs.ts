@@ -72,7 +72,7 @@ export class CoordinatorHandoffs {
   }
 
   /** Nothing inside may send a prompt: its delivery takes the lock. */
-  withLock<T>(projectId: string, threadId: string, operation: () => Promise<T>): Promise<T> {
+  #withLock<T>(projectId: string, threadId: string, operation: () => Promise<T>): Promise<T> {
     return this.#locks.run(keyOf(projectId, threadId), operation);
   }
 
@@ -95,7 +95,7 @@ export class CoordinatorHandoffs {
     threadId: string,
     change: Change,
   ): Promise<void> {
-    return this.withLock(projectId, threadId, async () => {
+    return this.#withLock(projectId, threadId, async () => {
       const queue = await this.read(projectId, threadId);
       const items = change(queue.items);
       if (items.length === queue.items.length) return;
@@ -176,11 +176,11 @@ export class CoordinatorHandoffs {
 
   async #sendNext(projectId: string, threadId: string): Promise<boolean> {
     const { threadManager, sessionStatuses, storage } = this.#host;
-    const [item] = await this.withLock(projectId, threadId, async () => (await this.read(projectId, threadId)).items);
+    const [item] = await this.#withLock(projectId, threadId, async () => (await this.read(projectId, threadId)).items);
     if (!item) return false;
     const thread = await threadManager.getThread(projectId, threadId);
     if (thread?.assignmentRole !== 'coordinator') {
-      await this.withLock(projectId, threadId, () => storage.remove(pathOf(projectId, threadId)));
+      await this.#withLock(projectId, threadId, () => storage.remove(pathOf(projectId, threadId)));
       return false;
     }
     const status = thread.sessionId ? sessionStatuses.get(thread.sessionId)?.state : undefined;

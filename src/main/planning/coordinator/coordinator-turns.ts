@@ -65,14 +65,14 @@ export class CoordinatorTurns {
     return coordinatorBrief(assignment, { api: assignmentRun.assignmentApiInstructions(token), documents });
   }
 
-  async continuation(assignment: AssignmentPlan): Promise<string> {
+  async #continuation(assignment: AssignmentPlan): Promise<string> {
     const token = await this.#token(assignment);
     return coordinatorDelta(assignment, this.#services.assignmentRun.assignmentApiReconnectInstructions(token));
   }
 
   /** As much as the coordinator's session needs to go on. */
   async resume(assignment: AssignmentPlan): Promise<string> {
-    return (await this.#holdsBrief(assignment)) ? this.continuation(assignment) : this.brief(assignment);
+    return (await this.#holdsBrief(assignment)) ? this.#continuation(assignment) : this.brief(assignment);
   }
 
   /** What a user's turn on the thread is told; empty unless it coordinates an open Assignment. */

@@ -130,13 +130,13 @@ export class AssignmentDraftRuns {
     // Whoever takes its place ends the card otherwise.
     if (reason === 'stopped' && (session || result)) {
       delete run.startedAt;
-      await this.publish(thread, { status: 'error', ...CARD, error: STOPPED, time: { start, end: Date.now() } });
+      await this.#publish(thread, { status: 'error', ...CARD, error: STOPPED, time: { start, end: Date.now() } });
     }
     return true;
   }
 
   /** Shows the activity on the run's one card. Never rejects. */
-  async publish(thread: DraftThread, activity: SubagentActivity): Promise<void> {
+  async #publish(thread: DraftThread, activity: SubagentActivity): Promise<void> {
     const { projectId, threadId } = thread;
     const { threadManager, sessionRegistry, log } = this.#host;
     const id = `assignment-draft-${threadId}`;
@@ -163,7 +163,7 @@ export class AssignmentDraftRuns {
   }
 
   async showCompleted(thread: DraftThread, output: string, start = Date.now()): Promise<void> {
-    await this.publish(thread, { status: 'completed', ...CARD, output, time: { start, end: Date.now() } });
+    await this.#publish(thread, { status: 'completed', ...CARD, output, time: { start, end: Date.now() } });
   }
 
   announceReady({ projectId, coordinatorThreadId: threadId, id, version }: AssignmentPlan, sessionId: string): void {
@@ -195,7 +195,7 @@ export class AssignmentDraftRuns {
         if (!(await this.#host.threadManager.getThread(projectId, threadId))) continue;
         const fail = async (error: string): Promise<void> => {
           const now = Date.now();
-          await this.publish(request, { status: 'error', ...CARD, error, time: { start: now, end: now } });
+          await this.#publish(request, { status: 'error', ...CARD, error, time: { start: now, end: now } });
         };
         if (!resume) await fail('The app was closed before the Assignment draft was finished.');
         else
@@ -221,7 +221,7 @@ export class AssignmentDraftRuns {
         if (!this.isRunning(request)) await this.#forget(request);
         throw new Error(STOPPED);
       }
-      await this.publish(request, card);
+      await this.#publish(request, card);
       this.#showWorking(request);
       const assignment = await work();
       await this.#settle(request, revision, async (start) => {
@@ -238,7 +238,7 @@ export class AssignmentDraftRuns {
         const { projectId, threadId, sessionId } = request;
         this.#host.log.error('Assignment generation failed', { projectId, threadId, error: message });
         await this.setStatus(request, 'failed', message);
-        await this.publish(request, { status: 'error', ...CARD, error: message, time: { start, end: Date.now() } });
+        await this.#publish(request, { status: 'error', ...CARD, error: message, time: { start, end: Date.now() } });
         this.#host.broadcast({ type: 'assignment.failed', sessionId, projectId, threadId, error: message });
       });
       throw error;

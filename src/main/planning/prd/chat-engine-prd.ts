@@ -144,7 +144,7 @@ export class ChatEnginePrd extends EngineUnit {
   /** Remembers that the session's turn may end with a document. */
   async beginPrdTurn(turn: PendingPrdTurn): Promise<void> {
     this.#pending.set(turn.sessionId, turn);
-    await this.writePendingPrdTurn(turn);
+    await this.#writePendingPrdTurn(turn);
   }
 
   /** The session has another turn now. */
@@ -161,21 +161,21 @@ export class ChatEnginePrd extends EngineUnit {
 
   /** What the ended turn submitted, as a version. Null when its agent asked or told something instead. */
   runPendingPrdTurn(sessionId: string, messages?: readonly AgentMessage[], scope?: Scope): Promise<PrdDocument | null> {
-    return this.#captures.run(sessionId, () => this.persistPendingPrdTurn(sessionId, messages, scope));
+    return this.#captures.run(sessionId, () => this.#persistPendingPrdTurn(sessionId, messages, scope));
   }
 
-  async persistPendingPrdTurn(
+  async #persistPendingPrdTurn(
     sessionId: string,
     messages?: readonly AgentMessage[],
     scope?: Scope,
   ): Promise<PrdDocument | null> {
     const pending =
-      this.#pending.get(sessionId) ?? (scope && (await this.readPendingPrdTurn(scope.projectId, scope.threadId)));
+      this.#pending.get(sessionId) ?? (scope && (await this.#readPendingPrdTurn(scope.projectId, scope.threadId)));
     if (pending?.sessionId !== sessionId) return null;
     const { projectId, threadId, harnessId } = pending;
     const submitted = this.#submitted.get(sessionId);
     this.forgetPrdTurn(sessionId);
-    await this.clearPendingPrdTurn(projectId, threadId);
+    await this.#clearPendingPrdTurn(projectId, threadId);
     const { activeStage, humanGate } = this.host.engineeringLifecycle.get(projectId, threadId) ?? {};
     if (activeStage !== 'prd' && humanGate !== 'prd_finalization') return null;
     if (this.#services.engine.getWorkflowState(projectId, threadId)?.stage !== 'drafting') return null;
@@ -197,16 +197,16 @@ export class ChatEnginePrd extends EngineUnit {
     return document;
   }
 
-  async readPendingPrdTurn(projectId: string, threadId: string): Promise<PendingPrdTurn | null> {
+  async #readPendingPrdTurn(projectId: string, threadId: string): Promise<PendingPrdTurn | null> {
     const stored = await this.host.storage.read(pendingPath(projectId, threadId));
     return isPendingPrdTurn(stored) ? stored : null;
   }
 
-  writePendingPrdTurn(turn: PendingPrdTurn): Promise<void> {
+  #writePendingPrdTurn(turn: PendingPrdTurn): Promise<void> {
     return this.host.storage.write(pendingPath(turn.projectId, turn.threadId), turn);
   }
 
-  clearPendingPrdTurn(projectId: string, threadId: string): Promise<void> {
+  #clearPendingPrdTurn(projectId: string, threadId: string): Promise<void> {
     return this.host.storage.remove(pendingPath(projectId, threadId));
   }
 

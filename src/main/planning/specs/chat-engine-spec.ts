@@ -51,7 +51,7 @@ export class ChatEngineSpec extends EngineUnit {
     this.#lifecycle = lifecycle;
     this.#delivery = delivery;
     this.#rejections = rejections;
-    host.disposableSessionEvent.add((record, event) => this.forwardInitialSpecTrace(record, event));
+    host.disposableSessionEvent.add((record, event) => this.#forwardInitialSpecTrace(record, event));
   }
 
   async getActiveSpec(projectId: string, threadId: string): Promise<EngineeringSpec | null> {
@@ -109,7 +109,7 @@ export class ChatEngineSpec extends EngineUnit {
   }
 
   /** Shows the thread what the session that writes its specification is at. */
-  forwardInitialSpecTrace({ projectId, threadId, sessionId }: SessionRecord, event: AgentEvent): void {
+  #forwardInitialSpecTrace({ projectId, threadId, sessionId }: SessionRecord, event: AgentEvent): void {
     const active = this.#lifecycle.activeInitialSpecSessions.get(keyOf(projectId, threadId));
     if (active?.sessionId !== sessionId) return;
     const update = specTraceUpdate(threadId, sessionId, event);

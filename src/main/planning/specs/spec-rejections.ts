@@ -35,7 +35,7 @@ export class SpecRejections {
   async prepareRejectedSpecRepair(rejected: RejectedSpec): Promise<GeneratedSpecOutputError> {
     const { projectId, threadId, attempt, format, settings, error } = rejected;
     const ids = { projectId, threadId };
-    const path = await this.persistRejectedSpecOutput(rejected).catch((failure: unknown) => {
+    const path = await this.#persistRejectedSpecOutput(rejected).catch((failure: unknown) => {
       this.#log.error('Rejected specification artifact persistence failed', {
         ...ids,
         attempt,
@@ -44,18 +44,18 @@ export class SpecRejections {
       });
       return undefined;
     });
-    await this.rememberSpecGenerationLesson(projectId, settings, error).catch((failure: unknown) => {
+    await this.#rememberSpecGenerationLesson(projectId, settings, error).catch((failure: unknown) => {
       this.#log.error('Specification generation lesson persistence failed', { ...ids, error: errorText(failure) });
     });
     return new GeneratedSpecOutputError(error.diagnostic, error.rejectedOutput, path);
   }
 
   /** Answers where it lies, relative to the project. */
-  persistRejectedSpecOutput(rejected: RejectedSpec): Promise<string> {
+  #persistRejectedSpecOutput(rejected: RejectedSpec): Promise<string> {
     return saveRejectedOutput(this.#files, 'err-spec', rejected, { generationVersion: 1 });
   }
 
-  async rememberSpecGenerationLesson(
+  async #rememberSpecGenerationLesson(
     projectId: string,
     settings: RejectedSpec['settings'],
     error: GeneratedSpecOutputError,

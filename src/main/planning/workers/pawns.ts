@@ -62,7 +62,7 @@ export class PawnThreads {
     const choice = readPawnChoice(input, catalogs, spawner.settings);
     const pawn =
       input['pawn_id'] === undefined
-        ? await this.spawnPawnThread(spawner, spawner.settings, choice, purpose, task)
+        ? await this.#spawnPawnThread(spawner, spawner.settings, choice, purpose, task)
         : await this.#requireIdle(spawner, input['pawn_id'], choice);
     await this.#work(pawn, task, `${task}\n\n${PAWN_AGENT_CONTRACT}`, purpose);
     return {
@@ -74,7 +74,7 @@ export class PawnThreads {
     };
   }
 
-  async spawnPawnThread(
+  async #spawnPawnThread(
     spawner: Thread,
     settings: ThreadSettings,
     choice: PawnChoice,
@@ -102,7 +102,7 @@ export class PawnThreads {
   }
 
   /** No agent reaches another one's pawn, or the auditor of its own work. */
-  async requirePawnThread(projectId: string, spawnerThreadId: string, pawnThreadId: unknown): Promise<Thread> {
+  async #requirePawnThread(projectId: string, spawnerThreadId: string, pawnThreadId: unknown): Promise<Thread> {
     const pawn =
       typeof pawnThreadId === 'string' ? await this.#host.threadManager.getThread(projectId, pawnThreadId) : undefined;
     if (!pawn || pawn.coordinatorThreadId !== spawnerThreadId || !isPawnThread(pawn)) throw new Error(NOT_A_PAWN);
@@ -124,7 +124,7 @@ export class PawnThreads {
     // It goes on in another instance, or after the next start.
     if (status === 'interrupted' && !isStopped) return;
     const outcome = OUTCOMES[isStopped ? 'aborted' : status === 'failed' ? 'error' : 'completed'];
-    const output = await this.pawnFinalMessage(projectId, id);
+    const output = await this.#pawnFinalMessage(projectId, id);
     const error = outcome.card === 'error' ? (lastError ?? 'The pawn failed.') : undefined;
     const card = await this.#ends.run(id, () => this.#closeCard(pawn, { status: outcome.card, output, error }));
     if (!card) return;
@@ -156,7 +156,7 @@ export class PawnThreads {
   }
 
   /** Stores the card on the spawner's thread and shows it there. Never rejects. */
-  async publishPawnActivity(pawn: Thread, activity: SubagentActivity): Promise<void> {
+  async #publishPawnActivity(pawn: Thread, activity: SubagentActivity): Promise<void> {
     const { projectId, coordinatorThreadId = '' } = pawn;
     const { threadManager, sessionRegistry, log } = this.#host;
     const id = `pawn:${projectId}:${activity.childSessionId ?? coordinatorThreadId}`;
@@ -178,7 +178,7 @@ export class PawnThreads {
   }
 
   /** Empty when it said nothing. */
-  async pawnFinalMessage(projectId: string, pawnThreadId: string): Promise<string> {
+  async #pawnFinalMessage(projectId: string, pawnThreadId: string): Promise<string> {
     const messages = await this.#host.threadManager.loadMessages(projectId, pawnThreadId);
     const last = messages.findLast(({ role }) => role === 'assistant');
     return last ? visibleAnswer(last) : '';
@@ -212,7 +212,7 @@ export class PawnThreads {
     // The card is known by the session.
     const childSessionId = await ensureSession(this.#host, projectId, id);
     const { harnessId, providerId, modelId, thinkingLevel } = settings;
-    await this.publishPawnActivity(pawn, {
+    await this.#publishPawnActivity(pawn, {
       status: 'running',
       agent: 'Pawn',
       description: labelOf(purpose, task),
@@ -241,7 +241,7 @@ export class PawnThreads {
 
   async #requireIdle(spawner: Thread, pawnId: unknown, choice: PawnChoice): Promise<Thread> {
     const { threadManager } = this.#host;
-    const pawn = await this.requirePawnThread(spawner.projectId, spawner.id, pawnId);
+    const pawn = await this.#requirePawnThread(spawner.projectId, spawner.id, pawnId);
     if (!isPawnAtRest(pawn))
       throw new Error('That pawn is still at work. Wait for its report before you give it more to do.');
     const { model, thinkingLevel } = choice;
@@ -280,7 +280,7 @@ export class PawnThreads {
     const card = await this.#cardOf(pawn);
     if (card?.activity.status !== 'running') return undefined;
     const time = { start: card.activity.time?.start ?? Date.now(), end: Date.now() };
-    await this.publishPawnActivity(pawn, { ...card.activity, ...end, time });
+    await this.#publishPawnActivity(pawn, { ...card.activity, ...end, time });
     return card;
   }
 

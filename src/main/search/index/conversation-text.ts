@@ -86,7 +86,7 @@ export class ConversationText {
   }
 
   /** The whole conversation in order, each message behind a line break and its speaker. */
-  async *chunks({ id: threadId }: { id: string }, signal: AbortSignal): AsyncGenerator<string> {
+  async *#chunks({ id: threadId }: { id: string }, signal: AbortSignal): AsyncGenerator<string> {
     const pages = this.#pages(
       {
         columns: `role, length(search_text) AS chars, substr(search_text, 1, ${CHUNK_CHARS}) AS piece`,
@@ -116,7 +116,7 @@ export class ConversationText {
   /** The conversation from its beginning, cut to so many characters. */
   async document(thread: { id: string }, signal: AbortSignal, maxChars = MAX_SOURCE_CHARS): Promise<string> {
     let text = '';
-    for await (const piece of this.chunks(thread, signal)) {
+    for await (const piece of this.#chunks(thread, signal)) {
       text += piece.slice(0, maxChars - text.length);
       if (text.length >= maxChars) break;
     }

@@ -75,11 +75,11 @@ export class MlxMetalRuntime {
     return this.#root;
   }
 
-  workerPathInRuntime(): string {
+  #workerPathInRuntime(): string {
     return join(this.#root, WORKER_FILE_NAME);
   }
 
-  metallibPath(): string {
+  #metallibPath(): string {
     return join(this.#root, METALLIB_FILE_NAME);
   }
 
@@ -103,13 +103,13 @@ export class MlxMetalRuntime {
       prepared: isPrepared,
       downloadRequired: isSupported && candidate === undefined && !isPrepared,
       ...(candidate && { selectedPath: candidate.path, source: candidate.source }),
-      ...(isPrepared && { workerPath: this.workerPathInRuntime() }),
+      ...(isPrepared && { workerPath: this.#workerPathInRuntime() }),
       ...(this.#failure !== undefined && { unavailableReason: this.#failure }),
     });
   }
 
   async isPrepared(): Promise<boolean> {
-    return (await isFile(this.workerPathInRuntime())) && (await isFile(this.metallibPath()));
+    return (await isFile(this.#workerPathInRuntime())) && (await isFile(this.#metallibPath()));
   }
 
   /** Answers the program to start. Never fetches anything. */
@@ -146,13 +146,13 @@ export class MlxMetalRuntime {
       await rm(join(this.#root, STATE_FILE_NAME), { force: true }).catch(() => undefined);
       this.#prepared = undefined;
       await this.prepare(signal);
-      (this.#options.log ?? Logger).info('Installed the MLX Metal library', this.metallibPath());
+      (this.#options.log ?? Logger).info('Installed the MLX Metal library', this.#metallibPath());
       return this.status(true);
     });
   }
 
   #candidate(state: MlxMetalRuntimeState | undefined): Promise<MetalLibrary | undefined> {
-    const path = this.metallibPath();
+    const path = this.#metallibPath();
     const source = state && state.metallib.source !== path ? state.metallib.sourceType : 'managed';
     const { env = process.env, home } = this.#options;
     return resolveCandidate({
@@ -171,7 +171,7 @@ export class MlxMetalRuntime {
     if (!library) throw new Error('The MLX engine is not installed yet. Downloading an MLX model installs it.');
     await mkdir(this.#root, { recursive: true });
     const worker = await factsOf(this.#worker);
-    const workerPath = this.workerPathInRuntime();
+    const workerPath = this.#workerPathInRuntime();
     if (!(await isAlreadyLinked(workerPath, worker, state?.worker)))
       await replaceWithLink(workerPath, this.#worker, 0o755);
     const metallib = await this.#placeLibrary(library, state?.metallib);
@@ -184,7 +184,7 @@ export class MlxMetalRuntime {
     { path, source }: MetalLibrary,
     known: MlxMetalRuntimeState['metallib'] | undefined,
   ): Promise<MlxMetalRuntimeState['metallib']> {
-    const target = this.metallibPath();
+    const target = this.#metallibPath();
     const facts = await factsOf(path);
     if (path === target) return known ?? { ...facts, sourceType: 'managed' };
     if (known?.sourceType !== source || !(await isAlreadyLinked(target, facts, known)))
@@ -220,9 +220,9 @@ export class MlxMetalRuntime {
           .digest('hex') !== release.metallibSha256
       )
         throw new Error('The MLX engine download failed its Metal library checksum.');
-      await rm(this.metallibPath(), { force: true });
-      await rename(found, this.metallibPath());
-      await chmod(this.metallibPath(), 0o644).catch(() => undefined);
+      await rm(this.#metallibPath(), { force: true });
+      await rename(found, this.#metallibPath());
+      await chmod(this.#metallibPath(), 0o644).catch(() => undefined);
     } finally {
       await rm(staging, { recursive: true, force: true }).catch(() => undefined);
     }

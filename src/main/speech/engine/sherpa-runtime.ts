@@ -48,13 +48,13 @@ export class SherpaRuntime {
     this.#options = options;
   }
 
-  runtimeDirectory(): string {
+  #runtimeDirectory(): string {
     return this.#package ? join(this.#root, `${SHERPA_VERSION}-${this.#package.name}`) : this.#root;
   }
 
   /** What the engine's process loads the library from. */
-  moduleRoot(): string {
-    return join(this.runtimeDirectory(), 'node_modules');
+  #moduleRoot(): string {
+    return join(this.#runtimeDirectory(), 'node_modules');
   }
 
   unavailableReason(): string | undefined {
@@ -66,7 +66,7 @@ export class SherpaRuntime {
     const isPrepared = await this.isPrepared();
     const name = this.#package?.name;
     return (this.#status = {
-      runtimeDirectory: this.runtimeDirectory(),
+      runtimeDirectory: this.#runtimeDirectory(),
       version: SHERPA_VERSION,
       ...(name !== undefined && { packageName: name, downloadName: name }),
       supported: name !== undefined,
@@ -79,7 +79,7 @@ export class SherpaRuntime {
 
   async isPrepared(): Promise<boolean> {
     return (
-      (await this.#hasAddon()) && (await pathIsAccessible(join(this.moduleRoot(), SHERPA_WRAPPER, 'package.json')))
+      (await this.#hasAddon()) && (await pathIsAccessible(join(this.#moduleRoot(), SHERPA_WRAPPER, 'package.json')))
     );
   }
 
@@ -113,7 +113,7 @@ export class SherpaRuntime {
       await this.#install(this.#package, signal);
       this.#prepared = undefined;
       await this.prepare(signal);
-      (this.#options.log ?? Logger).info('Installed the sherpa-onnx engine', this.runtimeDirectory());
+      (this.#options.log ?? Logger).info('Installed the sherpa-onnx engine', this.#runtimeDirectory());
       return this.status(true);
     });
   }
@@ -121,7 +121,7 @@ export class SherpaRuntime {
   async #hasAddon(): Promise<boolean> {
     return (
       this.#package !== undefined &&
-      (await pathIsAccessible(join(this.moduleRoot(), this.#package.name, ADDON_FILE_NAME)))
+      (await pathIsAccessible(join(this.#moduleRoot(), this.#package.name, ADDON_FILE_NAME)))
     );
   }
 
@@ -131,12 +131,12 @@ export class SherpaRuntime {
     if (!(await this.#hasAddon()))
       throw new Error('The sherpa-onnx engine is not installed yet. Downloading a sherpa-onnx model installs it.');
     await this.#installWrapper();
-    return this.moduleRoot();
+    return this.#moduleRoot();
   }
 
   /** The library finds its compiled part in the folder beside its own. */
   async #installWrapper(): Promise<void> {
-    const target = join(this.moduleRoot(), SHERPA_WRAPPER);
+    const target = join(this.#moduleRoot(), SHERPA_WRAPPER);
     await rm(target, { recursive: true, force: true });
     await cp(this.#wrapper, target, { recursive: true, dereference: true });
   }
@@ -163,9 +163,9 @@ export class SherpaRuntime {
       await extractArchive('tar', ['-xzf', archive, '-C', staging], signal);
       if (!(await pathIsAccessible(join(unpacked, ADDON_FILE_NAME))))
         throw new Error('The sherpa-onnx download contained no native addon.');
-      const target = join(this.moduleRoot(), name);
+      const target = join(this.#moduleRoot(), name);
       await rm(target, { recursive: true, force: true });
-      await mkdir(this.moduleRoot(), { recursive: true });
+      await mkdir(this.#moduleRoot(), { recursive: true });
       await rename(unpacked, target);
       await this.#installWrapper();
     } finally {

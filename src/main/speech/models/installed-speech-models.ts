@@ -82,13 +82,13 @@ export class InstalledSpeechModels {
     const family = known?.familyId;
     return {
       id: artifactId,
-      directory: this.directoryOf(installed),
+      directory: this.#directoryOf(installed),
       ...((family === 'whisper' || family === 'parakeet') && { modelFamily: family }),
     };
   }
 
   /** The folder that an engine loads it from. */
-  directoryOf(artifact: InstalledSpeechArtifact): string {
+  #directoryOf(artifact: InstalledSpeechArtifact): string {
     const { importPath, runtime, artifactId } = artifact;
     if (importPath === undefined) return this.#options.modelDirectory(artifactId);
     const isInFolder = runtime === 'coreml' ? /\.(?:mlmodelc|mlpackage)$/i : /\.(?:onnx|gguf)$/i;

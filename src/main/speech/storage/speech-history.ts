@@ -45,7 +45,7 @@ export class SpeechHistory {
 
   async refresh(): Promise<void> {
     const stored = await this.readStored();
-    if (stored) this.merge(stored);
+    if (stored) this.#merge(stored);
   }
 
   async readStored(): Promise<SpeechHistoryIndex | undefined> {
@@ -61,7 +61,7 @@ export class SpeechHistory {
 
   async add(attempt: SpeechAttempt): Promise<void> {
     this.#index.attempts.push(attempt);
-    await this.save();
+    await this.#save();
   }
 
   /** Changes an attempt and its time; undefined when it is gone. A change that answers false leaves all as it is. */
@@ -71,7 +71,7 @@ export class SpeechHistory {
     if (change(attempt) === false) return attempt;
     // Later than any copy of it, even within one millisecond.
     attempt.updatedAt = Math.max(Date.now(), attempt.updatedAt + 1);
-    await this.save();
+    await this.#save();
     return attempt;
   }
 
@@ -81,11 +81,11 @@ export class SpeechHistory {
     if (removed.length === 0) return [];
     this.#index.attempts = this.#index.attempts.filter(({ id }) => !ids.has(id));
     this.#index.removedIds = [...this.#index.removedIds, ...removed.map(({ id }) => id)].slice(-MAX_REMOVED_IDS);
-    await this.save();
+    await this.#save();
     return removed;
   }
 
-  merge(stored: SpeechHistoryIndex): void {
+  #merge(stored: SpeechHistoryIndex): void {
     const removed = new Set([...this.#index.removedIds, ...stored.removedIds]);
     const attempts = new Map(
       this.#index.attempts.filter(({ id }) => !removed.has(id)).map((attempt) => [attempt.id, attempt]),
@@ -100,7 +100,7 @@ export class SpeechHistory {
   }
 
   /** In the order of the calls. */
-  save(): Promise<void> {
+  #save(): Promise<void> {
     return this.#writes.run('', async () => {
       const release = await this.#lock.acquire();
       try {

@@ -84,7 +84,7 @@ export class StdioMcpClient extends BaseMcpClient {
       onTimeout: (requestId, method, budgetMs) => {
         const reason = `\`${method}\` exceeded the ${budgetMs} ms request budget`;
         this.notify('notifications/cancelled', { requestId, reason });
-        this.retire(new Error(`MCP request timed out: ${method}`));
+        this.#retire(new Error(`MCP request timed out: ${method}`));
       },
     });
     // The exit says better what went wrong than a broken pipe.
@@ -94,12 +94,12 @@ export class StdioMcpClient extends BaseMcpClient {
       this.#stderrTail = lastText(this.#stderrTail + text, STDERR_TAIL_LIMIT);
     });
     child.on('error', (cause) =>
-      this.retire(
+      this.#retire(
         errorCode(cause) === 'ENOENT' ? new Error(`The program \`${command}\` was not found`, { cause }) : cause,
       ),
     );
-    child.on('close', () => this.retire(this.#exitError()));
-    child.on('exit', () => setTimeout(() => this.retire(this.#exitError()), LAST_OUTPUT_MS).unref());
+    child.on('close', () => this.#retire(this.#exitError()));
+    child.on('exit', () => setTimeout(() => this.#retire(this.#exitError()), LAST_OUTPUT_MS).unref());
   }
 
   get usable(): boolean {
@@ -117,12 +117,12 @@ export class StdioMcpClient extends BaseMcpClient {
 
   /** Does not wait for the server to exit. */
   close(): Promise<void> {
-    this.retire(new Error('MCP client closed'));
+    this.#retire(new Error('MCP client closed'));
     return Promise.resolve();
   }
 
   /** Fails what waits and ends the process, which is what cancels hung work and frees what it holds. */
-  retire(reason: Error): void {
+  #retire(reason: Error): void {
     if (this.#retired) return;
     this.#retired = true;
     this.withdraw();
@@ -137,7 +137,7 @@ export class StdioMcpClient extends BaseMcpClient {
       for (const message of this.#lines.push(chunk).map(parseJson))
         if (isRecord(message) && message.jsonrpc === '2.0') this.#peer.receive(message);
     } catch (cause) {
-      this.retire(new Error(`MCP server \`${this.#command}\` sent a message that is too large`, { cause }));
+      this.#retire(new Error(`MCP server \`${this.#command}\` sent a message that is too large`, { cause }));
     }
   }
 

@@ -63,7 +63,7 @@ export class UtilityRegistryService {
 
   /** In the order of their first installation. */
   async list(): Promise<Utility[]> {
-    await this.ensureAppDefaultsSeeded();
+    await this.#ensureAppDefaultsSeeded();
     return (await this.#store.read()).utilities;
   }
 
@@ -165,7 +165,7 @@ export class UtilityRegistryService {
   }
 
   /** Once for each instance; a seed that failed is tried again by the next call. */
-  ensureAppDefaultsSeeded(): Promise<void> {
+  #ensureAppDefaultsSeeded(): Promise<void> {
     this.#seeding ??= this.#seed().catch((error: unknown) => {
       this.#seeding = undefined;
       throw error;
@@ -198,7 +198,7 @@ export class UtilityRegistryService {
 
   /** The operation changes the list in place; when it throws, nothing is written. */
   async #mutate<T>(operation: (utilities: Utility[]) => T): Promise<T> {
-    await this.ensureAppDefaultsSeeded();
+    await this.#ensureAppDefaultsSeeded();
     const outcome = Promise.withResolvers<T>();
     await this.#store.update((document) => {
       outcome.resolve(operation(document.utilities));

@@ -60,7 +60,7 @@ export class UtilityScopeFootprintService {
     this.#log = deps.log ?? Logger;
   }
 
-  rootFor(scope: UtilityScope): string | null {
+  #rootFor(scope: UtilityScope): string | null {
     if (scope.level === 'global') return null;
     if (scope.level === 'thread') return join(this.#threadsFolder, scope.threadId);
     const project = this.#deps.listProjectPaths().find(({ id }) => id === scope.projectId);
@@ -79,7 +79,7 @@ export class UtilityScopeFootprintService {
 
   async #pass(): Promise<void> {
     const installed = (await this.#deps.listUtilities()).filter(isInstalledUtility);
-    const groups = Map.groupBy(installed, ({ scope }) => this.rootFor(scope));
+    const groups = Map.groupBy(installed, ({ scope }) => this.#rootFor(scope));
     const projects = new Map(this.#deps.listProjectPaths().map(({ path }) => [projectRoot(path), path]));
     for (const [root, members] of groups) {
       if (root === null) continue;

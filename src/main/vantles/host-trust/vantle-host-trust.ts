@@ -104,7 +104,7 @@ export class VantleHostTrust implements HostTrust {
           else if (report.type === 'error')
             reject(new Error(typeof report.message === 'string' ? report.message : 'Host verification failed.'));
           else if (report.type === 'prompt' && typeof report.prompt === 'string')
-            this.confirmHost(report.prompt, AbortSignal.any([lifetime, settled.signal])).then(
+            this.#confirmHost(report.prompt, AbortSignal.any([lifetime, settled.signal])).then(
               (approved) => send({ type: 'answer', approved }),
               () => reject(new Error('Host verification cancelled.')),
             );
@@ -133,7 +133,7 @@ export class VantleHostTrust implements HostTrust {
   }
 
   /** Asks in the main window. False also when it is closed or loads anew; fails when it was cancelled before. */
-  async confirmHost(prompt: string, signal: AbortSignal): Promise<boolean> {
+  async #confirmHost(prompt: string, signal: AbortSignal): Promise<boolean> {
     signal.throwIfAborted();
     const page = this.#options.mainPage();
     if (!page) return false;

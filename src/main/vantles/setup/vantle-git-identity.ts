@@ -73,7 +73,7 @@ export class VantleGitIdentityService {
         keyBytes: Buffer.byteLength(key),
       });
     }
-    const publicKey = configuration.publicKey ?? (await this.derivePublicKey(vantleId, report));
+    const publicKey = configuration.publicKey ?? (await this.#derivePublicKey(vantleId, report));
     const { status, message } = await this.verify(vantleId, report);
     return [
       ...(publicKey === undefined
@@ -111,12 +111,12 @@ export class VantleGitIdentityService {
       'unreachable' as const,
     ];
     if (status !== 'key-rejected') return result(status, message);
-    const publicKey = await this.derivePublicKey(vantleId, report);
+    const publicKey = await this.#derivePublicKey(vantleId, report);
     return { ...result(status), ...(publicKey !== undefined && { publicKey }) };
   }
 
   /** Undefined when the Vantle cannot read it from the key. */
-  async derivePublicKey(vantleId: string, { platform }: Pick<Machine, 'platform'>): Promise<string | undefined> {
+  async #derivePublicKey(vantleId: string, { platform }: Pick<Machine, 'platform'>): Promise<string | undefined> {
     const command =
       platform === 'win32'
         ? windowsEncodedCommand(`& ssh-keygen -y -f ${WINDOWS_PATH} 2>$null`)

@@ -109,7 +109,7 @@ export class VantleSsh {
     if (!Number.isInteger(maxBytes) || maxBytes < 1 || maxBytes > MAX_BYTES)
       throw new TypeError('Invalid Vantle response limit.');
     return this.#commands.run(vantleId, async () => {
-      await this.cleanStaleCredentials();
+      await this.#cleanStaleCredentials();
       return this.#run(vantleId, command, input, { ...options, maxBytes });
     });
   }
@@ -208,7 +208,7 @@ export class VantleSsh {
   }
 
   /** Once for each transport. */
-  cleanStaleCredentials(): Promise<void> {
+  #cleanStaleCredentials(): Promise<void> {
     this.#swept ??= cleanStaleCredentials(this.#source.storage.resolve('vantles/credentials'));
     return this.#swept;
   }
@@ -247,7 +247,7 @@ export class VantleSsh {
   async tunnel(vantleId: string, remotePort: number): Promise<SshTunnel> {
     if (!Number.isInteger(remotePort) || remotePort < 1 || remotePort > 65_535)
       throw new Error('Choose a valid development-server port.');
-    await this.cleanStaleCredentials();
+    await this.#cleanStaleCredentials();
     // Fails here when the Vantle is out of reach.
     await remoteShell(this, vantleId);
     return openTunnel(remotePort, () => this.prepare(vantleId));

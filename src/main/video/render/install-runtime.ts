@@ -75,7 +75,7 @@ export class VideoRuntimeInstaller {
 
   /** Leaves alone what is up to date, and refuses to replace a runtime that is somebody else's. */
   async installVideoRuntime(root: string, folder: string): Promise<VideoRuntimeInstall> {
-    await this.installVideoFonts(folder);
+    await this.#installVideoFonts(folder);
     const path = join(folder, VIDEO_RUNTIME_FILE);
     const source = await videoRuntimeSource();
     const present = await videoFile(folder, VIDEO_RUNTIME_FILE).catch(whenMissing(undefined));
@@ -93,7 +93,7 @@ export class VideoRuntimeInstaller {
     };
   }
 
-  async installVideoFonts(folder: string): Promise<void> {
+  async #installVideoFonts(folder: string): Promise<void> {
     const assets = join(this.#appFolder, 'out/renderer/assets');
     const built = (await readdir(assets).catch(() => [])).slice(0, MAX_ASSETS);
     const target = await createContainedDirectory(folder, FONTS_FOLDER);

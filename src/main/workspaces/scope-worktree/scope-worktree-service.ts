@@ -113,7 +113,7 @@ export class ScopeWorktreeService {
   async recover(projectIds: readonly string[]): Promise<void> {
     await Promise.all(
       projectIds.map(async (projectId) => {
-        const waitMs = await this.enqueue(projectId, () => mendInterruptedWork(this.#host, projectId));
+        const waitMs = await this.#enqueue(projectId, () => mendInterruptedWork(this.#host, projectId));
         if (waitMs !== undefined) setTimeout(() => void this.recover([projectId]), waitMs).unref();
       }),
     );
@@ -126,7 +126,7 @@ export class ScopeWorktreeService {
   ): Promise<WorktreeScopeRoot> {
     // Others go on with their worktrees while the user thinks.
     const runsPrograms = input.runsPrograms ?? (await this.#mayRunPrograms(target.projectId));
-    return this.enqueue(target.projectId, () =>
+    return this.#enqueue(target.projectId, () =>
       announcingFailure(progress, () =>
         createManagedWorktree(this.#host, target, { ...input, runsPrograms }, progress),
       ),
@@ -148,7 +148,7 @@ export class ScopeWorktreeService {
 
   /** The project's folder is no longer at `from`: its work trees are repaired, and the threads beside them follow it. */
   followProject(projectId: string, from: string): Promise<void> {
-    return this.enqueue(projectId, async () => {
+    return this.#enqueue(projectId, async () => {
       await reconnectWorktrees(this.#host, projectId, from);
       for (const { id, root } of this.#host.scopes.getBoard(projectId).buckets)
         if (!isManagedScopeRoot(root)) this.#onBoardChanged({ projectId, scopeBucketId: id });
@@ -164,7 +164,7 @@ export class ScopeWorktreeService {
     input: ScopeWorktreeAdoptInput,
     progress?: WorktreeProgress,
   ): Promise<WorktreeScopeRoot> {
-    return this.enqueue(target.projectId, () =>
+    return this.#enqueue(target.projectId, () =>
       announcingFailure(progress, () => adoptWorktree(this.#host, target, input, progress)),
     );
   }
@@ -175,19 +175,19 @@ export class ScopeWorktreeService {
     { runSetup }: { runSetup: boolean },
     progress?: WorktreeProgress,
   ): Promise<WorktreeScopeRoot> {
-    return this.enqueue(target.projectId, () =>
+    return this.#enqueue(target.projectId, () =>
       announcingFailure(progress, async () => {
         const { projectId } = target;
         const { descriptor, path } = requireManaged(this.#host, target);
         const project = await requireLocalProject(this.#host, projectId);
         const { commands, startIndex } = remainingSetup(descriptor.setup);
         if (!runSetup || (commands.length > 0 && startIndex === commands.length)) {
-          await this.propagateEnvironment(projectId, path, descriptor.environmentMode, progress);
+          await this.#propagateEnvironment(projectId, path, descriptor.environmentMode, progress);
         } else {
           await withNote(this.#host, project, { kind: 'setup', directoryName: descriptor.directoryName }, () =>
             commands.length > 0
-              ? this.runEnvironmentAndSetup(projectId, path, descriptor, commands, progress, { startIndex })
-              : this.runEnvironmentAndSetup(
+              ? this.#runEnvironmentAndSetup(projectId, path, descriptor, commands, progress, { startIndex })
+              : this.#runEnvironmentAndSetup(
                   projectId,
                   path,
                   descriptor,
@@ -202,7 +202,7 @@ export class ScopeWorktreeService {
     );
   }
 
-  propagateEnvironment(
+  #propagateEnvironment(
     projectId: string,
     worktreePath: string,
     mode: EnvironmentMode,
@@ -211,7 +211,7 @@ export class ScopeWorktreeService {
     return propagateEnvironment(this.#host.projects, projectId, worktreePath, mode, progress);
   }
 
-  runEnvironmentAndSetup(
+  #runEnvironmentAndSetup(
     projectId: string,
     worktreePath: string,
     descriptor: WorktreeScopeRoot,
@@ -233,25 +233,25 @@ export class ScopeWorktreeService {
   /** Answers the health afterwards. */
   async repair(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
     const runsPrograms = await this.#mayRunPrograms(target.projectId);
-    return this.enqueue(target.projectId, () => this.#inspector.repair(target, runsPrograms));
+    return this.#enqueue(target.projectId, () => this.#inspector.repair(target, runsPrograms));
   }
 
   /** What removing the scope's checkout would discard. `askedBy` is the thread whose agent asks, if one does. */
   lifecycleSnapshot(target: ScopeTarget, askedBy?: string): Promise<ScopeLifecycleSnapshot> {
-    return this.enqueue(target.projectId, () => this.#lifecycle.snapshot(target, askedBy));
+    return this.#enqueue(target.projectId, () => this.#lifecycle.snapshot(target, askedBy));
   }
 
   /** The same, with the token that confirms the action once. For all worktrees of a project, name its Default scope. */
   preflight(action: ScopeLifecycleAction, target: ScopeTarget, askedBy?: string): Promise<ScopeLifecyclePreflight> {
-    return this.enqueue(target.projectId, () => this.#lifecycle.preflight(action, target, askedBy));
+    return this.#enqueue(target.projectId, () => this.#lifecycle.preflight(action, target, askedBy));
   }
 
   confirmDetach(target: ScopeTarget, token: string, force = false): Promise<void> {
-    return this.enqueue(target.projectId, () => this.#lifecycle.detach(target, token, force));
+    return this.#enqueue(target.projectId, () => this.#lifecycle.detach(target, token, force));
   }
 
   confirmRemoveWorktree(target: ScopeTarget, token: string, force = false): Promise<void> {
-    return this.enqueue(target.projectId, () => this.#lifecycle.removeWorktree(target, token, force));
+    return this.#enqueue(target.projectId, () => this.#lifecycle.removeWorktree(target, token, force));
   }
 
   /** `settleThreads` runs once the checkout is gone, before the scope leaves the board. */
@@ -261,18 +261,18 @@ export class ScopeWorktreeService {
     deleteBranch: boolean,
     settleThreads?: () => Promise<void>,
   ): Promise<void> {
-    return this.enqueue(target.projectId, () =>
+    return this.#enqueue(target.projectId, () =>
       this.#lifecycle.deleteScope(target, token, deleteBranch, settleThreads),
     );
   }
 
   confirmDeleteBranch(target: ScopeTarget, token: string): Promise<void> {
-    return this.enqueue(target.projectId, () => this.#lifecycle.deleteBranch(target, token));
+    return this.#enqueue(target.projectId, () => this.#lifecycle.deleteBranch(target, token));
   }
 
   /** The scopes stay on the board with their worktrees until `detachAll`. */
   confirmDeleteProjectWorktrees(projectId: string, token: string): Promise<void> {
-    return this.enqueue(projectId, () => this.#lifecycle.deleteProjectWorktrees(projectId, token));
+    return this.#enqueue(projectId, () => this.#lifecycle.deleteProjectWorktrees(projectId, token));
   }
 
   /** Lets every scope of a project work in the project's folder. Touches no file. */
@@ -287,7 +287,7 @@ export class ScopeWorktreeService {
     mode: ScopeMergeMode,
     askedBy?: string,
   ): Promise<ScopeMergePreflight> {
-    return this.enqueue(target.projectId, () => this.#merge.preflight(target, mergeTarget, mode, askedBy));
+    return this.#enqueue(target.projectId, () => this.#merge.preflight(target, mergeTarget, mode, askedBy));
   }
 
   confirmMerge(
@@ -296,10 +296,10 @@ export class ScopeWorktreeService {
     mode: ScopeMergeMode,
     token: string,
   ): Promise<ScopeMergeOutcome> {
-    return this.enqueue(target.projectId, () => this.#merge.merge(target, mergeTarget, mode, token));
+    return this.#enqueue(target.projectId, () => this.#merge.merge(target, mergeTarget, mode, token));
   }
 
-  enqueue<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+  #enqueue<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
     return this.#queue.run(projectId, operation);
   }
 }

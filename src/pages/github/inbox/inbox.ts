@@ -12,16 +12,16 @@ const PAGE_SIZE = 50;
 export class Inbox {
   /** Goes up whenever what is shown should be read again. */
   readonly changes = new Store(0);
-  readonly workspace: Workspace;
+  readonly #workspace: Workspace;
 
   constructor(workspace: Workspace) {
-    this.workspace = workspace;
+    this.#workspace = workspace;
   }
 
   readonly refresh = (): void => this.changes.update((count) => count + 1);
 
   async readPage(tab: NotificationTab, filter: NotificationFilter = 'default', page = 1): Promise<NotificationPage> {
-    const answer = await this.workspace.api.invoke('githubNotification:page', {
+    const answer = await this.#workspace.api.invoke('githubNotification:page', {
       tab,
       filter,
       page,
@@ -33,7 +33,7 @@ export class Inbox {
 
   /** Answers whether it was done, and tells the reader why not. */
   async change(work: () => Promise<unknown>): Promise<boolean> {
-    const isDone = await this.workspace.notices.succeeds(work);
+    const isDone = await this.#workspace.notices.succeeds(work);
     this.refresh();
     return isDone;
   }

@@ -46,7 +46,7 @@ export class CompositionTransport {
   constructor(browser: BrowserService) {
     this.#browser = browser;
     const { hooks } = browser;
-    hooks.tabCreated.add((tab) => tab.view.navigation.onDocumentReady(() => this.armQuietly(tab)));
+    hooks.tabCreated.add((tab) => tab.view.navigation.onDocumentReady(() => this.#armQuietly(tab)));
     hooks.markChanged.add((tab) => {
       if (tab.composition) return void this.#followMark(tab);
       this.#playheads.delete(tab);
@@ -89,10 +89,10 @@ export class CompositionTransport {
     const underWay = this.#arming.get(tab);
     // It gives up, or arms for the former timeline.
     if (underWay?.generation === tab.navigationGeneration) await underWay.done.catch(() => undefined);
-    this.armQuietly(tab);
+    this.#armQuietly(tab);
   }
 
-  armQuietly(tab: BrowserTab): void {
+  #armQuietly(tab: BrowserTab): void {
     if (!tab.composition) return;
     void this.arm(tab).catch((error: unknown) =>
       Logger.error('A composition preview could not be armed for playback:', error),
@@ -192,7 +192,7 @@ export class CompositionTransport {
     if (!this.isArmed(tab) || tries >= MAX_RECOVERIES || Date.now() - at < RECOVERY_INTERVAL_MS) return;
     this.#recoveries.set(tab, { at: Date.now(), tries: tries + 1 });
     this.#armed.delete(tab);
-    this.armQuietly(tab);
+    this.#armQuietly(tab);
   }
 
   /** A page can make sound that its transport doesn't reach, so it has a voice only while it plays. */

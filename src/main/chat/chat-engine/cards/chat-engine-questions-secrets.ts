@@ -12,14 +12,14 @@ export class ChatEngineQuestionsSecrets extends EngineUnit {
     stopCountdown(card);
     card.resumeSecretAfterSettlement = true;
     try {
-      if (!(await secrets.settleExpiredSecretDrafts(card))) await this.expireUnansweredSecretQuestion(card);
+      if (!(await secrets.settleExpiredSecretDrafts(card))) await this.#expireUnansweredSecretQuestion(card);
     } catch (error) {
       this.host.log.error('Expired secret draft settlement failed:', error);
     }
   }
 
   /** Nothing can invent a secret. */
-  async expireUnansweredSecretQuestion(card: PendingQuestion): Promise<void> {
+  async #expireUnansweredSecretQuestion(card: PendingQuestion): Promise<void> {
     const { questions, 'questions-ask': asked } = this.host.units;
     if (!questions.isCurrent(card)) return;
     const { requestId, projectId, threadId, questions: secrets } = card.request;

@@ -129,7 +129,7 @@ export class ChatEngineQuestions extends EngineUnit {
         ? { resolution: card.resolution, answers: card.answers }
         : { resolution, answers };
     const { sessionId, projectId, threadId } = card.request;
-    this.clearPendingQuestion(requestId);
+    this.#clearPendingQuestion(requestId);
     resumeThread(this.host, { sessionId, projectId, threadId }, card.resumeStatus).catch((error: unknown) =>
       this.host.log.error('Question resolution status update failed:', error),
     );
@@ -144,7 +144,7 @@ export class ChatEngineQuestions extends EngineUnit {
   }
 
   /** Without a word to the pages. Whoever still waits for the card learns that nobody answered. */
-  clearPendingQuestion(requestId: string): void {
+  #clearPendingQuestion(requestId: string): void {
     const card = this.host.pendingQuestions.get(requestId);
     if (!card) return;
     stopCountdown(card);
@@ -156,12 +156,12 @@ export class ChatEngineQuestions extends EngineUnit {
 
   clearPendingQuestionsForSession(sessionId: string): void {
     for (const [requestId, { request }] of this.host.pendingQuestions) {
-      if (request.sessionId === sessionId) this.clearPendingQuestion(requestId);
+      if (request.sessionId === sessionId) this.#clearPendingQuestion(requestId);
     }
   }
 
   /** An expired suggestion installs nothing. */
-  expireUtilitySuggestionQuestion(card: PendingQuestion): void {
+  #expireUtilitySuggestionQuestion(card: PendingQuestion): void {
     if (!this.isCurrent(card)) return;
     card.resumeUtilitySuggestionAfterSettlement = true;
     card.settleUtilitySuggestion?.({ decision: 'declined' });
@@ -222,7 +222,7 @@ export class ChatEngineQuestions extends EngineUnit {
 
   async #expire(card: PendingQuestion): Promise<void> {
     const { requestId, questions, projectId, threadId } = card.request;
-    if (card.settleUtilitySuggestion) return this.expireUtilitySuggestionQuestion(card);
+    if (card.settleUtilitySuggestion) return this.#expireUtilitySuggestionQuestion(card);
     if (card.settleMcpSignIn) return this.host.units['mcp-sign-in'].expireMcpSignInQuestion(card);
     if (isSecretCard(card)) return this.host.units['questions-secrets'].expireSecretQuestion(card);
     // Nobody agreed to the document that is recommended.

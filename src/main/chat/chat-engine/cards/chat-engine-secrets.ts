@@ -50,7 +50,7 @@ export class ChatEngineSecrets extends EngineUnit {
     const isLost =
       card.resumeSecretAfterSettlement && driver && !questions.questionAnswerCanReachLiveTurn(card, driver);
     if (isLost && !sideChatOf(this.host, sessionId)) {
-      await this.resumeAfterInactiveSecretRequest(card, resolution);
+      await this.#resumeAfterInactiveSecretRequest(card, resolution);
     }
     return resolution;
   }
@@ -64,11 +64,11 @@ export class ChatEngineSecrets extends EngineUnit {
       threadId,
       validateBoundedString(requestId, 'Question request ID', 1, 256),
     );
-    await this.settleSecretSubmissions(card, validateSecretSubmissions(submissions, card.request.questions));
+    await this.#settleSecretSubmissions(card, validateSecretSubmissions(submissions, card.request.questions));
   }
 
   /** Everything is stored before the card closes; should the vault fail, the card stays. */
-  async settleSecretSubmissions(card: PendingQuestion, submissions: readonly SecretSubmission[]): Promise<void> {
+  async #settleSecretSubmissions(card: PendingQuestion, submissions: readonly SecretSubmission[]): Promise<void> {
     const { agentSecrets } = this.host.state;
     if (!agentSecrets) throw notAvailable('Saving a secret');
     const secrets: ResolvedSecret[] = [];
@@ -135,12 +135,12 @@ export class ChatEngineSecrets extends EngineUnit {
       entries,
       at: Date.now(),
     });
-    await this.settleSecretSubmissions(card, filled);
+    await this.#settleSecretSubmissions(card, filled);
     return true;
   }
 
   /** Names only: the prompt reaches a model. */
-  async resumeAfterInactiveSecretRequest(
+  async #resumeAfterInactiveSecretRequest(
     card: PendingQuestion,
     { status, secrets, unresolved }: SecretResolution,
   ): Promise<void> {

@@ -60,7 +60,7 @@ export function episodeFromPieces(
 
 /** A development aid: what the app believes to have sent, beside what the provider counted. */
 export class TokenUsageAttributionRecorder {
-  readonly isEnabled: boolean;
+  readonly #isEnabled: boolean;
   readonly #log: Pick<Log, 'dev'>;
   readonly #pending = new Map<string, PromptEpisode>();
   /** Undefined until the one probe is over. */
@@ -69,7 +69,7 @@ export class TokenUsageAttributionRecorder {
 
   constructor(log: Pick<Log, 'dev'>, isEnabled = process.env.RERORUV_TOKEN_ATTRIBUTION === '1') {
     this.#log = log;
-    this.isEnabled = isEnabled;
+    this.#isEnabled = isEnabled;
   }
 
   pendingCount(): number {
@@ -77,7 +77,7 @@ export class TokenUsageAttributionRecorder {
   }
 
   recordPromptAttribution(episode: PromptEpisode): void {
-    if (!this.isEnabled) return;
+    if (!this.#isEnabled) return;
     this.#pending.delete(episode.key);
     this.#pending.set(episode.key, episode);
     const [oldest] = this.#pending.keys();
@@ -86,7 +86,7 @@ export class TokenUsageAttributionRecorder {
   }
 
   recordTurnTotals(totals: TurnTotals): void {
-    if (!this.isEnabled) return;
+    if (!this.#isEnabled) return;
     const episode = this.#pending.get(totals.key ?? '');
     this.#pending.delete(totals.key ?? '');
     this.#log.dev('token-attribution turn totals recorded', {
@@ -100,7 +100,7 @@ export class TokenUsageAttributionRecorder {
 
   /** Nothing waits for the probe; prompts after it carry the version. */
   currentHarnessVersion(): string | null {
-    if (!this.isEnabled) return null;
+    if (!this.#isEnabled) return null;
     if (this.#version === undefined && !this.#probing) {
       this.#probing = true;
       void runHarnessCommand(OPENCODE_COMMAND, ['--version'], {

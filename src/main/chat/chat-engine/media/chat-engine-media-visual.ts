@@ -17,11 +17,11 @@ export class ChatEngineMediaVisual extends EngineUnit {
           (session) =>
             session.parentSessionId === sessionId || session.sessionId === sessionId || session.threadId === threadId,
         )
-        .map((session) => this.abortImageDescriptorSession(session)),
+        .map((session) => this.#abortImageDescriptorSession(session)),
     );
   }
 
-  async abortImageDescriptorSession({
+  async #abortImageDescriptorSession({
     sessionId,
     driverId,
     accountId,
@@ -44,11 +44,11 @@ export class ChatEngineMediaVisual extends EngineUnit {
 
   rememberSelection(projectId: string, threadId: string, selection: ThreadModelSelection): void {
     this.host.state.imageDescriptorSelections.set(threadId, selection);
-    void this.persistImageDescriptorSelection(projectId, threadId, selection);
+    void this.#persistImageDescriptorSelection(projectId, threadId, selection);
   }
 
   /** Never rejects. */
-  async persistImageDescriptorSelection(
+  async #persistImageDescriptorSelection(
     projectId: string,
     threadId: string,
     selection: ThreadModelSelection,

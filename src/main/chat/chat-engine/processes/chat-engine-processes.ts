@@ -100,7 +100,7 @@ export class ChatEngineProcesses extends EngineUnit {
   }
 
   /** At start, before any harness runs. */
-  async reapOrphanProcesses(options?: {
+  async #reapOrphanProcesses(options?: {
     requireOwnershipProof?: boolean;
   }): Promise<{ killed: number[]; skipped: number[] }> {
     return this.host.state.agentProcesses.reapOrphans(options);
@@ -112,7 +112,7 @@ export class ChatEngineProcesses extends EngineUnit {
     if (Date.now() - state.lastOrphanSweepAt < ORPHAN_SWEEP_INTERVAL_MS) return;
     state.lastOrphanSweepAt = Date.now();
     try {
-      const { killed } = await this.reapOrphanProcesses({ requireOwnershipProof: true });
+      const { killed } = await this.#reapOrphanProcesses({ requireOwnershipProof: true });
       if (killed.length > 0) log.info('Reaped orphaned harness processes of a sibling instance', { killed });
     } catch (error) {
       log.error('Orphaned harness process sweep failed:', error);

@@ -21,12 +21,12 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     if (harnessId === OPENCODE_HARNESS_ID) this.host.units['providers-catalog'].refreshOpenCodeHarness();
     const account = await this.#resolveAccount(harnessId, accountId);
     if (account.containerKind === 'managed') return this.#managedDriver(account);
-    const driver = this.host.drivers.get(harnessId) ?? (await this.createAcpDriver(harnessId));
+    const driver = this.host.drivers.get(harnessId) ?? (await this.#createAcpDriver(harnessId));
     if (!driver) throw new Error(`Harness driver "${harnessId}" is not available.`);
     return driver;
   }
 
-  createAccountDriver(harnessId: string, environment: Record<string, string>): AgentDriver {
+  #createAccountDriver(harnessId: string, environment: Record<string, string>): AgentDriver {
     if (!agentRecord(harnessId)?.accounts?.driver)
       throw new Error(`${harnessId} does not support isolated account containers.`);
     const driver = this.host.state.accountDriverFactory(harnessId, environment);
@@ -35,7 +35,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   }
 
   /** For a request that comes before the agents' drivers were made. */
-  async createAcpDriver(harnessId: string): Promise<AgentDriver | undefined> {
+  async #createAcpDriver(harnessId: string): Promise<AgentDriver | undefined> {
     const { acpAgents } = this.host.state;
     if (!acpAgents.isAcpAgentId(harnessId)) return undefined;
     const agent = await acpAgents.findAcpAgent(harnessId);
@@ -121,7 +121,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     const { accountDrivers, accountRegistry } = this.host.state;
     const existing = accountDrivers.get(account.id);
     if (existing) return existing;
-    const driver = this.createAccountDriver(account.harnessId, accountRegistry.environment(account));
+    const driver = this.#createAccountDriver(account.harnessId, accountRegistry.environment(account));
     this.host.attachDriver(driver);
     accountDrivers.set(account.id, driver);
     return driver;

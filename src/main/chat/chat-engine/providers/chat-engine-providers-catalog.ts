@@ -18,7 +18,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   async listProviders(projectId: string, force = false): Promise<ProviderCatalog[]> {
     const { state } = this.host;
     validateEntityId(projectId, 'Project ID');
-    if (force || (await this.providerCatalogInputsChanged())) return this.#discover(projectId);
+    if (force || (await this.#providerCatalogInputsChanged())) return this.#discover(projectId);
     return (await this.#lastKnown(projectId)) ?? (await state.providerDiscovery) ?? this.#discover(projectId);
   }
 
@@ -32,12 +32,12 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
     projectId: string,
     { force = true, refreshModelCatalogs = false }: { force?: boolean; refreshModelCatalogs?: boolean } = {},
   ): Promise<ProviderCatalog[]> {
-    if (force && refreshModelCatalogs) await this.refreshHarnessModelCatalogs();
+    if (force && refreshModelCatalogs) await this.#refreshHarnessModelCatalogs();
     return this.listProviders(projectId, force);
   }
 
   /** A request to every provider: only for a user who asks for it. */
-  async refreshHarnessModelCatalogs(): Promise<void> {
+  async #refreshHarnessModelCatalogs(): Promise<void> {
     await this.host.state.baseUrlProviders
       ?.refreshModels()
       .catch((error: unknown) => this.host.log.info('Custom provider model refresh skipped', error));
@@ -58,7 +58,7 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
   }
 
   /** What a driver was first seen with is where its changes are counted from. */
-  async providerCatalogInputsChanged(): Promise<boolean> {
+  async #providerCatalogInputsChanged(): Promise<boolean> {
     const known = this.host.state.catalogFingerprints;
     let changed = false;
     for (const [driverId, fingerprint] of Object.entries((await readProviderCatalogFingerprints(this.host)) ?? {})) {
@@ -70,11 +70,11 @@ export class ChatEngineProvidersCatalog extends EngineUnit {
 
   /** Harnesses offer something else now, which a pass that runs may have missed. */
   invalidateProviderCatalogs(): Promise<void> {
-    return this.#invalidations.runAnew('', () => this.rebroadcastUpdatedCatalogs());
+    return this.#invalidations.runAnew('', () => this.#rebroadcastUpdatedCatalogs());
   }
 
   /** Never rejects. */
-  async rebroadcastUpdatedCatalogs(): Promise<void> {
+  async #rebroadcastUpdatedCatalogs(): Promise<void> {
     const { state } = this.host;
     // A pass that began before the change does not know of it.
     await state.providerDiscovery?.catch(() => undefined);

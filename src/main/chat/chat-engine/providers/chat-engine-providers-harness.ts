@@ -22,7 +22,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
     const refused = { harnessId, restarted: false, interruptedSessions: 0 };
     if (drivers.length === 0)
       return { ...refused, detail: `Reroruv has no ${harnessId} driver, so there is nothing to restart.` };
-    const busy = this.busySessionsForHarness(harnessId).length;
+    const busy = this.#busySessionsForHarness(harnessId).length;
     if (busy > 0 && !force) {
       deferredHarnessRestarts.add(harnessId);
       return {
@@ -44,7 +44,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
 
   applyDeferredHarnessRestarts(): void {
     for (const harnessId of this.host.state.deferredHarnessRestarts) {
-      if (this.busySessionsForHarness(harnessId).length > 0) continue;
+      if (this.#busySessionsForHarness(harnessId).length > 0) continue;
       void this.restartHarnessRuntime(harnessId).catch((error: unknown) =>
         this.host.log.error('Deferred harness restart failed:', error),
       );
@@ -52,7 +52,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
   }
 
   /** Those whose harness process may not be taken away unannounced. */
-  busySessionsForHarness(harnessId: string): string[] {
+  #busySessionsForHarness(harnessId: string): string[] {
     const { sessionRegistry, sessionStatuses, pendingQuestions, state, units } = this.host;
     const registered = [...sessionRegistry.values()]
       .filter(({ driverId }) => driverId === harnessId)

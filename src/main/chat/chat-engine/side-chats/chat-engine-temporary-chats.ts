@@ -83,7 +83,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
   }
 
   /** As the harness holds it. */
-  async loadTemporaryChatMessages(chatId: string): Promise<AgentMessage[]> {
+  async #loadTemporaryChatMessages(chatId: string): Promise<AgentMessage[]> {
     validateChatId(chatId);
     const chat = this.host.state.temporaryChats.get(chatId);
     if (!chat) return [];
@@ -96,7 +96,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 
   /** As the pages show it, oldest first. */
   async loadTemporaryConversation(chatId: string): Promise<AgentMessage[]> {
-    const transcript = await this.loadTemporaryChatMessages(chatId);
+    const transcript = await this.#loadTemporaryChatMessages(chatId);
     return displayedConversation(transcript, this.host.state.temporaryChatDisplayMessages.get(chatId)?.records ?? []);
   }
 
@@ -124,12 +124,12 @@ export class ChatEngineTemporaryChats extends EngineUnit {
       this.host.log.dev('The conversation of a side chat could not be taken over:', error);
       return [];
     });
-    if (messages.length === 0) await this.destroyTemporaryChat(chat.id);
+    if (messages.length === 0) await this.#destroyTemporaryChat(chat.id);
     else await this.#replaceSession(chat, messages);
   }
 
   async #replaceSession({ id }: TemporaryChat, messages: readonly AgentMessage[]): Promise<void> {
-    const destroyed = this.destroyTemporaryChat(id);
+    const destroyed = this.#destroyTemporaryChat(id);
     this.host.state.temporaryChatDisplayMessages.set(id, displayOf(messages));
     await destroyed;
   }
@@ -234,12 +234,12 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 
   async closeTemporaryChat(chatId: string): Promise<void> {
     validateChatId(chatId);
-    await this.destroyTemporaryChat(chatId);
+    await this.#destroyTemporaryChat(chatId);
     this.host.state.temporaryChatDisplayMessages.delete(chatId);
   }
 
   /** False when there was none. */
-  async destroyTemporaryChat(chatId: string): Promise<boolean> {
+  async #destroyTemporaryChat(chatId: string): Promise<boolean> {
     const { state, units, log } = this.host;
     const chat = state.temporaryChats.get(chatId);
     if (!chat) return false;

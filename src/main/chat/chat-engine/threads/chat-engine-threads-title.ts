@@ -118,7 +118,7 @@ export class ChatEngineThreadsTitle extends EngineUnit {
   }
 
   /** One row for each model that was tried; the ids are stable, so none is counted twice. */
-  recordTitleAttemptRows(run: TitleRun): void {
+  #recordTitleAttemptRows(run: TitleRun): void {
     const { usageRepo } = this.host.state;
     const id = ['title', run.parentTurnId, run.idPrefix].filter(Boolean).join(':');
     const shared = {
@@ -200,7 +200,7 @@ export class ChatEngineThreadsTitle extends EngineUnit {
       });
       // A run that failed early leaves the attempts of the one before it.
       const attempts = driver.lastTitleAttempts === earlierAttempts ? [] : (driver.lastTitleAttempts ?? []);
-      this.recordTitleAttemptRows({
+      this.#recordTitleAttemptRows({
         ...run,
         attempts,
         inputTokens,

@@ -97,7 +97,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       : [];
     try {
       refuseIfStopped(host, { threadId, since });
-      if (this.isHolding(threadId) || (isBusy && questions.length === 0)) this.trackHeldSteer(root, thread, message);
+      if (this.isHolding(threadId) || (isBusy && questions.length === 0)) this.#trackHeldSteer(root, thread, message);
       else await this.#deliver({ record, driver, settings, message, sendAsTurn });
     } catch (error) {
       this.#leaveUnread(thread, message);
@@ -140,7 +140,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   }
 
   /** What is held already goes first. */
-  trackHeldSteer(rootSessionId: string, thread: Pick<Thread, 'projectId' | 'id'>, message: AgentMessage): void {
+  #trackHeldSteer(rootSessionId: string, thread: Pick<Thread, 'projectId' | 'id'>, message: AgentMessage): void {
     this.host.threadManager.transcripts.setUnread(thread, [message], 'step');
     this.#announce('steer.held', rootSessionId, message);
   }

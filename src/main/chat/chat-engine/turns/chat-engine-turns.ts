@@ -39,7 +39,7 @@ export class ChatEngineTurns extends EngineUnit {
         {
           driverHoldsTurn: ({ sessionId, driverId, sourceDriver }) =>
             this.driverHoldsTurn(sessionId, driverId, sourceDriver),
-          harnessBusy: (sessionId, idle) => this.sessionStillBusy(sessionId, idle),
+          harnessBusy: (sessionId, idle) => this.#sessionStillBusy(sessionId, idle),
           settle: ({ event, driverId, sourceDriver }) => {
             this.#signals.settledIdles.add(event);
             this.handleDriverEvent(driverId, event, sourceDriver);
@@ -174,7 +174,7 @@ export class ChatEngineTurns extends EngineUnit {
     }
   }
 
-  async sessionStillBusy(sessionId: string, { sourceDriver }: Pick<ParkedIdle, 'sourceDriver'>): Promise<boolean> {
+  async #sessionStillBusy(sessionId: string, { sourceDriver }: Pick<ParkedIdle, 'sourceDriver'>): Promise<boolean> {
     const record = this.host.sessionRegistry.get(sessionId);
     if (!record) return false;
     const driver = sourceDriver ?? this.sessionDriver(sessionId);

@@ -23,7 +23,7 @@ export class RunScopeGate {
     this.#scopeRoots = scopeRoots;
   }
 
-  async inspect({ projectId: container, boundScope }: Thread): Promise<ScopeVerdict> {
+  async #inspect({ projectId: container, boundScope }: Thread): Promise<ScopeVerdict> {
     if (container !== ASSISTANT_SPACE_ID || !boundScope) return { action: 'proceed' };
     const { projectId, scopeBucketId } = boundScope;
     const park = (message: string, category = 'repository-unavailable'): ScopeVerdict => ({
@@ -44,7 +44,7 @@ export class RunScopeGate {
   }
 
   async guard(thread: Thread, park: (reason: ThreadParkReason) => Promise<unknown>): Promise<void> {
-    const verdict = await this.inspect(thread);
+    const verdict = await this.#inspect(thread);
     if (verdict.action === 'proceed') return;
     const { action: _action, ...reason } = verdict;
     await park(reason);

@@ -53,10 +53,10 @@ export class ChatEngineCapacityContinue extends EngineUnit {
   }
 
   succeed(sessionId: string): void {
-    this.clear(sessionId);
+    this.#clear(sessionId);
   }
 
-  clear(sessionId: string): void {
+  #clear(sessionId: string): void {
     this.host.state.capacityContinues.delete(sessionId);
   }
 

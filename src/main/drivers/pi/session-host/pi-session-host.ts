@@ -41,12 +41,12 @@ export class PiSessionHost {
   take(line: string): void {
     if (line.trim() === '') return;
     const parsed = parseHostLine(line);
-    if ('request' in parsed) void this.handle(parsed.request);
+    if ('request' in parsed) void this.#handle(parsed.request);
     else if (parsed.id === undefined) this.notice(undefined, parsed.error);
     else this.#write({ type: 'response', ...parsed, id: parsed.id, ok: false });
   }
 
-  async handle({ id, sessionId, command }: PiHostRequest): Promise<void> {
+  async #handle({ id, sessionId, command }: PiHostRequest): Promise<void> {
     try {
       this.#write({ type: 'response', id, sessionId, ok: true, data: await this.#dispatch(sessionId, command) });
     } catch (error) {
