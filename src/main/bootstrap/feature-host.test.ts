@@ -7,7 +7,8 @@ const event = {} as IpcEvent;
 
 test('what a page says early waits for its feature and keeps its order; what nobody serves fails in the end', async () => {
   const ipc = new IpcRegistry();
-  const features = new FeatureHost(ipc);
+  let hasFailed = false;
+  const features = new FeatureHost(ipc, () => hasFailed);
   const heard: unknown[] = [];
   const created = ipc.invoke('pty:create', event, ['create']);
   ipc.deliver('pty:write', event, ['early']);
@@ -22,6 +23,8 @@ test('what a page says early waits for its feature and keeps its order; what nob
 
   features.close();
   await expect(unserved).rejects.toThrow('has no handler');
+  hasFailed = true;
+  await expect(ipc.invoke('nobody:serves', event, [])).rejects.toThrow('a restart helps');
 });
 
 test('a large feature is loaded once, by its first channel or unit, and its failure reaches the page', async () => {

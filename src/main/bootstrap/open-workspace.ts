@@ -42,7 +42,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   const sessionBus = new SessionBus();
   const external = createExternal({ sessionBus });
   const boot = new PostPaintBoot({ state, windows: shell.windows });
-  const features = new FeatureHost(shell.ipc);
+  const features = new FeatureHost(shell.ipc, () => state.startupServicesFailed);
   pipeline.add('before', 'features', () => features.close());
   const services = createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot, features });
   const splash = new Splash(shell);

@@ -2,6 +2,9 @@ import { APP_NAME } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { Logger } from '../base/logger.ts';
 
+/** For whoever uses what could not be loaded. */
+export const NOT_STARTED = `Part of ${APP_NAME} did not start, and a restart helps`;
+
 type AsyncMethod = (...args: never[]) => Promise<unknown>;
 
 /** The large part of a feature, whose code is loaded when somebody first needs it. */
@@ -38,9 +41,7 @@ export class FirstUse<Feature> {
       (feature) => (this.#loaded = feature),
       (error: unknown) => {
         Logger.error('A feature could not be loaded', { feature: this.#name }, error);
-        throw new Error(`Part of ${APP_NAME} did not start, and a restart helps: ${errorText(error)}`, {
-          cause: error,
-        });
+        throw new Error(`${NOT_STARTED}: ${errorText(error)}`, { cause: error });
       },
     ));
   }
