@@ -317,7 +317,7 @@ describe('PermissionPolicy', () => {
   });
 
   it('reads commands of any length quickly', () => {
-    const started = performance.now();
+    const before = process.cpuUsage();
     for (const part of [
       'git -c ',
       'rm -a ',
@@ -334,6 +334,6 @@ describe('PermissionPolicy', () => {
       '> ',
     ])
       judge({ permission: 'bash', commands: [part.repeat(20_000)] });
-    expect(performance.now() - started).toBeLessThan(10_000);
+    expect(process.cpuUsage(before).user).toBeLessThan(10_000_000);
   });
 });
