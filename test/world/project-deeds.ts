@@ -53,7 +53,8 @@ export const PROJECT_DEEDS = {
   },
   'allows few threads': {
     weight: 1,
-    run: (world) => world.ask('project:update', world.projectId, { threadLimit: 4 }),
+    run: (world) =>
+      world.workspace.notices.attempt(() => world.ask('project:update', world.projectId, { threadLimit: 4 })),
   },
   'makes a scope': {
     weight: 2,
@@ -72,11 +73,16 @@ export const PROJECT_DEEDS = {
       if (!scope || !mode) return;
       const target = { projectId: world.projectId, scopeBucketId: scope.id };
       const into = { ...target, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
+      const threads = threadsOf(world, scope);
       await confirm(world, scope, mode !== 'merge-keep', async () => {
         const found = await world.ask('scope:worktree:mergePreflight', target, into, mode);
         return [found, () => world.ask('scope:worktree:confirmMerge', target, into, mode, found.confirmationId)];
       });
-      if (mode === 'merge-delete') forget(world, threadsOf(world, scope));
+      if (mode === 'merge-delete')
+        forget(
+          world,
+          threads.filter(({ id }) => !world.workspace.threads.get(id)),
+        );
     },
   },
   'gives up a work tree': {

@@ -27,11 +27,12 @@ export const TRUTHS: Record<string, Truth> = {
     return gone.length ? `no longer open: ${gone.join(', ')}` : undefined;
   },
 
-  async 'nothing waits for an answer that nobody can give'(world) {
+  'nothing waits for an answer that nobody can give'(world) {
     const cards = world.workspace.waiting.cards.get();
-    const threads = await threadsHere(world);
-    const stuck = threads.filter(({ id, status }) => status === 'awaiting_approval' && !cards.get(id)?.length);
-    if (stuck.length) return `${namesOf(stuck)} waits without a card`;
+    const stuck = world.threads.filter(({ id, status }) => status === 'awaiting_approval' && !cards.get(id)?.length);
+    // The card may stand in another window of the app.
+    if (stuck.length && !world.services.instances.hasOtherLiveInstance())
+      return `${namesOf(stuck)} waits without a card`;
     const { state, pendingQuestions } = world.services.chatEngine;
     const asked = JSON.stringify([
       [...state.pendingPermissions.values()].map(({ request }) => request),
@@ -188,7 +189,7 @@ export const TRUTHS: Record<string, Truth> = {
   },
 };
 
-/** Without those that another window of the app is at, which shows their cards. */
+/** Without those that another window of the app is at. */
 async function threadsHere(world: World): Promise<Thread[]> {
   const runs = await world.ask('thread:listForeignRuns');
   return world.threads.filter(({ id }) => runs.every(({ threadId }) => threadId !== id));
