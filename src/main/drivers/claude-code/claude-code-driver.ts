@@ -163,9 +163,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       // The last message is the one that is being sent.
       recap ||= formatHistoryRecap(session.messages.slice(0, -1));
     }
-    const input = await claudeStreamInput(prependHistoryRecap(options.text, recap), options.attachments, {
-      uuid: randomUUID(),
-    });
+    const uuid = randomUUID();
+    const input = await claudeStreamInput(prependHistoryRecap(options.text, recap), options.attachments, { uuid });
     const systemPrompt = await systemPromptArguments(options.systemPrompt);
     const { nativeSessionId } = session;
     const loadsProject = await this.#projectPrograms.mayLoad(this.id, projectPath, options);
@@ -188,7 +187,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const commandHook = new ClaudeCommandHook((line) => {
       this.writeActiveInput(session.id, line).catch(() => undefined);
     });
-    this.#live.set(session.id, { turn, input: this.#inputOf(session.id, turn), commandHook });
+    const turnInput = this.#inputOf(session.id, turn);
+    // A resumed program may first have a result for what the turn before left running.
+    turnInput.expectMessage(uuid);
+    this.#live.set(session.id, { turn, input: turnInput, commandHook });
     const provenanceModelId = resolveFastModelId(modelId, isFast ? 'fast' : 'normal');
     return {
       command: this.program,
