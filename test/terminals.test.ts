@@ -127,6 +127,11 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   const commands = () =>
     execFileSync('ps', ['-o', 'args=', '-p', home.processes().join()], { encoding: 'utf8' }).split('\n');
   await expect.poll(commands).toContain('sleep 601');
+  await page.getByRole('button', { name: 'Not started New Thread' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete…' }).click();
+  await alert.getByText('“sleep 601” still runs in its terminals').waitFor();
+  await app.screenshot('delete-over-terminal');
+  await alert.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'End this terminal' }).click();
   await alert.getByText('“sleep 601” still runs in it').waitFor();
   await app.screenshot('end-terminal');

@@ -13,13 +13,22 @@ export function theyRun(commands: readonly string[]): string {
   return `${[...named, ...(more > 0 ? [`${more} more`] : [])].join(' and ')} still ${commands.length === 1 ? 'runs' : 'run'}`;
 }
 
+const runningIn = ({ api }: Workspace, id: string): Promise<string[]> => api.invoke('pty:running', id).catch(() => []);
+
+/** In the terminals beside these threads, which go with them. */
+export async function runningBeside(workspace: Workspace, threadIds: readonly string[]): Promise<string[]> {
+  const tabs = terminalsOf(workspace)
+    .tabs.get()
+    .filter(({ threadId }) => threadIds.includes(threadId));
+  return (await Promise.all(tabs.map(({ id }) => runningIn(workspace, id)))).flat();
+}
+
 /** At the person's wish, which one click may not have meant while something runs there. */
 export async function endTerminal(workspace: Workspace, id: string): Promise<void> {
-  const { api, asked } = workspace;
   const end = () => terminalsOf(workspace).close(id);
-  const commands = await api.invoke('pty:running', id).catch(() => []);
+  const commands = await runningIn(workspace, id);
   if (commands.length === 0) return end();
-  asked.set({
+  workspace.asked.set({
     title: 'End this terminal?',
     text: `${theyRun(commands)} in it. Ending it stops that, and what is not saved there is lost.`,
     confirm: 'End it',

@@ -7,6 +7,7 @@ import { keptBeside } from '../state/kept-chats.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { ThreadListKind } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { runningBeside, theyRun } from '../terminal/running-commands.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 
 const names = new Intl.ListFormat('en');
@@ -72,15 +73,20 @@ export function threadEntries(
   ];
 }
 
-async function askDeletion({ threads, notices, asked }: Workspace, thread: Thread, hasRuns: boolean): Promise<void> {
+async function askDeletion(workspace: Workspace, thread: Thread, hasRuns: boolean): Promise<void> {
+  const { threads, notices, asked } = workspace;
   // All that goes is named, and for that it has to be known.
   if (!(await notices.succeeds(() => threads.loadCrew(thread)))) return;
-  const kept = keptBeside(thread.id, threads.all.get()).map(({ title }) => `“${title}”`);
-  const chats = kept.length > 0 && `the side ${kept.length > 1 ? 'chats' : 'chat'} ${names.format(kept)}`;
+  const kept = keptBeside(thread.id, threads.all.get());
+  const titles = names.format(kept.map(({ title }) => `“${title}”`));
+  const chats = kept.length > 0 && `the side ${kept.length > 1 ? 'chats' : 'chat'} ${titles}`;
   const along = [hasRuns && 'all its runs', chats].filter((each) => each !== false);
+  const going = [thread, ...kept].map(({ id }) => id);
+  const commands = await runningBeside(workspace, going);
+  const stopped = commands.length > 0 ? ` ${theyRun(commands)} in its terminals: that is stopped.` : '';
   asked.set({
     title: 'Delete this thread?',
-    text: `“${thread.title}” and its conversation go for good${along.length > 0 ? `, with ${names.format(along)}` : ''}. Files it changed stay as they are.`,
+    text: `“${thread.title}” and its conversation go for good${along.length > 0 ? `, with ${names.format(along)}` : ''}. Files it changed stay as they are.${stopped}`,
     confirm: 'Delete',
     run: () => void threads.delete(thread),
   });
