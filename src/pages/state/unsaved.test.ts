@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubLocalStorage } from '../../../test/support/local-storage.ts';
-import { UnsavedWork, versionOf } from './unsaved.ts';
+import { isPassed, UnsavedWork, versionOf } from './unsaved.ts';
 
 beforeEach(() => stubLocalStorage());
 afterEach(() => vi.unstubAllGlobals());
@@ -20,4 +20,11 @@ test('what is not saved is there again after a restart, and goes as it is saved 
   after.settle('rules', 'Use tabs, please!');
   after.forget('t1');
   expect(Object.keys(localStorage)).toEqual([]);
+});
+
+test('a text that was opened, or changed and changed back, gives way to what others save', () => {
+  const [from, now] = [versionOf('Old'), versionOf('New')];
+  expect(isPassed({ content: 'Old', from }, now)).toBe(true);
+  expect(isPassed({ content: 'Old', from }, from)).toBe(false);
+  expect(isPassed({ content: 'Mine', from }, now)).toBe(false);
 });

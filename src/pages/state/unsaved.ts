@@ -54,6 +54,10 @@ export const unsavedWorkOf = perWorkspace(({ api }) => {
   return work;
 });
 
+/** Nothing was changed before others saved the version that stands there `now`: theirs holds. */
+export const isPassed = ({ content, from }: Unsaved, now: string): boolean =>
+  from !== now && versionOf(content) === from;
+
 /** Tells whether two contents are the same without keeping them. */
 export function versionOf(content: unknown): string {
   const text = JSON.stringify(content) ?? '';

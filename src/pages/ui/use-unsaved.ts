@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { useSelected } from '../state/store.ts';
-import { unsavedWorkOf, versionOf } from '../state/unsaved.ts';
+import { isPassed, unsavedWorkOf, versionOf } from '../state/unsaved.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 export interface UnsavedContent<T> {
@@ -18,8 +18,9 @@ export interface UnsavedContent<T> {
 /** What was changed in a text or a form and is neither saved nor taken back. `saved` is what stands there now. */
 export function useUnsaved<T>(id: string, saved?: T): UnsavedContent<T> {
   const work = unsavedWorkOf(useWorkspace());
-  const mine = useSelected(work.all, (all) => all.get(id));
+  const kept = useSelected(work.all, (all) => all.get(id));
   const now = useMemo(() => versionOf(saved), [saved]);
+  const mine = kept && !isPassed(kept, now) ? kept : undefined;
   // Whoever edits under the id writes what this reads.
   const content = (mine?.content ?? null) as T | null;
   return {
