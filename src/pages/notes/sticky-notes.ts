@@ -38,12 +38,13 @@ class StickyNotes {
     });
   }
 
-  async change(
+  /** Answers whether it is kept. */
+  change(
     { id, title, color, iconType, customSvg, imagePath }: StickyNoteSummary,
     change: Partial<StickyNoteAppearance>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const look = { title, color, iconType, customSvg, imagePath, ...change };
-    await this.#notices.attempt(async () => {
+    return this.#notices.succeeds(async () => {
       await this.#api.invoke('note:updateSticky', id, look);
       this.list.update((list) => list.map((note) => (note.id === id ? { ...note, ...look } : note)));
     });

@@ -10,6 +10,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { KeptText } from '../ui/kept-text.tsx';
 import { LookFields } from '../ui/look-fields.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
+import { StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
@@ -94,7 +95,8 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
   const answer = useAnswer(note.id, () => api.invoke('note:getSticky', note.id));
   const rename = useEffectEvent(() => {
     const name = title.trim();
-    if (name && name !== note.title) void stickyNotes.change(note, { title: name }).then(() => typed.settle(title));
+    if (!name || name === note.title) return typed.change(null);
+    void stickyNotes.change(note, { title: name }).then((isKept) => isKept && typed.settle(title));
   });
   // A field that goes with its note says nothing of losing the keyboard.
   useEffect(() => () => rename(), []);
@@ -138,7 +140,8 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           }
         />
       )}
-      {answer && (
+      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.value !== undefined && (
         <KeptText
           id={`sticky ${note.id}`}
           label="Text"
