@@ -32,6 +32,11 @@ export function CloseQuestion() {
   const [request, setRequest] = useState<CloseRequest | null>(null);
 
   useEffect(() => {
+    const saveNow = () => {
+      // Settings of one line are saved as their field is left.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      void drafts.flush();
+    };
     const stops = [
       api.on(
         'window:confirmClose',
@@ -56,8 +61,8 @@ export function CloseQuestion() {
             else void notices.attempt(() => api.invoke('app:confirmClose'));
           }),
       ),
-      api.on('window:beforeQuit', () => void drafts.flush()),
-      api.on('window:beforePark', () => void drafts.flush()),
+      api.on('window:beforeQuit', saveNow),
+      api.on('window:beforePark', saveNow),
     ];
     return () => stops.forEach((stop) => stop());
   }, [workspace, api, drafts, notices, folders, threads]);
