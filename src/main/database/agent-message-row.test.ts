@@ -161,7 +161,7 @@ test.each([
 
 test('only what the user attached to the thread itself is granted, and follows a project that is moved', async () => {
   using database = await databaseWithThreads();
-  const folder = mkdtempSync(join(tmpdir(), 'grants-'));
+  const folder = mkdtempSync(join(tmpdir(), '📁 grants-'));
   try {
     const file = join(folder, 'file.txt');
     writeFileSync(file, '');
@@ -183,6 +183,7 @@ test('only what the user attached to the thread itself is granted, and follows a
     expect(grants()).toHaveLength(1);
 
     await moveProjectRows(database, 'p', folder, '/moved here');
+    expect(database.get('SELECT path FROM projects')).toEqual({ path: '/moved here' });
     expect(grants()).toMatchObject([{ canonical_path: '/moved here/file.txt' }]);
     expect(rowToMessage(stored(database, 'm1')).parts[0]).toMatchObject({ url: 'file:///moved%20here/file.txt' });
   } finally {

@@ -4,7 +4,10 @@ import type { Statement, WorkerWriteResult } from '../../lib/types/database.ts';
 
 const THREADS = 'thread_id IN (SELECT id FROM threads WHERE project_id = ?)';
 
-/** The rows that name a project's folder name its new place: where turns are undone, and what people attached from there. */
+/**
+ * The rows that name a project's folder name its new place: its own, where turns are undone, and what people attached from
+ * there. All do or none, for a project that has moved is not asked about again.
+ */
 export async function moveProjectRows(
   database: { transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult> },
   projectId: string,
@@ -13,6 +16,7 @@ export async function moveProjectRows(
 ): Promise<void> {
   const [urlBefore, urlAfter] = [from, to].map((folder) => `"url":"${pathToFileURL(folder).href}/`);
   const result = await database.transactionViaWorker([
+    { sql: 'UPDATE projects SET path = ? WHERE id = ?', params: [to, projectId] },
     {
       sql: `UPDATE turn_checkpoints
 SET data = json_replace(data, '$.before.projectRoot', ?, '$.after.projectRoot', ?)
@@ -24,9 +28,9 @@ WHERE project_id = ? AND json_extract(data, '$.before.projectRoot') = ?`,
       params: [urlBefore!, urlAfter!, projectId, urlBefore!],
     },
     {
-      sql: `UPDATE OR REPLACE attachment_grants SET canonical_path = ? || substr(canonical_path, ?)
-WHERE ${THREADS} AND substr(canonical_path, 1, ?) = ?`,
-      params: [to, from.length + 1, projectId, from.length + 1, from + sep],
+      sql: `UPDATE OR REPLACE attachment_grants SET canonical_path = ? || substr(canonical_path, length(?) + 1)
+WHERE ${THREADS} AND substr(canonical_path, 1, length(?)) = ?`,
+      params: [to, from, projectId, from + sep, from + sep],
     },
   ]);
   if (!result.ok) throw new Error(result.error);

@@ -59,9 +59,10 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
   ipc.handle('project:update', async (_event, id, patch) => {
     const input = validateProjectPatch(patch);
     const before = await projectManager.getProject(projectId(id));
-    const isMove = before && input.path != null && input.path !== before.path;
+    const { path } = input;
+    const isMove = before && path != null && path !== before.path;
     const project = isMove
-      ? await moveProject(context, before, input)
+      ? await moveProject(context, before, { ...input, path })
       : await projectManager.updateProject(projectId(id), input);
     context.projectFilesService.forgetRoots(project.id);
     context.projectFilesService.invalidateProject(project.id);

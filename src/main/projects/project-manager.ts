@@ -160,7 +160,6 @@ export class ProjectManager {
 
   async updateProject(projectId: string, input: UpdateProjectInput): Promise<Project> {
     const stored = await this.#require(projectId);
-    if (input.path != null && input.path !== stored.path) await this.#checkNewFolder({ ...stored, path: input.path });
     const host = input.host ?? stored.host;
     const vantleId = input.vantleId ?? stored.vantleId;
     const { color, iconType, customSvg, ...kept } = stored;
@@ -228,7 +227,8 @@ export class ProjectManager {
     return this.#repo.search(query, limit);
   }
 
-  async #checkNewFolder(project: Project): Promise<void> {
+  /** Fails where the project can't lie in the folder that it names now. */
+  async checkNewFolder(project: Project): Promise<void> {
     if (isLocalFolder(project) && !(await isFolder(project.path)))
       throw new Error(`The folder ${project.path} is not there`);
     this.#refuseDuplicate(project);
