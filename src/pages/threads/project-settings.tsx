@@ -36,9 +36,11 @@ export function ProjectSettings({ project, onClose }: { project: Project; onClos
           <code className="cut" title={path}>
             {path}
           </code>
-          <button type="button" className="plain" onClick={() => void pick()}>
-            {isMissing ? 'It is here now…' : 'Change…'}
-          </button>
+          {project.source === 'local' && (
+            <button type="button" className="plain" onClick={() => void pick()}>
+              {isMissing ? 'It is here now…' : 'Change…'}
+            </button>
+          )}
         </span>
       </div>
       <TextLine label="Threads in its list" inputMode="numeric" value={limit} onChange={setLimit} />

@@ -4,13 +4,13 @@ import { isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { isGitRepository, listWorktrees, runGitChecked } from './worktree-git.ts';
-import { managedWorktrees, requireLocalProject } from './worktree-host.ts';
+import { localProjectPath, managedWorktrees } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 
 /** After the project's folder left `from`: its work trees and git find each other again, those too that moved with it. */
 export async function reconnectWorktrees(host: WorktreeHost, projectId: string, from: string): Promise<void> {
-  const { path: to } = await requireLocalProject(host, projectId);
-  if (!(await isGitRepository(to))) return;
+  const to = await localProjectPath(host.projects, projectId);
+  if (to === undefined || !(await isGitRepository(to))) return;
   const moved: string[] = [];
   for (const { path } of await listWorktrees(to)) {
     const now = join(to, relative(from, path));
