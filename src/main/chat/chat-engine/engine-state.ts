@@ -92,7 +92,7 @@ const turnNotes = () =>
     /** Their idle signal was taken. */
     handledIdleSessions: new Set<string>(),
     /** Kept and asked in `turns/stops.ts` alone. */
-    userAbortedSessions: new Set<string>(),
+    userAbortedSessions: new Map<string, symbol>(),
     /** What the user said, in case something of it is worth remembering. */
     pendingMemoryDecisions: new Map<string, MemoryInput>(),
   }) satisfies Record<string, Notes>;

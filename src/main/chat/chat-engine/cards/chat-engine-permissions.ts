@@ -266,10 +266,9 @@ export class ChatEnginePermissions extends EngineUnit {
     if (isLasting) throw new Error('Critical permissions cannot be approved permanently');
 
     const sent = alternative === undefined ? reply : 'reject';
-    const { userAbortedSessions } = this.host.state;
     const endsTurn = sent === 'reject' && alternative === undefined;
     // Its harness may end the turn before it has answered.
-    if (endsTurn) userAbortedSessions.add(card.session.sessionId);
+    const takeBack = endsTurn ? stopSession(this.host, card.session.sessionId) : undefined;
     try {
       await this.#tellDriver(card, driver, sent, alternative);
     } catch (error) {
@@ -278,7 +277,7 @@ export class ChatEnginePermissions extends EngineUnit {
         !(error instanceof PermissionRequestGoneError) &&
         !this.host.handledIdleSessions.has(card.session.sessionId)
       ) {
-        if (endsTurn) userAbortedSessions.delete(card.session.sessionId);
+        takeBack?.();
         throw error;
       }
       this.dropPendingPermission(card);

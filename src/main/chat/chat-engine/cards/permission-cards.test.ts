@@ -8,6 +8,7 @@ import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { isStopped, stopSession } from '../turns/stops.ts';
 
 /** Two harnesses, each in the middle of a turn. */
 async function app() {
@@ -199,7 +200,7 @@ test('a rejection ends the turn, one with an instruction goes on, and a thread w
   await reply('b', 'reject');
   expect(claude.abort).toHaveBeenCalledWith(fixture.project, 'one');
   expect(await fixture.status('t-one')).toBe('interrupted');
-  expect(engine.state.userAbortedSessions).toContain('one');
+  expect(isStopped(engine, 'one')).toBe(true);
 });
 
 test('a request after the end of its turn gives the thread back as it was', async () => {
@@ -216,12 +217,21 @@ test('a request after the end of its turn gives the thread back as it was', asyn
 
 test('a card that its harness dropped closes, one that could not be answered waits on', async () => {
   await using fixture = await app();
-  const { claude, reply, listed } = fixture;
+  const { claude, engine, reply, listed } = fixture;
   claude.ask({ sessionId: 'one', id: 'a' });
   await fixture.cards('t-one', 1);
   claude.replyPermission.mockRejectedValueOnce(new Error('The pipe is full'));
   await expect(reply('a', 'once')).rejects.toThrow('The pipe is full');
   await fixture.cards('t-one', 1);
+  // A refusal that reaches nobody stops nothing, and takes back no stop of the user's.
+  for (const stopsToo of [false, true]) {
+    claude.replyPermission.mockImplementationOnce(async () => {
+      if (stopsToo) stopSession(engine, 'one');
+      throw new Error('The pipe is full');
+    });
+    await expect(reply('a', 'reject')).rejects.toThrow('The pipe is full');
+    expect(isStopped(engine, 'one')).toBe(stopsToo);
+  }
   claude.replyPermission.mockRejectedValueOnce(new PermissionRequestGoneError('one', 'a', 'Claude Code'));
   await reply('a', 'once');
   expect(await listed('t-one')).toEqual([]);

@@ -45,7 +45,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     send: (instead: Instead) => Promise<AgentMessage>,
   ): Promise<AgentMessage> {
     const { threadManager } = this.host;
-    const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, 'down');
+    // What the user stops from now on is the new message.
+    const since = Date.now();
+    const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, 'down', since);
     await this.#trimSession(thread, kept);
     await threadManager.clearStoppedByUser(projectId, threadId);
     const replaced = new Set(messages.filter((message) => !kept.includes(message)).map(({ id }) => id));
@@ -57,13 +59,16 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       await threadManager.saveMessages(projectId, threadId, left);
     };
     try {
-      // The turn was stopped for the new message, which is older than that stop.
-      const message = await send({ since: Date.now(), stored });
+      const message = await send({ since, stored });
       // One that went to another conversation, or joined a turn that began meanwhile, does not tell.
       if (!isStored) await stored();
       return message;
     } catch (error) {
-      await threadManager.saveMessages(projectId, threadId, messages);
+      // What was written for the next turn meanwhile is still to be sent.
+      const next = (await threadManager.loadMessageRecords(projectId, threadId)).filter(
+        ({ id, unread }) => unread === 'turn' && !messages.some((message) => message.id === id),
+      );
+      await threadManager.saveMessages(projectId, threadId, [...messages, ...next]);
       const thread = await threadManager.getThread(projectId, threadId);
       if (thread?.sessionId) await this.#giveUpSession(thread, thread.sessionId);
       throw error;
@@ -76,6 +81,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     threadId: string,
     messageId: string,
     mode: DeleteMode,
+    askedAt = Date.now(),
   ): Promise<{ thread: Thread; messages: AgentMessage[]; kept: AgentMessage[] }> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
@@ -86,7 +92,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     let messages = await threadManager.loadMessageRecords(projectId, threadId);
     let kept = messagesAfterDeletion(messages, messageId, mode);
     if (endsTurn(thread, messages, kept)) {
-      await this.host.abort(projectId, threadId);
+      await this.host.abort(projectId, threadId, { askedAt });
       // The end of the turn has stored what was said in it.
       messages = await threadManager.loadMessageRecords(projectId, threadId);
       kept = messagesAfterDeletion(messages, messageId, mode);

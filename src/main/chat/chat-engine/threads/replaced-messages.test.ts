@@ -75,3 +75,30 @@ test('a message takes the place of one that the agent is still at work on, and l
     ]),
   );
 });
+
+test('a stop while a message takes the place of another is meant for the new one, and loses nothing', async () => {
+  const driver = new ScriptedDriver({ holdsTurns: true });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  driver.play((turn) => turn.accept());
+  await engine.sendPrompt(...ids, settings, 'How?', { userMessageId: 'question' });
+  const abort = driver.abort.bind(driver);
+  driver.abort = async () => {
+    driver.abort = abort;
+    await setTimeout(5);
+    await engine.abort(...ids);
+  };
+  const replaced = engine.units['threads-delete'].replaceFrom(...ids, 'question', async (instead) => {
+    await engine.units['turns-steer'].sendNext(...ids, 'Then test it.', { userMessageId: 'next' });
+    return engine.sendPrompt(...ids, settings, 'How, in short?', { ...instead, userMessageId: 'again' });
+  });
+  await expect(replaced).rejects.toThrow('stopped before it started');
+  expect(driver.prompts).toHaveLength(1);
+  const left = await engine.threadManager.loadMessageRecords(...ids);
+  expect(left.map(({ id, unread }) => [id, unread])).toEqual([
+    ['question', undefined],
+    ['next', 'turn'],
+  ]);
+});

@@ -17,9 +17,14 @@ export class StoppedEarlyError extends Error {
   }
 }
 
-/** Whatever its harness still says belongs to a turn that is over. */
-export function stopSession({ state }: ChatEngine, sessionId: string): void {
-  state.userAbortedSessions.add(sessionId);
+/** Whatever its harness still says belongs to a turn that is over. Answers the way back, for a stop that reached nobody. */
+export function stopSession({ state }: ChatEngine, sessionId: string): () => void {
+  const stop = Symbol(sessionId);
+  state.userAbortedSessions.set(sessionId, stop);
+  return () => {
+    // Somebody may have stopped it again meanwhile.
+    if (state.userAbortedSessions.get(sessionId) === stop) state.userAbortedSessions.delete(sessionId);
+  };
 }
 
 /** The session's last turn was stopped, and its next one has yet to take over. */
@@ -33,8 +38,8 @@ export function isCutShort(host: ChatEngine, sessionId: string): boolean {
 }
 
 /** Reaches whatever is on its way into the thread, be it here already or not. Nothing takes that back. */
-export function stopThread({ state }: ChatEngine, threadId: string, askedAt: number): void {
-  state.threadStops.set(threadId, askedAt);
+export function stopThread(host: ChatEngine, threadId: string, askedAt: number): void {
+  host.state.threadStops.set(threadId, Math.max(askedAt, lastStop(host, threadId)));
 }
 
 /** Since when the user's words are on their way. */
