@@ -279,15 +279,17 @@ export class UtilityOrchestrationService {
       await this.#eligibility.refreshEligible(turn, { force: true });
     };
     await Promise.all(
-      this.#states().map((turn) => {
+      this.#states().map(async (turn) => {
         const held = utilityIds.filter((id) => turn.eligible.has(id));
-        if (held.length === 0) return undefined;
+        if (held.length === 0) return;
         // What another thread just connects to may wait on a card for its sign-in.
         const isWaitedFor = turn === asking || !held.some((id) => turn.clients.isConnecting(id));
         const renewed = renew(turn, held);
-        if (isWaitedFor) return renewed;
-        renewed.catch((error: unknown) => this.#log.error('Utilities could not be re-read after a new secret:', error));
-        return undefined;
+        if (isWaitedFor) await renewed;
+        else
+          renewed.catch((error: unknown) =>
+            this.#log.error('Utilities could not be re-read after a new secret:', error),
+          );
       }),
     );
   }
