@@ -1,7 +1,9 @@
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { isThreadBusyStatus, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { isUnderWay } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { JsonStore } from '../../storage/json-store.ts';
 
 /** Work that a conversation started in another thread, and whose outcome it still has to hear of. */
@@ -43,6 +45,8 @@ interface OwedReportsDocument {
 export class OwedReports {
   readonly #host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>;
   readonly #store: JsonStore<OwedReportsDocument>;
+  /** A thread may settle again while somebody is still being told. */
+  readonly #settling = new KeyedQueue();
 
   constructor(host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>) {
     this.#host = host;
@@ -68,17 +72,19 @@ export class OwedReports {
   }
 
   /** The thread has come to rest, or is gone and has no status any more. */
-  async settle(runThreadId: string, status?: ThreadStatus): Promise<void> {
-    const entry = await this.#of(runThreadId);
-    // One that can't be told now hears of it after the next start.
-    if (entry && (await this.#report(entry, status))) await this.#takeOut(entry);
+  settle(runThreadId: string, status?: ThreadStatus): Promise<void> {
+    return this.#settling.run(runThreadId, async () => {
+      const entry = await this.#of(runThreadId);
+      // One that can't be told now hears of it after the next start.
+      if (entry && (await this.#report(entry, status))) await this.#takeOut(entry);
+    });
   }
 
   /** What came to rest while nobody could be told. */
   async settleLeftBehind(): Promise<void> {
     for (const { runThreadId } of (await this.#store.read()).reports) {
       const status = this.#host.threadManager.findThread(runThreadId)?.status;
-      if (!status || !isThreadBusyStatus(status)) await this.settle(runThreadId, status);
+      if (!status || !isUnderWay(status)) await this.settle(runThreadId, status);
     }
   }
 

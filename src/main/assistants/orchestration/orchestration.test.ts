@@ -97,6 +97,19 @@ test('a thread that is set to work reports back, goes on when it is told to, and
   });
 });
 
+test('an outcome is told once, and none while the work still waits for somebody', async () => {
+  await using it = await start();
+  await it.addThread('run', 'auto_review');
+  await it.threadManager.setStatus(TEST_PROJECT, 'run', 'awaiting_approval');
+  const owed = new OwedReports(it.engine);
+  const from = { requestingProjectId: TEST_PROJECT, requestingThreadId: 'caller' };
+  await owed.add({ ...from, runThreadId: 'run', at: 1, title: 'Add up', vantleName: 'this computer' });
+  await owed.settleLeftBehind();
+  expect(it.driver.prompts).toEqual([]);
+  await Promise.all([owed.settle('run', 'failed'), owed.settle('run', 'failed')]);
+  expect(it.driver.prompts).toHaveLength(1);
+});
+
 test.each<[string, UnknownRecord, PermissionLevel, string]>([
   ['continue', { threadId: 'caller', permissionLevel: 'full_access' }, 'full_access', 'of its own thread'],
   [
