@@ -1,17 +1,24 @@
 import { mkdir } from 'node:fs/promises';
 import { resolve, sep } from 'node:path';
+import { getConfigRoot } from './config-root.ts';
 import { canonicalPath, isInside } from './contained-path.ts';
+import { isFolder } from './stored-files.ts';
 
 const SCRATCH = `${sep}.tdl${sep}`;
 
 /**
  * Makes a folder with its parents. One in a project's `.tdl` is refused where a link leads it out of the project:
- * whoever wrote the project chose where that goes.
+ * whoever wrote the project chose where that goes. A project's folder that was moved away does not come back as an empty one.
  */
 export async function makeScratchFolder(folder: string): Promise<void> {
   const path = resolve(folder);
   const at = (path + sep).lastIndexOf(SCRATCH);
-  if (at > 0 && !isInside(await canonicalPath(path.slice(0, at)), await canonicalPath(path)))
-    throw new Error(`Nothing is written to ${path}, because a link leads it out of the project.`);
+  if (at > 0) {
+    const project = path.slice(0, at);
+    if (!isInside(getConfigRoot(), project) && !(await isFolder(project)))
+      throw new Error(`The folder ${project} is not there.`);
+    if (!isInside(await canonicalPath(project), await canonicalPath(path)))
+      throw new Error(`Nothing is written to ${path}, because a link leads it out of the project.`);
+  }
   await mkdir(path, { recursive: true });
 }

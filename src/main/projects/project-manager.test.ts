@@ -30,13 +30,14 @@ async function folder(name: string): Promise<string> {
   return path;
 }
 
-test('nothing is written through a link that leads out of a project', async () => {
+test('nothing is written through a link that leads out of a project, nor where its folder was', async () => {
   const [path, outside] = [await folder('cloned'), await folder('outside')];
   await symlink('../outside/profile', join(path, '.gitignore'));
   await symlink('../outside', join(path, '.tdl'));
   await projects.createProject({ name: 'Cloned', path });
   await expect(makeScratchFolder(join(path, '.tdl/tmp'))).rejects.toThrow('a link leads it out of the project');
   expect(await readdir(outside)).toEqual([]);
+  await expect(makeScratchFolder(join(home, 'moved/.tdl/tmp'))).rejects.toThrow('moved is not there');
 });
 
 test('a folder becomes a project with a colour, a scratch folder and a place among the others', async () => {
