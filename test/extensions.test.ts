@@ -58,6 +58,7 @@ test('extensions that people use come from the store, act on pages, and open the
   await openExtensions(page);
   await install(page, remote, 'Playwriter');
   await install(page, recorder, 'Video Capture');
+  await page.getByRole('checkbox', { name: 'In the browser’s toolbar' }).click();
   await install(page, consent, 'Autoconsent');
   await page.getByRole('checkbox', { name: 'In the browser’s toolbar' }).click();
   await page.getByText('Read and change your data on every site').waitFor();
@@ -83,8 +84,8 @@ test('extensions that people use come from the store, act on pages, and open the
   await browser.go(`${site.origin}/shop`);
   await browser.shows('Shop');
 
-  await press(page, 'Extensions');
-  await pick(page, 'Video Capture');
+  await page.getByRole('button', { name: 'Video Capture', exact: true }).click({ button: 'right' });
+  await pick(page, 'Open Video Capture setup page');
   await expect.poll(() => browser.address.inputValue()).toBe(`chrome-extension://${recorder}/options.html`);
 });
 

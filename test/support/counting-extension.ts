@@ -4,7 +4,7 @@ import { nativeHostSearchDirectories } from '../../src/main/extensions/native-me
 
 const HOST = 'com.example.echo';
 
-/** Uses every interface that the app supplies, and counts what it hears. Its options page has the counts as its title. */
+/** Uses every interface that the app supplies, and counts what it hears. Its button opens its options page, which has the counts as its title. */
 const FILES = {
   'manifest.json': JSON.stringify({
     manifest_version: 3,
@@ -48,6 +48,7 @@ const FILES = {
     chrome.tabs.onUpdated.addListener((id, { status }, tab) => status === 'complete' && isDocs(tab) && count('tab'));
     chrome.downloads.onCreated.addListener(() => count('download'));
     chrome.sidePanel.onOpened.addListener(() => count('panel'));
+    chrome.action.onClicked.addListener(() => chrome.tabs.create({ url: 'options.html' }));
     chrome.contextMenus.onClicked.addListener(async (info, tab) => {
       count('menu');
       const cookies = await chrome.cookies.getAll({ url: tab.url });

@@ -24,6 +24,8 @@ export interface BrowserExtensionRecord {
   /** Paths of pages in the extension. */
   popupPath: string | null;
   optionsPath: string | null;
+  /** Without a pop-up page its own code hears when the button is pressed. */
+  hasButton: boolean;
   /** Where it must not run. A host covers its subdomains. */
   blockedHosts: string[];
   /** Unless empty, the only hosts where it runs. */

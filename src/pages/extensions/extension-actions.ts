@@ -66,7 +66,7 @@ export async function showExtensionMenu(
         enabled,
         pinned,
         pinCapReached: isPinningFull(news.list.get() ?? []),
-        hasPopup: extension.popupPath !== null,
+        hasPopup: extension.hasButton,
         hasOptions: extension.optionsPath !== null,
         host,
         runsOnHost: extensionRunsOnHost(extension, host ?? null),

@@ -50,11 +50,10 @@ export function ExtensionButtons({ row, onOpen }: ExtensionButtonsProps) {
       api.invoke(
         'browser:extensionBarMenu',
         {
-          extensions: running.map(({ id, name, popupPath, optionsPath }) => ({
+          extensions: running.map(({ id, name, hasButton, optionsPath }) => ({
             id,
             name,
-            // One without any page does its work when its button is pressed.
-            hasPopup: popupPath !== null || optionsPath === null,
+            hasPopup: hasButton,
             hasOptions: optionsPath !== null,
           })),
           offer: offered ? { name: storeName(row), installVerb: verb } : undefined,
@@ -67,10 +66,9 @@ export function ExtensionButtons({ row, onOpen }: ExtensionButtonsProps) {
     if (choice?.kind === 'install-webstore') askForStoreAddress(workspace, row);
     if (choice?.kind === 'install-folder') await news.installFolder(row);
     if (choice?.kind !== 'extension') return;
-    const chosen = running.find(({ id }) => id === choice.extensionId);
-    if (chosen?.popupPath === null && chosen.optionsPath !== null)
-      await openOptionsBeside(workspace, row, chosen.id, onOpen);
-    else await news.press(row.tabId, choice.extensionId);
+    const { extensionId } = choice;
+    if (running.find(({ id }) => id === extensionId)?.hasButton) await news.press(row.tabId, extensionId);
+    else await openOptionsBeside(workspace, row, extensionId, onOpen);
   };
   const showMenu = (event: MouseEvent, extension: BrowserExtensionView): void => {
     event.preventDefault();

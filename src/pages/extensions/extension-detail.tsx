@@ -38,12 +38,11 @@ export function ExtensionDetail({ extension }: { extension: BrowserExtensionView
     await notices.attempt(() => api.invoke('browser:updateExtensionFromStore', id, updateAsks));
     setUpdating(false);
   };
-  const pinNote =
-    extension.popupPath === null
-      ? 'It has no pop-up to open from there.'
-      : isPinningFull(list) && !pinned
-        ? 'The toolbar is full. Take another one out first.'
-        : undefined;
+  const pinNote = !extension.hasButton
+    ? 'It has no button to show there.'
+    : isPinningFull(list) && !pinned
+      ? 'The toolbar is full. Take another one out first.'
+      : undefined;
   const permissions = permissionLines(extension.declaredPermissions);
   return (
     <Detail

@@ -98,6 +98,7 @@ test('a manifest tells what people see of an extension', async () => {
     description: '__MSG_Name__',
     popupPath: 'popup.html?from=bar',
     optionsPath: 'options.html',
+    hasButton: true,
     declaredPermissions: ['cookies', 'history'],
     ruleResources: [{ id: 'ads', enabled: true }],
     key: null,

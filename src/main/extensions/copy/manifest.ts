@@ -38,6 +38,7 @@ export interface ExtensionManifestRecord {
   description: string;
   popupPath: string | null;
   optionsPath: string | null;
+  hasButton: boolean;
   declaredPermissions: string[];
   ruleResources: ExtensionRuleResource[];
   key: string | null;
@@ -97,6 +98,7 @@ export async function readManifestRecord(folder: string): Promise<ExtensionManif
     description: await resolveManifestText(folder, manifest, description),
     popupPath: popupPathOf(manifest),
     optionsPath: optionsPathOf(manifest),
+    hasButton: hasButton(manifest),
     declaredPermissions: [...new Set([...declaredPermissionsOf(manifest), ...sitesOf(manifest)])],
     ruleResources: ruleResourcesOf(manifest),
     key: typeof key === 'string' ? key : null,
@@ -122,6 +124,8 @@ function sitesOf(manifest: UnknownRecord): string[] {
 
 export const popupPathOf = (manifest: UnknownRecord): string | null =>
   pagePath(recordOf(manifest['action'])['default_popup']);
+
+export const hasButton = (manifest: UnknownRecord): boolean => isRecord(manifest['action']);
 
 export const optionsPathOf = (manifest: UnknownRecord): string | null =>
   pagePath(manifest['options_page']) ?? pagePath(recordOf(manifest['options_ui'])['page']);

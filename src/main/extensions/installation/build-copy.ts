@@ -84,6 +84,7 @@ export async function buildExtensionCopy(
   return {
     ...summary,
     popupPath: popupMissing ? null : summary.popupPath,
+    hasButton: summary.hasButton && !popupMissing,
     iconDataUrl: await readManifestIconDataUrl(folder, manifest),
     publicKeyBase64,
     sourceHash: await hashExtensionDirectory(folder),

@@ -279,13 +279,14 @@ export function recordParts(
   BrowserExtensionRecord,
   'id' | 'source' | 'webstoreId' | 'blockedHosts' | 'allowedHosts' | 'pinned' | 'enabled' | 'boxes' | 'installedAt'
 > {
-  const { name, version, description, popupPath, optionsPath, iconDataUrl, declaredPermissions } = prepared;
+  const { name, version, description, popupPath, optionsPath, hasButton, iconDataUrl, declaredPermissions } = prepared;
   return {
     name,
     version,
     description,
     popupPath,
     optionsPath,
+    hasButton,
     iconDataUrl,
     declaredPermissions,
     ruleResources: prepared.ruleResources,

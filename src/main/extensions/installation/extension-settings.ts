@@ -18,7 +18,7 @@ export class ExtensionSettings {
     const record = this.#extensions.installed(extensionId);
     if (installation.busyIds.has(extensionId)) throw new Error('That extension is being updated');
     if (patch.pinned === true && !record.pinned) {
-      if (record.popupPath === null) throw new Error('That extension declares no popup to open from a pin');
+      if (!record.hasButton) throw new Error('That extension declares no popup to open from a pin');
       if (registry.list().filter(({ pinned }) => pinned).length >= MAX_PINNED_EXTENSIONS)
         throw new Error(`Only ${MAX_PINNED_EXTENSIONS} extensions can be pinned at once`);
     }

@@ -117,7 +117,7 @@ export class ExtensionUpdates {
         throw new Error('The installed extension changed before its update could be applied');
       if (before.id === DARK_READER_EXTENSION_ID) await darkReader.power(false);
       const parts = recordParts(prepared);
-      const updated = { ...current, ...parts, pinned: current.pinned && parts.popupPath !== null };
+      const updated = { ...current, ...parts, pinned: current.pinned && parts.hasButton };
       await installation.replaceCopy(updated, finished);
       return updated;
     });

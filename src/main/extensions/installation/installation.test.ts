@@ -164,6 +164,16 @@ test('a folder is copied without what links to elsewhere, and refused where that
   ]);
   await expect(extensions.settings.update(view.id, { pinned: true })).rejects.toThrow('declares no popup');
 
+  const clicker = join(folder, 'clicker');
+  mkdirSync(clicker);
+  writeFileSync(
+    join(clicker, 'manifest.json'),
+    '{"manifest_version":3,"name":"Clicker","action":{},"options_page":"options.html"}',
+  );
+  const { id, hasButton } = await install(clicker, 'folder');
+  expect(hasButton).toBe(true);
+  expect(await extensions.settings.update(id, { pinned: true })).toMatchObject({ pinned: true });
+
   const old = join(folder, 'old');
   cpSync(own, old, { recursive: true, filter: (path) => !path.endsWith('link') });
   writeFileSync(join(old, 'manifest.json'), '{"manifest_version":2,"name":"Old"}');

@@ -4,6 +4,7 @@ import { compatibilityCode } from '../compatibility-code.ts';
 import { ensureInjectionCurrent } from '../copy/compatibility.ts';
 import {
   extensionPageFileExists,
+  hasButton,
   optionsPathOf,
   popupPathOf,
   readManifestObject,
@@ -50,15 +51,16 @@ export async function prepareCopyForLoad(
 async function refreshPages(
   extensions: BrowserExtensionService,
   folder: string,
-  { id, popupPath, optionsPath }: BrowserExtensionRecord,
+  { id, ...known }: BrowserExtensionRecord,
 ): Promise<void> {
   const { registry } = extensions;
   const manifest = await readManifestObject(folder);
   const declared = popupPathOf(manifest);
   const popup = declared !== null && (await extensionPageFileExists(folder, declared)) ? declared : null;
-  const options = optionsPath ?? optionsPathOf(manifest);
-  if (popup === popupPath && options === optionsPath) return;
-  await registry.patch(id, { popupPath: popup, optionsPath: options });
-  if (popup === null && popupPath !== null) await registry.warn(id, POPUP_MISSING);
+  const options = known.optionsPath ?? optionsPathOf(manifest);
+  const button = hasButton(manifest) && popup === declared;
+  if (popup === known.popupPath && options === known.optionsPath && button === known.hasButton) return;
+  await registry.patch(id, { popupPath: popup, optionsPath: options, hasButton: button });
+  if (popup === null && known.popupPath !== null) await registry.warn(id, POPUP_MISSING);
   extensions.publish();
 }

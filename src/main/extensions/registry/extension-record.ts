@@ -41,6 +41,7 @@ export function readExtensionRecord(value: unknown, now: number): BrowserExtensi
     webstoreId: isExtensionId(webstoreId) ? webstoreId : null,
     popupPath: readPagePath(value['popupPath']),
     optionsPath: readPagePath(value['optionsPath']),
+    hasButton: value['hasButton'] !== false,
     blockedHosts: readSiteHosts(value['blockedHosts']),
     allowedHosts: readSiteHosts(value['allowedHosts']),
     pinned: value['pinned'] === true,

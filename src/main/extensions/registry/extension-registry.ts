@@ -27,6 +27,7 @@ export type ExtensionPatch = Partial<
     | 'pinned'
     | 'optionsPath'
     | 'popupPath'
+    | 'hasButton'
     | 'blockedHosts'
     | 'allowedHosts'
     | 'missingCapabilities'
