@@ -1,7 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { testDatabase } from '../database/test-database.ts';
@@ -65,7 +66,7 @@ async function app() {
     threadBroadcast,
     projectManager,
     repositoryService,
-    threadScratchDirectory: () => configRoot,
+    threadScratchDirectory: (project?: Pick<Project, 'path'>) => join(project?.path ?? configRoot, '.tdl/tmp'),
     threadSearch: { searchWithDeferredIntent: async () => [] },
     log,
     threadDeletion: new ThreadDeletionCoordinator(log),
@@ -199,4 +200,14 @@ test('an exported transcript is named after its thread', () => {
   const now = new Date('2026-12-21T17:49:33.120Z');
   expect(transcriptFileName('  Fix: the API!! ', now)).toBe('transcript-fix-the-api-2026-12-21T17-49-33.md');
   expect(transcriptFileName('日本語', now)).toBe('transcript-conversation-2026-12-21T17-49-33.md');
+});
+
+test('a conversation can be exported when the folder of its project is gone', async () => {
+  await using fixture = await app();
+  vi.spyOn(fixture.database, 'exportTranscriptViaWorker').mockImplementation(async (_thread, _trace, path) => {
+    await writeFile(path, '');
+    return { ok: true, path };
+  });
+  const { id } = await fixture.threadManager.createThread(input);
+  expect(await fixture.call('thread:exportTranscript', 'p', id)).toMatchObject({ location: 'chat' });
 });

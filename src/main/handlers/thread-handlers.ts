@@ -33,6 +33,7 @@ import {
 } from '../ipc/validation/thread-input.ts';
 import type { ThreadReadContext } from './thread-hydration-handlers.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
+import { isFolder } from '../base/stored-files.ts';
 
 /** Ranks threads by meaning too. */
 interface ThreadIntentSearch {
@@ -299,8 +300,10 @@ function registerForkHandlers({
     const thread = await threadManager.getThread(...ids);
     if (!thread) throw new Error('Thread not found');
     const includeTrace = isRecord(options) && validateBoolean(options.includeTrace, 'Include working trace');
-    const project = (await projectManager.getProject(thread.projectId)) ?? undefined;
-    const folder = threadScratchDirectory(project, {
+    const project = await projectManager.getProject(thread.projectId);
+    // A conversation outlives the folder of its project.
+    const home = project?.source === 'local' && (await isFolder(project.path)) ? project : undefined;
+    const folder = threadScratchDirectory(home, {
       projectId: thread.projectId,
       threadId: thread.id,
       assistantId: thread.assistantId,
@@ -314,7 +317,7 @@ function registerForkHandlers({
     if (!written.ok || !written.path) throw new Error(written.error ?? 'The transcript could not be exported');
     return {
       path: written.path,
-      location: project?.source === 'local' && project.path ? ('project' as const) : ('chat' as const),
+      location: home ? ('project' as const) : ('chat' as const),
     };
   });
 }
