@@ -50,8 +50,6 @@ export interface Facts {
   /** What the window keeps. */
   pageStorage: Record<string, string>;
   openThread: unknown;
-  /** Where the day's time stands. */
-  now: number;
 }
 
 const NOTHING: Facts = {
@@ -67,7 +65,6 @@ const NOTHING: Facts = {
   transcripts: {},
   pageStorage: {},
   openThread: null,
-  now: 0,
 };
 
 /** Written at once with every change: the app may be killed behind the next line. */

@@ -1,7 +1,9 @@
-// An app from its start to its end. The process ends with it.
+// An app from its start to its end, as a process of its own that `day.ts` starts. `world.ts` is the app with its page and agent,
+// `people.ts` lists what happens, `agent.ts` what agents do, `journal.ts` what all of them remember, and `truths.ts` what must
+// hold. What is called played stands in for the machine.
 import type { News, Order } from './day.ts';
 import { DEEDS, type Step } from './people.ts';
-import { play, shareTime, startAt } from './played-time.ts';
+import { catchUp, play, shareTime } from './played-time.ts';
 import { TRUTHS } from './truths.ts';
 import { World } from './world.ts';
 
@@ -26,14 +28,13 @@ async function check(): Promise<void> {
 async function live(steps: readonly Step[], from: number): Promise<void> {
   at = from - 1;
   if (!world.projectId) {
-    startAt(world.journal.read().now);
+    catchUp();
     await world.start();
     await check();
   }
   for (const [deed, pick, pauseMs] of steps.slice(from)) {
     at += 1;
     tell({ step: at });
-    world.journal.change((facts) => (facts.now = Date.now()));
     console.log(`${at}: somebody ${deed}`);
     if (deed === 'turns to another window of the app') return tell({ leaves: true });
     if (deed === 'comes to rest') await check();

@@ -1,5 +1,8 @@
 import { hash } from 'node:crypto';
+import { constants, openSync, readSync, writeSync } from 'node:fs';
 import { createRequire, syncBuiltinESMExports } from 'node:module';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 
 // Time that passes only when it is told to. Timers fire in their order, and between two of them all real work comes to rest, so
 // that the same steps lead to the same day however busy the machine is. It must be loaded before the app.
@@ -14,13 +17,19 @@ const { setImmediate: nextRound, setTimeout: soon } = globalThis;
 const moments: { at: number; real: number }[] = [];
 let time = 0;
 
-/** The day goes on at this time. */
-export function startAt(at: number): void {
-  begin(Math.max(time, at));
+/** Where the day stands, also when an app ends in the middle of it. */
+const clock = START ? openSync(join(homedir(), 'clock'), constants.O_RDWR | constants.O_CREAT) : 0;
+
+/** The day goes on where other apps have left it. */
+export function catchUp(): void {
+  const at = new Float64Array(1);
+  readSync(clock, at, 0, 8, 0);
+  begin(Math.max(time, at[0] ?? 0));
 }
 
 function begin(at: number): void {
   time = at;
+  writeSync(clock, new Float64Array([at]), 0, 8, 0);
   moments.push({ at, real: RealDate.now() });
 }
 
@@ -125,7 +134,7 @@ export async function play(ms: number): Promise<void> {
 }
 
 if (START) {
-  begin(RealDate.UTC(2027, 0, 4, 9));
+  time = RealDate.UTC(2027, 0, 4, 9);
   const now = () => time;
   globalThis.Date = class extends RealDate {
     constructor(...args: unknown[]) {
