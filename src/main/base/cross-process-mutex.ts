@@ -11,6 +11,7 @@ import { LOCKS_FOLDER } from './config-layout.ts';
 import { getConfigRoot } from './config-root.ts';
 import { type Log, Logger } from './logger.ts';
 import { processExists } from './process-exists.ts';
+import { renameOver } from './stored-files.ts';
 
 export const CLAUDE_CREDENTIAL_LOCK_NAME = 'claude-credential-refresh';
 export const GITHUB_CREDENTIAL_LOCK_NAME = 'github-credential-refresh';
@@ -115,7 +116,7 @@ export class CrossProcessMutex {
     const aside = `${this.path}.${generateId()}`;
     try {
       if (!(await lstat(this.path)).isDirectory()) return;
-      await rename(this.path, aside);
+      await renameOver(this.path, aside);
       if ((await this.readOwner(aside)) !== judged) {
         await rename(aside, this.path);
         return;

@@ -109,7 +109,8 @@ export function isFolder(path: string): Promise<boolean> {
   );
 }
 
-async function renameOver(from: string, to: string): Promise<void> {
+/** Waits for whoever has it open for a moment. */
+export async function renameOver(from: string, to: string): Promise<void> {
   for (const delay of [...RENAME_DELAYS_MS, undefined]) {
     try {
       return await rename(from, to);
