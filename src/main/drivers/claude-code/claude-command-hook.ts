@@ -1,8 +1,8 @@
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { controlRequestLine, controlResponseLine } from './claude-control.ts';
 
-/** The program waits a minute for an answer, and then goes on as if it had asked nobody. */
-const LATEST_ANSWER_MS = 30_000;
+/** No command waits longer for the hooks of others. After a minute the program would go on as if it had asked nobody. */
+const LATEST_ANSWER_MS = 10_000;
 
 /** By it the program tells when the hooks of others start and end. */
 export const HOOK_EVENTS = '--include-hook-events';
@@ -21,6 +21,8 @@ export class ClaudeCommandHook {
   readonly #write: (line: string) => void;
   /** Hooks of others at work. */
   readonly #running = new Set<unknown>();
+  /** How many of them the program does not wait for. They may run as long as they like. */
+  #inBackground = 0;
   readonly #unanswered = new Set<string>();
 
   constructor(write: (line: string) => void) {
@@ -40,12 +42,18 @@ export class ClaudeCommandHook {
       if (subtype === 'hook_started') this.#running.add(hookId);
       if (subtype === 'hook_response') this.#running.delete(hookId);
     }
-    const isQuestion = type === 'control_request' && isRecord(request) && request['subtype'] === 'hook_callback';
+    const asked = type === 'control_request' && isRecord(request) ? request : {};
+    const isQuestion = asked['subtype'] === 'hook_callback';
+    // The program has heard all that it waits for by then.
+    if (asked['subtype'] === 'can_use_tool' && asked['tool_name'] === 'Bash') {
+      this.#inBackground = this.#running.size;
+      this.#running.clear();
+    }
     if (isQuestion && typeof requestId === 'string') {
       this.#unanswered.add(requestId);
       setTimeout(() => this.#answer(requestId), LATEST_ANSWER_MS).unref();
     }
-    if (this.#running.size === 0) for (const each of this.#unanswered) this.#answer(each);
+    if (this.#running.size <= this.#inBackground) for (const each of this.#unanswered) this.#answer(each);
     return isQuestion;
   }
 
