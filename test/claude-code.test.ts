@@ -1,5 +1,5 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
 import { providerRecord } from './support/provider-record.ts';
@@ -187,6 +187,7 @@ test("asks for a command as a hook of the user's own has rewritten it, also when
   };
   const hook = { type: 'command', command: `sleep 0.3; echo '${JSON.stringify({ hookSpecificOutput: answer })}'` };
   const settings = join(home.folder, 'home/.claude/settings.json');
+  mkdirSync(dirname(settings), { recursive: true });
   writeFileSync(settings, JSON.stringify({ hooks: { PreToolUse: [{ matcher: 'Bash', hooks: [hook] }] } }));
   onTestFinished(() => rmSync(settings));
   model.script({ run: 'touch written' }, { text: 'Done' });
