@@ -249,7 +249,8 @@ describe('the web on Chromium', () =>
         const person = (input: LayerInput): void => send({ kind: 'input', layer: view.id, input });
         const heard: ToLayers[] = [];
         let pictures = 0;
-        socket.on('open', () => send({ kind: 'screen', screen: { scale: 1, dark: false, visible: true } }));
+        const screen = { width: 800, height: 600, scale: 1, dark: false, visible: true };
+        socket.on('open', () => send({ kind: 'screen', screen }));
         socket.on('message', (data: Buffer, isPicture) => {
           if (!isPicture) return void heard.push(JSON.parse(data.toString()) as ToLayers);
           pictures += 1;
@@ -285,6 +286,19 @@ describe('the web on Chromium', () =>
         view.input.onKey((key) => key.key === 'a' && key.preventDefault());
         for (const key of 'ab') person({ kind: 'key', action: { type: 'down', key, code: '', keyCode: 0, text: key } });
         await expect.poll(() => view.mainFrame.evaluate('document.querySelector("input").value')).toBe('pasted b');
+
+        // The page fills the window until the person leaves its full screen.
+        const width = () => view.mainFrame.evaluate('innerWidth');
+        await view.mainFrame.evaluate('void (onclick = () => document.body.requestFullscreen())');
+        send({ kind: 'focus', layer: view.id, focused: true });
+        for (const type of ['down', 'up'] as const) person({ kind: 'mouse', action: { type, x: 300, y: 200 } });
+        await expect.poll(width).toBe(800);
+        const full = { kind: 'place', bounds: { x: 0, y: 0, width: 800, height: 600 }, isFull: true };
+        expect(heard.findLast(({ kind }) => kind === 'place')).toMatchObject(full);
+        person({ kind: 'key', action: { type: 'down', key: 'Escape', code: 'Escape', keyCode: 27 } });
+        await expect.poll(width).toBe(400);
+        await expect.poll(() => view.mainFrame.evaluate('document.fullscreenElement')).toBe(null);
+        expect(heard.findLast(({ kind }) => kind === 'place')).toMatchObject({ isFull: false });
 
         view.surface.park({ width: 400, height: 300 });
         await expect.poll(() => heard.at(-1)?.kind).toBe('remove');

@@ -104,7 +104,8 @@ export type LayerQuestion = {
   [Kind in keyof LayerQuestions]: { readonly kind: Kind } & Readonly<LayerQuestions[Kind]['ask']>;
 }[keyof LayerQuestions];
 
-export interface LayerScreen {
+/** The size is that of the window's page. */
+export interface LayerScreen extends Size {
   /** Device pixels to a pixel of the window's page. */
   readonly scale: number;
   readonly dark: boolean;
@@ -113,7 +114,7 @@ export interface LayerScreen {
 
 export type ToLayers =
   /** A layer that was not there lies on top. */
-  | { readonly kind: 'place'; readonly layer: number; readonly bounds: Rectangle }
+  | { readonly kind: 'place'; readonly layer: number; readonly bounds: Rectangle; readonly isFull: boolean }
   | { readonly kind: 'remove'; readonly layer: number }
   | { readonly kind: 'focus' | 'blur'; readonly layer: number }
   /** The whole picture that was fetched does not come. */

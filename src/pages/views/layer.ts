@@ -47,9 +47,10 @@ export class Layer {
     this.#followKeys();
   }
 
-  place(bounds: Rectangle): void {
+  place(bounds: Rectangle, isFull: boolean): void {
     const { x, y, width, height } = (this.#bounds = bounds);
     Object.assign(this.#element.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
+    this.#element.classList.toggle('full', isFull);
   }
 
   hover(cursor: string, title: string): void {

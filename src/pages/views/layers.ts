@@ -75,7 +75,7 @@ export class Layers {
   #hear(message: ToLayers): void {
     switch (message.kind) {
       case 'place':
-        this.#layers.getOrInsertComputed(message.layer, (id) => this.#add(id)).place(message.bounds);
+        this.#layers.getOrInsertComputed(message.layer, (id) => this.#add(id)).place(message.bounds, message.isFull);
         return this.places.update((places) => new Map(places).set(message.layer, message.bounds));
       case 'remove':
         this.#layers.get(message.layer)?.remove();
@@ -120,7 +120,8 @@ export class Layers {
 
   #tellScreen(): void {
     const dark = matchMedia('(prefers-color-scheme: dark)').matches;
-    this.#send({ kind: 'screen', screen: { scale: devicePixelRatio, dark, visible: !document.hidden } });
+    const size = { width: innerWidth, height: innerHeight };
+    this.#send({ kind: 'screen', screen: { ...size, scale: devicePixelRatio, dark, visible: !document.hidden } });
   }
 
   #send(message: FromLayers): void {

@@ -96,6 +96,8 @@ export class Input implements ViewInput {
   }
 
   #fromPerson(input: LayerInput): void {
+    const { surface } = this.#view;
+    if (surface.isFull && input.kind === 'key' && input.action.key === 'Escape') return surface.leaveFull();
     if (input.kind === 'key' && !this.#allows(input.action)) return;
     if (input.kind !== 'mouse' || input.action.type === 'down' || input.action.type === 'up')
       this.#gestureAt = performance.now();

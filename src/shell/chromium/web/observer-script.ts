@@ -27,6 +27,7 @@ export type ObserverReport =
   | ({ readonly kind: 'list'; readonly options: readonly ListOption[] } & Opened)
   | ({ readonly kind: 'picker'; readonly picker: FieldPicker } & Opened)
   | { readonly kind: 'copied' }
+  | { readonly kind: 'full'; readonly isFull: boolean }
   | { readonly kind: 'zoom'; readonly wish: 'zoomIn' | 'zoomOut' }
   | { readonly kind: 'scrolled'; readonly x: number; readonly y: number }
   | { readonly kind: 'typed'; readonly typed: readonly Typed[] };
@@ -155,6 +156,7 @@ export const OBSERVER_SCRIPT = `(() => {
 
   for (const type of ['copy', 'cut']) on(type, () => setTimeout(() => report({ kind: 'copied' })));
   on('keydown', ({ key }) => { if (key === 'Escape' && document.fullscreenElement) document.exitFullscreen(); });
+  if (window === top) on('fullscreenchange', () => report({ kind: 'full', isFull: document.fullscreenElement !== null }));
   if (window === top) on('scrollend', ({ target }) => { if (target === document) report({ kind: 'scrolled', x: scrollX, y: scrollY }); });
 
   // A password stays one while the page shows it as text.

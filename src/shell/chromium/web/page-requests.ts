@@ -46,6 +46,7 @@ export class PageRequests {
       view.surface.showHover(report.cursor, report.title);
       view.targetUrl.emit(report.link);
     }
+    if (report.kind === 'full') view.surface.setFull(report.isFull);
     if (!view.input.followsPerson) return;
     if (report.kind === 'copied') await view.input.handOverClipboard();
     if (report.kind === 'zoom') view.wish.emit(report.wish);

@@ -16,11 +16,12 @@ test('no older picture covers a newer one, and the page is asked for as it is wh
   };
   const drawn: string[] = [];
   const layers = {
-    screen: { scale: 1, visible: true, dark: false },
+    screen: { width: 800, height: 600, scale: 1, visible: true, dark: false },
     place: () => {},
     draw: ({ bytes }: { bytes: Buffer }) => drawn.push(bytes.toString()),
   };
-  const link = { attached: new Signal<object>(), sessionOpened: new Signal(), page: { session }, isClosed: false };
+  const [attached, sessionOpened, ended] = [new Signal<object>(), new Signal(), new Signal()];
+  const link = { attached, sessionOpened, ended, page: { session }, isClosed: false };
   const jar = { services: { layersOf: () => layers }, setScale: () => {} };
   const surface = new Surface(1, link as unknown as ViewLink, jar as unknown as Jar);
   link.attached.emit({ session });

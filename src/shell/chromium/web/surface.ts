@@ -37,11 +37,11 @@ interface Told {
   /** How, if at all, its pictures are sent. */
   stream?: string;
   dark?: boolean;
+  front?: boolean;
 }
 
 export class Surface implements ViewSurface {
   state: ViewSurface['state'] = 'nowhere';
-  bounds: Rectangle = UNPLACED;
   /** Of the window that shows it. */
   layers: WindowLayers | undefined;
   /** Shown, taken off the screen, or its window's page has come or gone. */
@@ -50,12 +50,18 @@ export class Surface implements ViewSurface {
   readonly #id: number;
   readonly #link: ViewLink;
   readonly #jar: Jar;
+  #place: Rectangle = UNPLACED;
+  /** Its page is in full screen, which fills the window. */
+  #isFull = false;
   readonly #owner: LayerOwner = {
     input: (input) => this.input.emit(input),
-    focusMoved: (focused) => void (this.#isFocused = focused),
+    focusMoved: (focused) => {
+      this.#isFocused = focused;
+      this.#tellPage();
+    },
     fetchPicture: () =>
       void this.#fetchPicture().catch(() => this.layers?.send({ kind: 'unfetched', layer: this.#id })),
-    screenChanged: () => this.#settle(),
+    screenChanged: () => (this.#isFull ? this.#placeAgain() : this.#settle()),
     windowClosed: () => this.release(),
   };
   #isFocused = false;
@@ -90,6 +96,30 @@ export class Surface implements ViewSurface {
       this.#told = {};
       this.#tellPage();
     });
+    link.ended.subscribe(() => this.setFull(false));
+  }
+
+  get bounds(): Rectangle {
+    const screen = this.#isFull ? this.layers?.screen : undefined;
+    return screen ? { x: 0, y: 0, width: screen.width, height: screen.height } : this.#place;
+  }
+
+  get isFull(): boolean {
+    return this.#isFull;
+  }
+
+  /** The page has gone to full screen, or back. */
+  setFull(isFull: boolean): void {
+    if (isFull === this.#isFull) return;
+    this.#isFull = isFull;
+    this.#placeAgain();
+  }
+
+  /** Without waiting for a page that hangs. */
+  leaveFull(): void {
+    if (!this.#isFull) return;
+    this.#link.page?.session.tell('Runtime.evaluate', { expression: 'void document.exitFullscreen().catch(() => {})' });
+    this.setFull(false);
   }
 
   show(window: AppWindow, bounds: Rectangle): void {
@@ -98,24 +128,25 @@ export class Surface implements ViewSurface {
     if (layers !== this.layers) this.#leaveWindow();
     this.layers = layers;
     this.state = 'shown';
-    this.bounds = bounds;
-    layers.place(this.#id, this.#owner, this.#ownBounds());
+    this.#place = bounds;
+    layers.place(this.#id, this.#owner, this.#ownBounds(), this.#isFull);
+    const all = this.bounds;
     const { height } = this.#ownBounds();
-    this.#docked?.show(window, { ...bounds, y: bounds.y + height, height: bounds.height - height });
+    this.#docked?.show(window, { ...all, y: all.y + height, height: all.height - height });
     this.#settle();
   }
 
   park({ width, height }: Size): void {
     this.#leaveWindow();
     this.state = 'parked';
-    this.bounds = { x: 0, y: 0, width, height };
+    this.#place = { x: 0, y: 0, width, height };
     this.#settle();
   }
 
   release(): void {
     this.#leaveWindow();
     this.state = 'nowhere';
-    this.bounds = { ...this.bounds, x: 0, y: 0 };
+    this.#place = { ...this.#place, x: 0, y: 0 };
     this.#settle();
   }
 
@@ -137,7 +168,7 @@ export class Surface implements ViewSurface {
 
   dock(surface: Surface | undefined): void {
     this.#docked = surface;
-    if (this.layers) this.show(this.layers.window, this.bounds);
+    this.#placeAgain();
   }
 
   /** A page that is placed nowhere takes seconds for a click. */
@@ -173,6 +204,7 @@ export class Surface implements ViewSurface {
 
   /** The engine never answers for a document that went meanwhile. */
   documentChanged(): void {
+    this.setFull(false);
     this.#documentGone.reject(new Error('The document has changed'));
     this.#documentGone = withoutAlarm();
   }
@@ -200,6 +232,10 @@ export class Surface implements ViewSurface {
     }, restMs).unref();
   }
 
+  #placeAgain(): void {
+    if (this.layers) this.show(this.layers.window, this.#place);
+  }
+
   #ownBounds(): Rectangle {
     const share = this.#docked && this.layers ? 1 - DOCKED_SHARE : 1;
     return { ...this.bounds, height: Math.round(this.bounds.height * share) };
@@ -208,6 +244,7 @@ export class Surface implements ViewSurface {
   #leaveWindow(): void {
     this.layers?.remove(this.#id);
     this.layers = undefined;
+    this.leaveFull();
     this.#isFocused = false;
     this.#docked?.release();
   }
@@ -220,8 +257,9 @@ export class Surface implements ViewSurface {
   }
 
   #tellPage(): void {
-    const session = this.#link.page?.session;
-    if (!session) return;
+    const { page } = this.#link;
+    if (!page) return;
+    const { session } = page;
     const screen = this.layers?.screen;
     // With a side of 0 the page would take the size of the engine's window.
     const width = Math.max(1, this.#ownBounds().width);
@@ -234,6 +272,7 @@ export class Surface implements ViewSurface {
       awake: this.state !== 'nowhere' || this.#wakers > 0,
       stream: stream && JSON.stringify(stream),
       dark: screen?.dark ?? before.dark ?? false,
+      front: this.#isFocused,
     };
     this.#told = now;
     if (now.size !== before.size)
@@ -244,6 +283,8 @@ export class Surface implements ViewSurface {
       session.tell('Emulation.setEmulatedMedia', {
         features: [{ name: 'prefers-color-scheme', value: now.dark ? 'dark' : 'light' }],
       });
+    // Only the front tab may go to full screen.
+    if (now.front && !before.front) page.process.root.tell('Target.activateTarget', { targetId: page.targetId });
     if (now.stream === before.stream) return;
     if (before.stream) session.tell('Page.stopScreencast', {});
     if (stream) session.tell('Page.startScreencast', stream);

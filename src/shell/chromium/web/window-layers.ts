@@ -28,6 +28,7 @@ export interface LayerOwner {
 interface Layer {
   readonly owner: LayerOwner;
   bounds: Rectangle;
+  isFull: boolean;
   underWay: number;
   waiting: LayerPicture | undefined;
 }
@@ -59,9 +60,11 @@ export class WindowLayers {
     });
   }
 
-  place(id: number, owner: LayerOwner, bounds: Rectangle): void {
-    this.#layers.getOrInsert(id, { owner, bounds, underWay: 0, waiting: undefined }).bounds = bounds;
-    if (this.#socket) this.send({ kind: 'place', layer: id, bounds });
+  /** One that is full lies over all others. */
+  place(id: number, owner: LayerOwner, bounds: Rectangle, isFull: boolean): void {
+    const layer = this.#layers.getOrInsert(id, { owner, bounds, isFull, underWay: 0, waiting: undefined });
+    Object.assign(layer, { bounds, isFull });
+    if (this.#socket) this.send({ kind: 'place', layer: id, bounds, isFull });
     else this.#invite();
   }
 
@@ -133,7 +136,7 @@ export class WindowLayers {
     });
     for (const [id, layer] of this.#layers) {
       layer.underWay = 0;
-      this.send({ kind: 'place', layer: id, bounds: layer.bounds });
+      this.send({ kind: 'place', layer: id, bounds: layer.bounds, isFull: layer.isFull });
     }
     for (const message of this.#unsent.splice(0)) this.send(message);
   }
