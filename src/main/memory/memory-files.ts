@@ -1,13 +1,13 @@
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { memoryLocationForScopes } from '../../lib/memory/memory-scopes.ts';
-import type { MemoryEntry } from '../../lib/types/memory.ts';
-import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import type { MemoryEntry, MemoryOwners } from '../../lib/types/memory.ts';
+import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { isEntityId, validateEntityId } from '../../lib/validation.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import type { Log } from '../base/logger.ts';
 import { clearRepeatedFailure, reportRepeatedFailure } from '../base/repeated-failure.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
-import { parseMemoryMd, readMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
+import { type MemoryFileText, readMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
 import { validateMemoryEntries } from './memory-records.ts';
 
 /** Nobody holds the files longer than it takes to read and write one. */
@@ -27,6 +27,19 @@ export function memoryDirectory(projectId?: string, threadId?: string): string {
   const container =
     projectId === INBOX_PROJECT_ID ? 'memory/chats' : `memory/projects/${validateEntityId(projectId, 'Project ID')}`;
   return threadId === undefined ? container : `${container}/threads/${validateEntityId(threadId, 'Thread ID')}`;
+}
+
+/** What people write into the file of a place is for that place, unless they say otherwise. */
+export function readMemoryFile(text: string, projectId?: string, threadId?: string): MemoryFileText {
+  return readMemoryMd(text, Date.now(), ownPlace(projectId, threadId));
+}
+
+function ownPlace(projectId?: string, threadId?: string): Pick<MemoryEntry, 'scopes' | keyof MemoryOwners> | undefined {
+  if (projectId === undefined) return undefined;
+  if (threadId !== undefined)
+    return { scopes: [projectId === ASSISTANT_SPACE_ID ? 'task' : 'thread'], projectId, threadId };
+  if (projectId === INBOX_PROJECT_ID) return { scopes: ['chat'], projectId };
+  return { scopes: [projectId === ASSISTANT_SPACE_ID ? 'assistant' : 'project'], projectId };
 }
 
 /** The entries with the ids that their scopes call for. One that belongs into another file is refused. */
@@ -64,7 +77,7 @@ export class MemoryFiles {
   }
 
   async entries(projectId?: string, threadId?: string): Promise<MemoryEntry[]> {
-    return parseMemoryMd(await this.text(projectId, threadId));
+    return readMemoryFile(await this.text(projectId, threadId), projectId, threadId).entries;
   }
 
   /** For whoever gathers several files: one that cannot be read costs its own entries alone. */
@@ -106,7 +119,7 @@ export class MemoryFiles {
       });
       try {
         const text = await this.text(projectId, threadId);
-        const { entries, damaged } = readMemoryMd(text);
+        const { entries, damaged } = readMemoryFile(text, projectId, threadId);
         const next = change(entries);
         if (!next) return;
         const checked = normalizeEntriesForLocation(validateMemoryEntries(next), projectId, threadId);

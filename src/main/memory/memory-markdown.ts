@@ -56,10 +56,6 @@ function blockOf(entry: MemoryEntry): string {
 type Unplaced = Pick<MemoryEntry, 'scopes' | keyof MemoryOwners>;
 const SHARED: Unplaced = { scopes: ['projects', 'chat'] };
 
-export function parseMemoryMd(text: string, now = Date.now()): MemoryEntry[] {
-  return readMemoryMd(text, now).entries;
-}
-
 /** What can be read is read; nothing a person wrote into the file makes it fail. */
 export function readMemoryMd(text: string, now = Date.now(), unplaced = SHARED): MemoryFileText {
   const [before = '', ...blocks] = text.split(MEMORY_ENTRY_MARKER);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { MEMORY_ENTRY_MARKER, MEMORY_LIMITS, type MemoryEntry, type MemoryScope } from '../../lib/types/memory.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
-import { parseMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
+import { readMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
 import { MemoryService } from './memory-service.ts';
 import { exportEntries, importEntries, parseMemoryExport, serializeMemoryExport } from './memory-transfer.ts';
 
@@ -52,10 +52,10 @@ test('a memory file holds its entries, and reads what people and older versions 
     entryOf({ id: 'three', category: 'models', modelKeys: ['pi/openrouter/vendor/model'] }),
   ];
   const expected = [{ ...entries[0], scopes: ['projects', 'chat'] }, entries[1], entries[2]];
-  expect(parseMemoryMd(serializeMemoryMd(entries))).toEqual(expected);
-  expect(parseMemoryMd(serializeMemoryMd(entries).replaceAll('\n', '\r\n'))).toHaveLength(3);
+  expect(readMemoryMd(serializeMemoryMd(entries)).entries).toEqual(expected);
+  expect(readMemoryMd(serializeMemoryMd(entries).replaceAll('\n', '\r\n')).entries).toHaveLength(3);
 
-  const read = (block: string) => parseMemoryMd(`Notes of mine\n${MEMORY_ENTRY_MARKER}\n${block}`, 5)[0];
+  const read = (block: string) => readMemoryMd(`Notes of mine\n${MEMORY_ENTRY_MARKER}\n${block}`, 5).entries[0];
   expect(read('## Plain\n\nJust text: nothing else.\n\nMore.')).toMatchObject({
     content: 'Just text: nothing else.\n\nMore.',
     id: expect.stringMatching(/^memory-[0-9a-f]{12}$/),
@@ -172,10 +172,15 @@ test('a file that is damaged is kept beside the new one and costs no other entry
   ] as const)
     await expect(memory.saveFromMarkdown(text, saved, 'shop')).rejects.toThrow(complaint);
   expect(await memory.getEntries('shop')).toHaveLength(2);
-  const text = await memory.saveFromMarkdown(`${MEMORY_ENTRY_MARKER}\n## Money\n\nInteger cents.`, saved, 'shop');
+  const plain = `${MEMORY_ENTRY_MARKER}\n## Money\n\nInteger cents.`;
+  const text = await memory.saveFromMarkdown(plain, saved, 'shop');
   expect(await memory.getEntries('shop')).toMatchObject([{ scopes: ['project'], projectId: 'shop' }]);
   await memory.saveFromMarkdown(' ', text, 'shop');
   expect(await memory.getEntries('shop')).toEqual([]);
+  // The same written in another editor.
+  writeFileSync(file, plain);
+  await memory.addEntry('Second', 'Another rule.', { scopes: ['project'], projectId: 'shop' });
+  expect(await memory.getEntries('shop')).toHaveLength(2);
 });
 
 test('a text that is saved late keeps what was learned, changed and forgotten since it was opened', async () => {

@@ -16,8 +16,7 @@ import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts'
 import { type Log, Logger } from '../base/logger.ts';
 import type { PromptMemory } from '../chat/prompt-assembler/prompt-assembler.ts';
 import { MemoryExtraction } from './memory-extraction.ts';
-import { MemoryFiles, type MemoryStorage } from './memory-files.ts';
-import { readMemoryMd } from './memory-markdown.ts';
+import { MemoryFiles, type MemoryStorage, readMemoryFile } from './memory-files.ts';
 import { mergeEntries } from './memory-merge.ts';
 import { MemoryProposals } from './memory-proposals.ts';
 import { checkNewMemory, isSameMemory, sourceOf, type UncheckedMemory } from './memory-records.ts';
@@ -101,14 +100,13 @@ export class MemoryService implements PromptMemory {
    * stands there now. Refuses a text of which something would be lost.
    */
   async saveFromMarkdown(markdown: string, from: string, projectId?: string, threadId?: string): Promise<string> {
-    const read = (text: string) => readMemoryMd(text, Date.now(), ownPlace(projectId, threadId));
-    const { entries, unreadable, stray } = read(markdown);
+    const { entries, unreadable, stray } = readMemoryFile(markdown, projectId, threadId);
     if (unreadable.length > 0)
       throw new TypeError(`Memory entry ${unreadable.join(', ')} of the text has no title or no content`);
     if (entries.length === 0 && markdown.trim() !== '') throw new TypeError('The text holds no memory entry');
     if (stray !== undefined)
       throw new TypeError(`“${stray}” belongs to no memory entry and would be lost. Move it into one`);
-    const before = read(from).entries;
+    const before = readMemoryFile(from, projectId, threadId).entries;
     await this.files.change(projectId, threadId, (now) => mergeEntries(before, entries, now));
     return this.getRawMarkdown(projectId, threadId);
   }
@@ -234,15 +232,6 @@ export class MemoryService implements PromptMemory {
         (entry.label.toLowerCase().includes(text) || entry.content.toLowerCase().includes(text)),
     );
   }
-}
-
-/** What people write into the file of a place is for that place, unless they say otherwise. */
-function ownPlace(projectId?: string, threadId?: string): Pick<MemoryEntry, 'scopes' | keyof MemoryOwners> {
-  if (projectId === undefined) return { scopes: ['projects', 'chat'] };
-  if (threadId !== undefined)
-    return { scopes: [projectId === ASSISTANT_SPACE_ID ? 'task' : 'thread'], projectId, threadId };
-  if (projectId === INBOX_PROJECT_ID) return { scopes: ['chat'], projectId };
-  return { scopes: [projectId === ASSISTANT_SPACE_ID ? 'assistant' : 'project'], projectId };
 }
 
 function applyingEntries({ enabled, entries }: MemoryView, owners: MemoryOwners, modelKey?: string): MemoryEntry[] {
