@@ -86,10 +86,13 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
   thread.turn.idle();
 });
 
-test('words in place of an answer reach the agent before its question is closed', async () => {
+test.for([
+  { asks: 'with a tool', calls: (turn: ScriptedTurn) => turn.tool('tdl_ask_user') },
+  { asks: 'by itself', calls: () => () => {} },
+])('words in place of an answer reach an agent that asks $asks before its question is closed', async ({ calls }) => {
   await using thread = await working();
   const { driver, engine, turn } = thread;
-  const end = turn.tool('tdl_ask_user');
+  const end = calls(turn);
   const { sessionId } = turn;
   driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
   await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));

@@ -90,14 +90,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     if (evidence) turn.described = turn.attachments;
     const message = await this.#store(thread, text, turn);
     const root = this.rootSessionIdForSteer(record.sessionId);
-    const isBusy = hasOpenTool(host, root);
-    // A step that waits for the user's answer ends with whatever the user says.
-    const questions = isBusy
-      ? units['questions-ask'].openQuestions(root).filter(({ transferred }) => !transferred)
-      : [];
+    // A step that waits for the user's answer ends with whatever the user says. Not every agent shows it as a tool's.
+    const questions = units['questions-ask'].openQuestions(root).filter(({ transferred }) => !transferred);
+    const isBusy = hasOpenTool(host, root) && questions.length === 0;
     try {
       refuseIfStopped(host, { threadId, since });
-      if (this.isHolding(threadId) || (isBusy && questions.length === 0)) this.#trackHeldSteer(root, thread, message);
+      if (this.isHolding(threadId) || isBusy) this.#trackHeldSteer(root, thread, message);
       else await this.#deliver({ record, driver, settings, message, sendAsTurn });
     } catch (error) {
       this.#leaveUnread(thread, message);
@@ -368,7 +366,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 const joined = (texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n');
 
 /** It may call a command of the agent's, which takes all that follows for its own. */
-const isCall = (message: AgentMessage | undefined): boolean =>
+export const isCall = (message: AgentMessage | undefined): boolean =>
   /^\/[^\s/]+(\s|$)/.test(textOfParts(message?.parts ?? []));
 
 const sentText = ({ parts, transportParts }: AgentMessage): string => textOfParts(transportParts ?? parts);
