@@ -22,9 +22,11 @@ test('what is not saved is there again after a restart, and goes as it is saved 
   expect(Object.keys(localStorage)).toEqual([]);
 });
 
-test('a text that was opened, or changed and changed back, gives way to what others save', () => {
+test('a text gives way to what is saved there when it has nothing of its own', () => {
   const [from, now] = [versionOf('Old'), versionOf('New')];
   expect(isPassed({ content: 'Old', from }, now)).toBe(true);
+  // The app ended before it knew that it was saved.
+  expect(isPassed({ content: 'New', from }, now)).toBe(true);
   expect(isPassed({ content: 'Old', from }, from)).toBe(false);
   expect(isPassed({ content: 'Mine', from }, now)).toBe(false);
 });

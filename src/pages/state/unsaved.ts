@@ -54,9 +54,9 @@ export const unsavedWorkOf = perWorkspace(({ api }) => {
   return work;
 });
 
-/** Nothing was changed before others saved the version that stands there `now`: theirs holds. */
+/** Another version stands there `now`, and this is that one or the former: it holds nothing that is not saved. */
 export const isPassed = ({ content, from }: Unsaved, now: string): boolean =>
-  from !== now && versionOf(content) === from;
+  from !== now && [from, now].includes(versionOf(content));
 
 /** Tells whether two contents are the same without keeping them. */
 export function versionOf(content: unknown): string {

@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useSelected } from '../state/store.ts';
 import { isPassed, unsavedWorkOf, versionOf } from '../state/unsaved.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -21,13 +21,16 @@ export function useUnsaved<T>(id: string, saved?: T): UnsavedContent<T> {
   const kept = useSelected(work.all, (all) => all.get(id));
   const now = useMemo(() => versionOf(saved), [saved]);
   const mine = kept && !isPassed(kept, now) ? kept : undefined;
+  useEffect(() => {
+    if (kept && !mine) work.put(id, null);
+  }, [work, id, kept, mine]);
   // Whoever edits under the id writes what this reads.
   const content = (mine?.content ?? null) as T | null;
   return {
     content,
     change: (next) => work.put(id, next === null ? null : { content: next, from: mine?.from ?? now }),
     settle: (sent) => work.settle(id, sent),
-    isOutrun: mine !== undefined && mine.from !== now && versionOf(content) !== now,
+    isOutrun: mine !== undefined && mine.from !== now,
     keepMine: () => work.put(id, { content, from: now }),
   };
 }
