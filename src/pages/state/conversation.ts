@@ -79,6 +79,8 @@ export class Conversation {
   readonly #sending = new Set<string>();
   /** The message that one on its way takes the place of. It stays until the other is taken, with all that followed it. */
   #replaced: string | undefined;
+  /** When that one was sent. Until the thread has it, the log of the turn at work is that of the turn that goes. */
+  #replacedAt = 0;
   readonly #clock = new GenerationClock();
   /** What the agent wrote to last. */
   #writing = '';
@@ -179,6 +181,7 @@ export class Conversation {
     const message = outgoingMessage(draft, id);
     if (draft.replaces) {
       this.#replaced = draft.replaces;
+      this.#replacedAt = Date.now();
       this.#live = this.#unsent();
     }
     this.#live = new Map(this.#live).set(id, asShown(message, this.#thread(), isNext));
@@ -338,6 +341,7 @@ export class Conversation {
 
   /** A turn that broke off and goes on has answers in the store, which stand before what it says now. */
   #takeStream(turn: Record<string, unknown>, startedAt: unknown): void {
+    if (typeof startedAt === 'number' && startedAt < this.#replacedAt) return;
     const answered = this.#stored.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
     const began = typeof startedAt === 'number' ? Math.max(startedAt, answered?.createdAt ?? 0) : this.#nextTime();
     this.#live = withStream(this.#live, [...partsOf(turn.todoParts), ...partsOf(turn.parts)], began);

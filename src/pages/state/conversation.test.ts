@@ -1,0 +1,49 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { Conversation } from './conversation.ts';
+import { Store } from './store.ts';
+import type { Threads } from './threads.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('what an agent said to a message that is sent again does not come back with the turn that begins', async () => {
+  vi.stubGlobal('cancelAnimationFrame', () => {});
+  const message = (id: string, role: AgentMessage['role'], createdAt: number): AgentMessage => ({
+    id,
+    role,
+    createdAt,
+    parts: [{ type: 'text', id: `${id}-text`, messageID: id, text: id }],
+  });
+  const thread = { id: 't', projectId: 'p', status: 'completed' } as Thread;
+  const all = new Store(new Map([[thread.id, thread]]));
+  const messages = [message('asked', 'user', 1), message('answer', 'assistant', 2)];
+  const taken = Promise.withResolvers<void>();
+  const api = {
+    on: () => () => {},
+    async invoke(channel: string, ...[, , query]: unknown[]) {
+      if (channel === 'thread:loadMessages') return { messages, hasOlder: false };
+      if (channel === 'agent:sendInstead') return taken.promise;
+      // The thread shows that it works before it has the message, so this is still the log of the turn before.
+      if (channel === 'thread:loadStreamParts' && !Object.hasOwn(query as object, 'completedTurns'))
+        return { parts: messages[1]?.parts, turnStartTs: 1 };
+      return null;
+    },
+  };
+  const threads = { all, get: (id: string) => all.get().get(id) } as unknown as Threads;
+  const conversation = new Conversation(api as unknown as PageApi, threads, thread.id);
+  const close = conversation.open();
+  const shown = () => conversation.shown.get().messages.map(({ id }) => id);
+  await vi.waitFor(() => expect(shown()).toEqual(['asked', 'answer']));
+
+  const sent = conversation.send({ text: 'Again', files: [], replaces: 'asked' }, async () => thread, 'again');
+  all.set(new Map([[thread.id, { ...thread, status: 'executing' }]]));
+  await new Promise(setImmediate);
+  expect(shown()).toEqual(['again']);
+  messages.splice(0, 2, message('again', 'user', Date.now()));
+  taken.resolve();
+  await sent;
+  expect(shown()).toEqual(['again']);
+  close();
+});
