@@ -24,7 +24,7 @@ import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts'
 import { listDelegatedAttention } from '../../delegated-attention-service.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { validateMessageId, type DeleteMode } from '../threads/chat-engine-threads-delete.ts';
-import { sendContinuation } from '../turns/continuation-turn.ts';
+import { callAgain, sendContinuation } from '../turns/continuation-turn.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { discoveryWorkingDirectory } from '../providers/provider-discovery.ts';
@@ -145,7 +145,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
     await dismissSessionError(host, projectId, threadId);
     await host.threadManager.clearStoppedByUser(projectId, threadId);
-    await sendContinuation(host, thread);
+    if (thread.status !== 'failed' || !(await callAgain(host, thread))) await sendContinuation(host, thread);
   }
 
   #registerSessionChannels(ipc: Ipc): void {

@@ -3,6 +3,7 @@ import type { HarnessCommand } from '../../../../lib/types/driver.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { callAgain } from '../turns/continuation-turn.ts';
 
 test('a harness restarts once nobody works with it, or when the user insists', async () => {
   const restartRuntime = vi.fn(async () => {});
@@ -126,6 +127,16 @@ test('a harness offers its skills and what works without its terminal', async ()
   ]);
   const [stored] = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).slice(-1);
   expect(stored?.parts[0]).toMatchObject({ text: '/review  src ' });
+
+  // One that is refused is called again as it was, and stands there once.
+  runCommand.mockRejectedValueOnce(new Error('Not now'));
+  await expect(said('/config x=1', 'fourth')).rejects.toThrow('Not now');
+  const failed = await engine.threadManager.getThread(TEST_PROJECT, 't');
+  expect(await callAgain(engine, failed!)).toBe(true);
+  expect(runCommand.mock.lastCall?.slice(2, 4)).toMatchObject([{ name: 'config' }, 'x=1']);
+  const messages = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't');
+  expect(messages.filter(({ id }) => id === 'fourth')).toHaveLength(1);
+  expect(driver.prompts).toHaveLength(2);
 });
 
 test('only a model that is known to read no images is denied them', async () => {
