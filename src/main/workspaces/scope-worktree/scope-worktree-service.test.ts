@@ -149,7 +149,11 @@ test('what the `.git` of an unpacked archive names runs for a new worktree only 
   expect(readFileSync(join(allowed.path, 'a.txt'), 'utf8')).toBe('ONE');
   expect(ran()).toEqual(expect.arrayContaining(['smudge', 'hook']));
   const commands = [`core.fsmonitor=${spy} fsmonitor`, `filter.spy.smudge=${spy} smudge`, 'post-checkout'];
-  expect(asked).toEqual([[], commands, commands]);
+  // Such hooks need not be in the checkout that is looked at.
+  isAllowed = false;
+  git(repo, 'config', 'core.hooksPath', '.hooks');
+  await create('Hooks of its own');
+  expect(asked).toEqual([[], commands, commands, [commands[0], 'core.hookspath=.hooks', commands[1]]]);
 });
 
 test("a worktree of the user's moves under a scope with everything in it", async () => {
