@@ -2,7 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import type { EditedFiles } from './edited-files.ts';
 import { restOf, type FilePlace } from '../state/file-place.ts';
-import type { Notices } from '../state/notices.ts';
+import { sentenceOf, type Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import { folderOf } from './path-names.ts';
 
@@ -16,6 +16,8 @@ export interface CopiedEntry {
 export class FileTree {
   /** Null until the top folder has been read. */
   readonly rows = new Store<readonly ProjectFileEntry[] | null>(null);
+  /** Why the top folder could not be read. */
+  readonly failure = new Store<string | null>(null);
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #place: FilePlace;
@@ -173,9 +175,13 @@ export class FileTree {
   }
 
   async #read(folder: string): Promise<void> {
+    let failure: string | null = null;
     const entries = await this.#api
       .invoke('projectFiles:list', this.#place.projectId, folder, ...restOf(this.#place))
-      .catch(() => undefined);
+      .catch((error: unknown) => {
+        failure = sentenceOf(error);
+      });
+    if (!folder) this.failure.set(failure);
     // What git keeps is nobody's to edit.
     if (entries) this.#folders.set(folder, folder ? entries : entries.filter(({ name }) => name !== '.git'));
     else this.#folders.delete(folder);

@@ -19,15 +19,18 @@ import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { RenameField } from '../ui/rename-field.tsx';
 import { ContextMenu } from '../ui/menu.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useEntryActions, type Naming } from './use-entry-actions.ts';
 import { DRAGGED_PATH, useTreeDrop } from './use-tree-drop.ts';
 
 /** The focus stays on the tree, which says which line is meant: of thousands of lines only those in view exist. */
 export function TreeView({ folder }: { folder: WorkFolder }) {
-  const { api } = useWorkspace();
-  const { tree, files } = folder;
+  const { api, projects } = useWorkspace();
+  const { tree, files, place } = folder;
   const rows = useStore(tree.rows);
+  const failure = useStore(tree.failure);
+  const projectPath = useSelected(projects.list, (list) => list?.find(({ id }) => id === place.projectId)?.path);
+  const isMissing = useSelected(projects.missing, (missing) => missing.has(place.projectId));
   const shown = useStore(files.shown);
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<VirtualizerHandle>(null);
@@ -37,7 +40,8 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   const drop = useTreeDrop(folder, (path) => rows?.find((entry) => entry.path === path));
   useEffect(() => {
     void tree.load();
-  }, [tree]);
+    // The folder of a project may go while somebody looks, and be found again.
+  }, [tree, projectPath, isMissing]);
   const index = Math.max(0, rows?.findIndex((row) => row.path === at) ?? 0);
   const paste = useEffectEvent((event: ClipboardEvent) => {
     if (document.activeElement === scroller.current) void actions.paste(rows?.[index], event.clipboardData);
@@ -126,7 +130,12 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
         onDrop={drop.onDrop}
       >
         {naming && naming.kind !== 'rename' && <RenameField title="" onDone={done} />}
-        {!rows.length && !naming && (
+        {failure && (
+          <div className="dock-state">
+            <FailedLine onRetry={() => void tree.load()}>{failure}</FailedLine>
+          </div>
+        )}
+        {!rows.length && !naming && !failure && (
           <div className="dock-state">
             <StateLine
               mark="todo"

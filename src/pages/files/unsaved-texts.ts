@@ -66,7 +66,11 @@ export class UnsavedTexts {
   }
 }
 
-/** Of a project or a thread that is gone. */
+/** Files with such texts, in all folders whose keys begin so. */
+export const unsavedPathsIn = (folder: string): string[] =>
+  keysFrom(localStorage, PREFIX + folder).map((key) => key.slice(key.indexOf('/', PREFIX.length) + 1));
+
+/** Of a project, a scope or a thread that is gone. */
 export function forgetTextsOf(id: string): void {
   for (const key of keysFrom(localStorage, PREFIX)) if (key.includes(id)) localStorage.removeItem(key);
 }

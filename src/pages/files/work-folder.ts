@@ -1,4 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { ScopeTarget } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { folderOf, nameOf } from './path-names.ts';
 import type { DockPart } from '../feature.ts';
@@ -78,7 +79,12 @@ export class WorkFolders {
     for (const files of this.#everywhere()) files.leaveUnsaved();
   }
 
-  /** A project or a thread is gone, and the folders that were its own. */
+  /** Nobody could save what was typed there any more. */
+  forgetScope(scope: ScopeTarget): void {
+    this.#forget(keyOfPlace(scope));
+  }
+
+  /** A project, a scope or a thread is gone, and the folders that were its own. */
   #forget(id: string): void {
     for (const [key, { files }] of this.#known) {
       if (!key.includes(id)) continue;

@@ -14,6 +14,7 @@ import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { lossesOf, someOf } from './scope-facts.ts';
+import { UnsavedLine } from './unsaved-line.tsx';
 import { usePreflight } from './use-preflight.ts';
 
 /** Brings a scope's branch into another one, after a look at what that would cost. */
@@ -29,7 +30,7 @@ export function MergeScope({
   onClose: () => void;
 }) {
   const workspace = useWorkspace();
-  const { api, notices, scopes } = workspace;
+  const { api, notices, scopes, folders } = workspace;
   const [into, setInto] = useState(DEFAULT_SCOPE_BUCKET_ID);
   const [mode, setMode] = useState<ScopeMergeMode>('merge-keep');
   const { projectId } = target;
@@ -54,7 +55,10 @@ export function MergeScope({
             openGit(workspace, into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into }),
         },
       });
-    else if (outcome) notices.add({ kind: 'info', message: resultOf(found, outcome) });
+    else if (outcome) {
+      if (mode !== 'merge-keep') folders.forgetScope(target);
+      notices.add({ kind: 'info', message: resultOf(found, outcome) });
+    }
     return outcome !== undefined;
   };
   const others = board.buckets.filter(
@@ -112,6 +116,7 @@ export function MergeScope({
             <b>{line}</b>
           </p>
         ))}
+      <UnsavedLine {...target} />
     </FormDialog>
   );
 }

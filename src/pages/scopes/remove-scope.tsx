@@ -4,6 +4,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { lossesOf } from './scope-facts.ts';
+import { UnsavedLine } from './unsaved-line.tsx';
 import { usePreflight } from './use-preflight.ts';
 
 /** Takes a scope its work tree, or deletes it, after a look at what would be lost. */
@@ -18,7 +19,7 @@ export function RemoveScope({
   action: 'detach' | 'delete';
   onClose: () => void;
 }) {
-  const { api, scopes } = useWorkspace();
+  const { api, scopes, folders } = useWorkspace();
   const [withBranch, setWithBranch] = useState(false);
   const [force, setForce] = useState(false);
   const { projectId, scopeBucketId } = target;
@@ -38,6 +39,7 @@ export function RemoveScope({
       else await api.invoke('scope:worktree:confirmDeleteScope', target, found?.confirmationId ?? '', withBranch);
       return true;
     });
+    if (done && action === 'delete') folders.forgetScope(target);
     await scopes.load(projectId);
     return done ?? false;
   };
@@ -67,6 +69,7 @@ export function RemoveScope({
             <b>{line}</b>
           </p>
         ))}
+      <UnsavedLine {...target} />
       {holdsWork && (
         <Tick checked={force} onChange={setForce}>
           Give it up all the same

@@ -2,7 +2,9 @@ import { useEffect, useState } from 'react';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../../lib/types/project.ts';
 import { lossesOf } from '../scopes/scope-facts.ts';
+import { UnsavedLine } from '../scopes/unsaved-line.tsx';
 import { useWorkspace } from '../state/workspace.ts';
+import { runningBeside, theyRun } from '../terminal/running-commands.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -20,7 +22,8 @@ const stepOf = ({ phase, done, total }: Extract<ProjectDeletionProgress, { statu
 
 /** Asks how much of a project goes, after a look at the work trees that would go with it. */
 export function DeleteProject({ project, onClose }: { project: Project; onClose: () => void }) {
-  const { api, projects } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, projects, threads } = workspace;
   const [withFolder, setWithFolder] = useState(false);
   const scopes = { projectId: project.id, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
   const answer = useAnswer(project.id, async () => {
@@ -30,6 +33,13 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       : null;
   });
   const worktrees = answer?.value;
+  const running = useAnswer(project.id, () => {
+    const its = [...threads.all.get().values()].filter(({ projectId }) => projectId === project.id);
+    return runningBeside(
+      workspace,
+      its.map(({ id }) => id),
+    );
+  });
   const [progress, setProgress] = useState<string | null>(null);
   useEffect(
     () =>
@@ -63,6 +73,12 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
             <b>{line}</b>
           </p>
         ))}
+      <UnsavedLine projectId={project.id} />
+      {running?.value && running.value.length > 0 && (
+        <p className="why">
+          <b>{theyRun(running.value)} in a terminal: that is stopped.</b>
+        </p>
+      )}
       {project.source === 'local' && project.path && (
         <Tick checked={withFolder} onChange={setWithFolder} note={project.path}>
           Delete the folder from the disk too

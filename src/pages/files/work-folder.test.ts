@@ -1,0 +1,60 @@
+import { EditorState } from '@codemirror/state';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubLocalStorage } from '../../../test/support/local-storage.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { Notices } from '../state/notices.ts';
+import { unsavedPathsIn } from './unsaved-texts.ts';
+import { WorkFolders } from './work-folder.ts';
+
+beforeEach(() => {
+  stubLocalStorage();
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const ENTRY = { name: 'a.txt', path: 'a.txt', kind: 'file' };
+
+function openFolders() {
+  const disk = { isThere: true };
+  const invoke = async (channel: string) => {
+    if (!disk.isThere) throw new Error("ENOENT: no such file or directory, realpath '/work/shop'");
+    return channel === 'projectFiles:list'
+      ? [ENTRY]
+      : { path: 'a.txt', content: 'one', revision: '1', size: 3, modifiedAt: 0 };
+  };
+  const api = { invoke, on: () => () => undefined, send: () => undefined } as unknown as PageApi;
+  const folders = new WorkFolders(api, new Notices());
+  return {
+    disk,
+    folders,
+    of: (scopeBucketId: string) => folders.of({ id: 't', projectId: 'p', scopeBucketId } as Thread),
+  };
+}
+
+test('what was typed in a scope is named before it goes, and goes with that scope alone', async () => {
+  const { folders, of } = openFolders();
+  for (const scope of ['default', 'pay']) {
+    const { files } = of(scope);
+    await files.show('a.txt');
+    files.keep('a.txt', EditorState.create({ doc: `typed in ${scope}` }), true);
+  }
+  await vi.runAllTimersAsync();
+  expect([unsavedPathsIn('p pay '), unsavedPathsIn('p')]).toEqual([['a.txt'], ['a.txt', 'a.txt']]);
+  folders.forgetScope({ projectId: 'p', scopeBucketId: 'pay' });
+  expect([unsavedPathsIn('p pay '), unsavedPathsIn('p'), folders.unsaved()]).toEqual([[], ['a.txt'], ['a.txt']]);
+});
+
+test('a folder that cannot be read does not pass for an empty one', async () => {
+  const { disk, of } = openFolders();
+  const { tree } = of('default');
+  disk.isThere = false;
+  await tree.load();
+  expect(tree.failure.get()).toBe('/work/shop is not there.');
+  disk.isThere = true;
+  await tree.load();
+  expect([tree.failure.get(), tree.rows.get()]).toEqual([null, [ENTRY]]);
+});
