@@ -26,6 +26,7 @@ test.each([
     /^The agent said nothing for 33 minutes/,
   ],
   ['exceeded retry limit, last status: 429 Too Many Requests', /takes no more requests/],
+  ["ENOENT: no such file or directory, lstat '/home/ada/shop'", /^\/home\/ada\/shop is not there\.$/],
 ])('%s', (raw, words) => {
   expect(failureInWords(raw)).toMatch(words);
 });

@@ -16,7 +16,10 @@ export function failureInWords(raw: string): string | undefined {
   if (TOO_MANY.test(raw)) return 'The model’s service takes no more requests for now.';
   if (LOST_TURN.test(raw)) return 'The agent no longer answered and was stopped.';
   const exit = EXIT.exec(raw);
-  if (!exit) return undefined;
+  if (!exit) {
+    const words = systemFailuresInWords(raw);
+    return words === raw ? undefined : words;
+  }
   const [, code, signal, either, rest = ''] = exit;
   return adviceIn(rest) ?? exitInWords(code ?? signal ?? either ?? '', rest);
 }

@@ -109,7 +109,7 @@ export function lossesOf(
       : []),
     ...(unpushedCommits
       ? [
-          `${count(unpushedCommits, 'commit is', 'commits are')} on no remote${branchGoes ? '; what no other branch has of it will be lost' : '; the branch keeps them'}.`,
+          `${count(unpushedCommits, 'commit is', 'commits are')} on no remote${branchGoes ? '; what no other branch has of it will be lost' : `; the branch keeps ${unpushedCommits === 1 ? 'it' : 'them'}`}.`,
         ]
       : []),
     ...(hasActiveProcesses ? ['Somebody is at work in it.'] : []),
