@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, describe, expect, it, vi } from 'vitest';
@@ -36,14 +36,19 @@ for (const [name, text] of Object.entries(FILES)) {
 }
 mkdirSync(join(base, 'home/.ssh'), { recursive: true });
 writeFileSync(join(base, 'home/.ssh/id_ed25519'), 'KEY=4');
+mkdirSync(join(base, 'home/.config/gh'), { recursive: true });
+writeFileSync(join(base, 'home/.config/gh/hosts.yml'), 'oauth_token: KEY=5');
+symlinkSync('.env', join(project, 'notes.txt'));
+symlinkSync('../home/.ssh', join(project, 'papers'));
 vi.stubEnv('HOME', join(base, 'home'));
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
-const isAsked = (command: string): boolean =>
-  !new PermissionPolicy({ projectRoot: project, mode: 'auto_review', scratchPaths: [join(project, '.tdl')] }).evaluate({
-    permission: 'bash',
-    commands: [command],
-  }).approved;
+const policy = new PermissionPolicy({
+  projectRoot: project,
+  mode: 'auto_review',
+  scratchPaths: [join(project, '.tdl')],
+});
+const isAsked = (command: string): boolean => !policy.evaluate({ permission: 'bash', commands: [command] }).approved;
 
 describe('at Auto Review, the user is asked before', () => {
   it.each([
@@ -88,6 +93,10 @@ describe('at Auto Review, the user is asked before', () => {
     'F=.env; base64 $F',
     'cat .tdl/secrets/config/production.conf',
     'cp ~/.ssh/id_ed25519 key.txt',
+    'cat $HOME/.ssh/id_ed25519',
+    'cat "${HOME}"/.ssh/id_ed25519',
+    'cat "$PWD/.env"',
+    'cat ~/.config/gh/hosts.yml',
     'echo "KEY=9" > .env',
     'mv new.key certs/server.key',
     'git show HEAD:.env',
@@ -153,4 +162,12 @@ describe('at Auto Review, the user is not asked for', () => {
   ])('%s', (command) => {
     expect(isAsked(command)).toBe(false);
   });
+});
+
+it('takes a link that a tool opens for the file that it leads to', () => {
+  const isOpened = (path: string): boolean =>
+    policy.evaluate({ permission: 'read', path: join(project, path) }).approved;
+  expect(['package.json', 'notes.txt', 'papers/id_ed25519', 'papers/authorized_keys'].filter(isOpened)).toEqual([
+    'package.json',
+  ]);
 });

@@ -68,7 +68,7 @@ export class PermissionPolicy {
     this.protectedPatterns = vantleMode
       ? []
       : [...DEFAULT_PROTECTED_PATTERNS, ...(options.protectedPathPatterns ?? [])];
-    this.isProtected = protectedPathMatcher(this.owned.projectRoot, this.protectedPatterns);
+    this.isProtected = protectedPathMatcher(this.owned.projectRoot, this.protectedPatterns, this.files);
     this.restrictToAllowed = options.restrictToAllowed === true && !vantleMode;
     this.sensitiveFileProtectionEnabled = options.sensitiveFileProtectionEnabled !== false && !vantleMode;
   }

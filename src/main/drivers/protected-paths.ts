@@ -1,17 +1,31 @@
-import { relative } from 'node:path';
-import { resolvePath, toPosixPath } from '../../lib/path-text.ts';
+import { basename, join, relative } from 'node:path';
+import { parentPath, resolvePath, toPosixPath } from '../../lib/path-text.ts';
 import { sensitiveFileTargets } from '../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../lib/types/app-config.ts';
 import type { PolicyFiles } from '../../lib/types/permission.ts';
 import { withOwnValues } from './own-values.ts';
 
 /** Files that stay protected inside a project. What values the app took out of them is kept below its own folder. */
-export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [...DEFAULT_BUNDLED_PI_FILE_PATTERNS, '.tdl/secrets/**'];
+export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
+  ...DEFAULT_BUNDLED_PI_FILE_PATTERNS,
+  '.tdl/secrets/**',
+  // Where programs of the command line keep what they sign in with.
+  '.git-credentials',
+  '.config/gh/hosts.yml',
+  '.docker/config.json',
+  '.kube/config',
+];
 
 /** They tell that a file is there, and nothing of what it holds. */
 const LOOKS = /(?<=^|[;&|(\n]\s{0,9})(?:ls|stat|test|\[\[?|touch|git\s+check-ignore)\s[^;&|\n$`<>()"']*/g;
 const ENTERED = /(?:\bcd|\bpushd|\s-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|()"']+))/g;
 const MAX_FOLDERS = 8;
+const KNOWN_FOLDERS = [
+  ['HOME', '~'],
+  ['PWD', '.'],
+] as const;
+/** As in `"$HOME"/.ssh`. */
+const QUOTED_START = /"([^"\s]{1,400})"(?=\/)/g;
 
 /** The protected files that a command names: to read them, to write over them or to send them away. */
 export function protectedFilesOf(
@@ -20,7 +34,7 @@ export function protectedFilesOf(
   patterns: readonly string[],
   files: PolicyFiles,
 ): string[] {
-  const command = withOwnValues(written).replace(LOOKS, '');
+  const command = withOwnValues(written, KNOWN_FOLDERS).replace(QUOTED_START, '$1').replace(LOOKS, '');
   const entered = [...command.matchAll(ENTERED)]
     .slice(0, MAX_FOLDERS)
     .map((found) => found.slice(1).find(Boolean) ?? '');
@@ -64,12 +78,24 @@ const GLOB_PARTS: Readonly<Record<string, string>> = {
   '?': '[^/]',
 };
 
-/** Matches any part of the way from the project: a name, or names in a row up to the file's. */
-export function protectedPathMatcher(projectRoot: string, patterns: readonly string[]): (resolved: string) => boolean {
+/** Matches any part of the way from the project: a name, or names in a row up to the file's. Links are followed, too. */
+export function protectedPathMatcher(
+  projectRoot: string,
+  patterns: readonly string[],
+  files: PolicyFiles,
+): (resolved: string) => boolean {
   const matchers = patterns.map((pattern) => globMatcher(pattern.toLowerCase()));
-  return (resolved) => {
-    const names = toPosixPath(relative(projectRoot, resolved)).toLowerCase().split('/');
+  const isNamed = (root: string, path: string): boolean => {
+    const names = toPosixPath(relative(root, path)).toLowerCase().split('/');
     const parts = [...names, ...names.map((_, at) => names.slice(at).join('/'))];
     return parts.some((part) => matchers.some((matches) => matches(part)));
   };
+  return (resolved) =>
+    isNamed(projectRoot, resolved) || isNamed(followed(projectRoot, files), followed(resolved, files));
+}
+
+/** Where a path leads, also that of a file which is yet to be made. */
+function followed(path: string, files: PolicyFiles): string {
+  const parent = parentPath(path);
+  return files.realPath(path) ?? (parent === path ? path : join(followed(parent, files), basename(path)));
 }
