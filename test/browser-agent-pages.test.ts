@@ -92,6 +92,8 @@ test('fields take real keys, and each answer says what they kept', async () => {
     ['type', { selector: '#notes', text: 'one\ntwo' }, { keystrokes: 0, mode: 'inserted', value: 'one\ntwo' }],
     ['type', { selector: '#notes', text: 'x'.repeat(210) }, { keystrokes: 200, inserted: 10, applied: true }],
     ['type', { selector: '#rich', text: ' Ada', append: true }, { applied: true, value: 'Dear Ada' }],
+    ['type', { selector: '#notes', text: '' }, { typed: true, applied: true, value: '' }],
+    ['type', { selector: '#day', text: '' }, { typed: true, applied: true, value: '' }],
     ['type', { selector: '#off', text: 'a' }, { typed: false, reason: 'the field is disabled' }],
     ['type', { selector: '#hidden', text: 'a' }, { typed: false }],
     ['select', { selector: '#size', label: 'Large' }, { selected: true, value: 'l' }],
@@ -111,6 +113,8 @@ test('fields take real keys, and each answer says what they kept', async () => {
   expect(await read('log')).toEqual(['Z', 'o', 'ë', '😀', 'a', 'Backspace', 'Enter', 'submitted']);
   const atOnce = ['#name', '#notes'].map((selector) => use('type', { selector, text: selector }));
   expect(await Promise.all(atOnce)).toMatchObject([{ value: '#name' }, { value: '#notes' }]);
+  const marked = `(({ left, top }) => document.elementFromPoint(parseFloat(left), parseFloat(top)).id)(document.getElementById('__tdl-agent-cursor').style)`;
+  expect(await read(marked)).toBe('notes');
 });
 
 test('no read gives a password back', async () => {

@@ -101,6 +101,8 @@ test(
     await page.getByRole('tab', { name: 'Browser' }).click();
     await page.getByText('This thread’s agent opened this page').waitFor();
     await work.app.screenshot('browser-agent-own');
+    await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
+    await page.getByText('This thread’s agent opened this page').waitFor();
   },
 );
 

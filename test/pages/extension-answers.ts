@@ -44,6 +44,7 @@ export function extensionAnswers(): Handlers {
     'browser:listExtensions': () => [reader, recorder],
     'browser:listExtensionActivity': () => [],
     'browser:listPopupWindows': () => [],
+    'browser:listAgentTabClaims': () => [],
     'browser:loadTabs': () => null,
   };
 }

@@ -32,7 +32,7 @@ import type {
   BrowserHistorySnapshot,
   GlobalBrowserTabsSnapshot,
 } from '../types/browser/browser-library.ts';
-import type { ThreadBrowserPage } from '../types/browser/browser-agent.ts';
+import type { AgentTabClaim, ThreadBrowserPage } from '../types/browser/browser-agent.ts';
 import type {
   BrowserExtensionBarMenuChoice,
   BrowserExtensionBarMenuInput,
@@ -131,6 +131,7 @@ export const invokeBrowserContract = {
     channel<(input: BrowserTabSelectionMenuInput, x: number, y: number) => BrowserTabSelectionChoice | null>(),
   'browser:railMenu': channel<(x: number, y: number) => BrowserRailChoice | null>(),
   'browser:agentTabMenu': channel<(input: { title: string }, x: number, y: number) => BrowserAgentTabChoice | null>(),
+  'browser:listAgentTabClaims': channel<() => AgentTabClaim[]>(),
   'browser:setKeymap': channel<(keymap: BrowserKeymap) => void>(),
   /** The tab that the browser's chords are for while they are pressed in the window's own page. */
   'browser:setToolbarFocus': channel<(tabId: string | null) => void>(),

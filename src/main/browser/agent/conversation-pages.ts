@@ -1,5 +1,5 @@
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
-import type { AgentTabClaim, ThreadBrowserPage } from '../../../lib/types/browser/browser-agent.ts';
+import type { ThreadBrowserPage } from '../../../lib/types/browser/browser-agent.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
@@ -109,13 +109,8 @@ export class ConversationPages {
     this.#userPageTabIds.delete(keyOf(conversation));
   }
 
-  #agentTabClaims(): AgentTabClaim[] {
-    const { claimOwners, lastUsed } = this.#browser.agentTabs;
-    return [...claimOwners].map(([tabId, owner]) => ({ tabId, ...owner, lastUsedAt: lastUsed.get(tabId) ?? 0 }));
-  }
-
   publishAgentClaims(): void {
-    this.#browser.send('browser:agentTabClaimsChanged', this.#agentTabClaims());
+    this.#browser.send('browser:agentTabClaimsChanged', this.#browser.agentTabs.claims());
   }
 
   /** One that sleeps, or was left before a restart, is loaded off the screen. */

@@ -13,7 +13,7 @@ import { agentKeyCode, MAX_KEY_REPEATS, normalizeAgentModifiers, pressAgentKey }
 import { MOUSE_ACTIONS } from './mouse.ts';
 import { loadOutcome, reloadPage } from './page-loading.ts';
 import { readConsole, readQuery, readSnapshot, waitInPage } from './page-reads.ts';
-import { agentPointFrom, clickAgentTarget } from './pointer-targeting.ts';
+import { agentPointFrom, clickAgentTarget, markAgentTarget } from './pointer-targeting.ts';
 import {
   agentBoundedNumber,
   agentSelector,
@@ -63,12 +63,9 @@ export const PAGE_OPERATIONS = new Map<string, (call: OperationCall) => Answer |
   ['viewport', viewport],
 ]);
 
-function type({ page, input }: OperationCall): Promise<Answer> {
-  return typeWithKeys(
-    agentTarget(page.view, input),
-    requiredInputString(input, 'text', true),
-    input['append'] === true,
-  );
+async function type({ page, input }: OperationCall): Promise<Answer> {
+  const text = requiredInputString(input, 'text', true);
+  return typeWithKeys(await markAgentTarget(page, agentTarget(page.view, input)), text, input['append'] === true);
 }
 
 async function press({ page: { view }, input }: OperationCall): Promise<Answer> {
@@ -92,15 +89,15 @@ async function press({ page: { view }, input }: OperationCall): Promise<Answer> 
 }
 
 async function select({ page, input }: OperationCall): Promise<Answer> {
-  const target = agentTarget(page.view, input);
+  const target = await markAgentTarget(page, agentTarget(page.view, input));
   const [value, label, values] = [textOf(input, 'value'), textOf(input, 'label'), textsIn(input['values'])];
   const { native, ...answer } =
     (await target.document.run('select', { selector: target.selector, value, label, values })) ?? {};
   return (native === false && (await chooseCombobox(page, target, label || value || values[0] || ''))) || answer;
 }
 
-function check({ page, input }: OperationCall): Promise<Answer> {
-  const { document, selector } = agentTarget(page.view, input);
+async function check({ page, input }: OperationCall): Promise<Answer> {
+  const { document, selector } = await markAgentTarget(page, agentTarget(page.view, input));
   return document.run('check', { selector, checked: input['checked'] !== false });
 }
 

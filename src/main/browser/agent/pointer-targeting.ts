@@ -106,6 +106,13 @@ async function approach(
   return undefined;
 }
 
+/** Shows the user where an agent works without a pointer. */
+export async function markAgentTarget({ cursor }: AgentPage, target: AgentTarget): Promise<AgentTarget> {
+  const point = await pointFor(target).catch(() => undefined);
+  if (point) await cursor.paint({ x: point.x, y: point.y });
+  return target;
+}
+
 /** With the pointer where that reaches the element, otherwise through the element's own click. */
 export async function clickAgentTarget(
   { mouse, cursor }: AgentPage,

@@ -19,7 +19,10 @@ export async function typeWithKeys(
   const takesKeys = field['takesKeys'] === true && !NO_KEYSTROKES.test(text);
   const keys = characters.splice(0, takesKeys ? MAX_TYPED_KEYSTROKES : 0);
   for (const key of keys) await pressAgentKey(document.view, key);
-  if (characters.length > 0)
+  // What the field held is selected.
+  const empties = text === '' && !append && numberOf(field, 'previousLength') !== 0;
+  if (empties && takesKeys) await pressAgentKey(document.view, 'Backspace');
+  else if (empties || characters.length > 0)
     await document.run('type', { selector, text: characters.join(''), append: append || keys.length > 0 });
 
   const kept = (await document.run('fieldValue', { selector })) ?? {};

@@ -66,6 +66,7 @@ export function serveChromeChannels(ipc: Pick<TrustedIpcMain, 'handle'>, browser
     const { title } = assertRecord(input, 'Browser agent tab menu input');
     return chooseFromMenu(browser, agentTabMenu(boundedBoxLabel(title)), pointOf(x, y));
   });
+  ipc.handle('browser:listAgentTabClaims', () => browser.agentTabs.claims());
   ipc.handle('browser:bindAssistantPage', (_event, threadId, tabId) => {
     browser.agentTabs.assistantPageTabIds.set(validateThreadId(threadId), validateTabId(tabId));
   });

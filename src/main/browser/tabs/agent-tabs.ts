@@ -1,6 +1,6 @@
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
 import { TAB_ENDINGS } from '../../../lib/browser/tab-endings.ts';
-import type { ThreadBrowserPage } from '../../../lib/types/browser/browser-agent.ts';
+import type { AgentTabClaim, ThreadBrowserPage } from '../../../lib/types/browser/browser-agent.ts';
 import type { TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from './browser-tab.ts';
@@ -32,6 +32,14 @@ export class AgentTabs {
 
   constructor(browser: BrowserService) {
     this.#browser = browser;
+  }
+
+  claims(): AgentTabClaim[] {
+    return [...this.claimOwners].map(([tabId, owner]) => ({
+      tabId,
+      ...owner,
+      lastUsedAt: this.lastUsed.get(tabId) ?? 0,
+    }));
   }
 
   closeUnreferencedAgentTabs(contextKey: string): number {

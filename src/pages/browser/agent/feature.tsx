@@ -2,11 +2,10 @@ import { validateBrowserUrl } from '../../../lib/browser/addresses.ts';
 import { BROWSER_ACTION_PERMISSION } from '../../../lib/types/browser/browser-agent.ts';
 import type { Feature } from '../../feature.ts';
 import { later } from '../../ui/later.tsx';
-import { claimsOf, HANDED_TABS_KEY } from './claims.ts';
+import { HANDED_TABS_KEY } from './claims.ts';
 
 export const browserAgent: Feature = {
   start: (workspace) => {
-    claimsOf(workspace);
     if (localStorage.getItem(HANDED_TABS_KEY))
       void import('./handed-tabs.ts').then(({ handedTabsOf }) => handedTabsOf(workspace));
   },
