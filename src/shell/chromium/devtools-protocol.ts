@@ -179,6 +179,7 @@ export interface Commands extends WebCommands {
 
 export interface Events extends WebEvents {
   'Fetch.requestPaused': PausedRequest;
+  'Inspector.targetCrashed': Nothing;
   'Inspector.workerScriptLoaded': Nothing;
   'Page.frameNavigated': { readonly frame: Frame };
   'Page.javascriptDialogOpening': {

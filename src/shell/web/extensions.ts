@@ -3,8 +3,8 @@ import type { View } from './view.ts';
 
 /** A page of an extension that nobody sees, and that is no tab. */
 export interface HiddenPage {
-  /** Settles when it is closed, or has gone with its process. */
-  readonly ended: Promise<void>;
+  /** Settles when it is closed or has gone with the session's process, or when it has crashed alone. */
+  readonly ended: Promise<'closed' | 'crashed'>;
   /** Answers plain data. Waits for a promise without limit. */
   evaluate(source: string): Promise<unknown>;
   close(): void;

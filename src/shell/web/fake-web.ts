@@ -195,8 +195,8 @@ export class FakeExtensions implements SessionExtensions {
   }
 
   async openHiddenPage(): Promise<HiddenPage> {
-    const ended = Promise.withResolvers<void>();
-    return { ended: ended.promise, evaluate: async () => '{}', close: ended.resolve };
+    const ended = Promise.withResolvers<'closed'>();
+    return { ended: ended.promise, evaluate: async () => '{}', close: () => ended.resolve('closed') };
   }
 
   async bringToFront(): Promise<void> {}

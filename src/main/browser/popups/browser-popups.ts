@@ -68,7 +68,9 @@ export class BrowserPopups {
   closeByUser(id: string): void {
     const record = this.windows.find(id);
     if (record?.extension?.kind !== 'popup') return this.windows.close(id, CLOSED_BY_USER);
+    const hadKeyboard = record.view.surface.isFocused();
     this.windows.hide(id);
+    if (hadKeyboard) this.#browser.views.activeTab?.view.surface.focus();
     this.windows.change(record, { hidden: true });
   }
 
@@ -104,6 +106,11 @@ export class BrowserPopups {
         return windows.tabIdOf(record);
       },
       closePopup: () => this.closeByUser(id),
+    });
+    view.input.onKey((key) => {
+      if (record.extension?.kind !== 'popup' || key.type !== 'keyDown' || key.key !== 'Escape') return;
+      key.preventDefault();
+      this.closeByUser(id);
     });
     this.#menus.followWishes(record);
     view.onContextMenu(

@@ -11,6 +11,8 @@ const LOAD_LIMIT_MS = 15_000;
 const LOAD_LOOK_MS = 50;
 /** An extension that changes its badge all the time is not drawn more often. */
 const PAUSE_MS = 100;
+/** One that crashes again and again does not keep the machine busy. */
+const ANEW_MS = 1_000;
 
 interface BridgeServices {
   readonly session: SessionExtensions;
@@ -20,7 +22,7 @@ interface BridgeServices {
   hear(news: BridgeNews): void;
 }
 
-/** The hidden page of an extension through which it and the app speak. It comes back with the jar's process. */
+/** The hidden page of an extension through which it and the app speak. It comes back with the jar's process, and after a crash. */
 export class BrowserExtensionBridge implements ExtensionBridge {
   readonly #services: BridgeServices;
   readonly #leaveSession: () => void;
@@ -58,6 +60,15 @@ export class BrowserExtensionBridge implements ExtensionBridge {
     void this.#page.then((page) => page.close()).catch(() => {});
   }
 
+  /** Unless the jar's process starts anew meanwhile. */
+  #openAnew(): void {
+    const anew: Promise<HiddenPage> = delay(ANEW_MS, undefined, { ref: false }).then(() =>
+      this.#page === anew ? this.#open() : this.#page,
+    );
+    anew.catch(() => {});
+    this.#page = anew;
+  }
+
   #open(): Promise<HiddenPage> {
     const { session, extensionId } = this.#services;
     const opened = (async () => {
@@ -73,6 +84,9 @@ export class BrowserExtensionBridge implements ExtensionBridge {
         throw error;
       }
       void this.#listen(page);
+      void page.ended.then((how) => {
+        if (how === 'crashed') this.#openAnew();
+      });
       return page;
     })();
     opened.catch((error: unknown) => {

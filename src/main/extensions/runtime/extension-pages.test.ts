@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { startTestExtensions } from '../../../../test/support/extensions-in-memory.ts';
 import type { BrowserPopupWindow } from '../../../lib/types/browser/browser-windows.ts';
 import type { View } from '../../../shell/index.ts';
+import type { FakeView } from '../../../shell/web/fake-view.ts';
 import { servePageChannels } from '../../browser/channels/page-channels.ts';
 import { readExtensionRecord } from '../registry/extension-record.ts';
 import { toMailbox } from '../wire/mailbox.ts';
@@ -45,12 +46,16 @@ async function setUp() {
 }
 
 test('an extension’s button is pressed for the user alone', async () => {
-  const { pages, one, state, hear, show, windows } = await setUp();
+  const { browser, pages, one, state, hear, show, windows } = await setUp();
   await pages.press(one, ID);
   expect(windows()).toMatchObject([{ tabId: 'browser:one', extension: { id: ID, kind: 'popup' } }]);
+  (browser.popups?.windows.all()[0]?.view as FakeView).input.press('Escape');
+  await nextTurn();
+  expect(windows()).toEqual([]);
+  await pages.press(one, ID);
   // It is open already, perhaps behind another window.
   await hear({ actionPopups: [{ seq: 1, kind: 'action', tabId: -1 }] });
-  expect([state.presses, windows()]).toMatchObject([1, [{ activation: 1 }]]);
+  expect([state.presses, windows()]).toMatchObject([1, [{ activation: 2 }]]);
 
   // On this tab it has no pop-up, and pressing it would do its work there.
   state.popup = '';

@@ -25,7 +25,7 @@ export class JarExtensions implements SessionExtensions {
   readonly #navigation = new Signal<WebNavigationEvent>();
   #navigationListeners = 0;
   /** By target: what tells that such a page has ended. */
-  readonly #hidden = new Map<string, () => void>();
+  readonly #hidden = new Map<string, (how: 'closed' | 'crashed') => void>();
   /** Two pop-ups at once could not be told apart. */
   #pressing: Promise<unknown> = Promise.resolve();
 
@@ -80,8 +80,12 @@ export class JarExtensions implements SessionExtensions {
   async openHiddenPage(url: string): Promise<HiddenPage> {
     const { process } = await this.#jar.run();
     const { session, targetId } = await process.openHiddenPage(url);
-    const ended = Promise.withResolvers<void>();
+    const ended = Promise.withResolvers<'closed' | 'crashed'>();
     this.#hidden.set(targetId, ended.resolve);
+    session.on('Inspector.targetCrashed', () => {
+      ended.resolve('crashed');
+      process.root.tell('Target.closeTarget', { targetId });
+    });
     void process.browser.ended.then(() => this.#ended(targetId));
     session.tell('Runtime.runIfWaitingForDebugger', {});
     return {
@@ -173,7 +177,7 @@ export class JarExtensions implements SessionExtensions {
   }
 
   #ended(targetId: string | undefined): void {
-    this.#hidden.get(targetId ?? '')?.();
+    this.#hidden.get(targetId ?? '')?.('closed');
     this.#hidden.delete(targetId ?? '');
   }
 
