@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { openWindow, RunningApp, TestHome } from './running-app.ts';
+import { showNotices } from './support/desktop-notices.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, confirmClosing, say } from './support/person.ts';
 
@@ -17,22 +18,7 @@ test('an agent that ends behind a closed window tells so on the desktop, and a c
   using home = new TestHome();
   await using desktop = await TestSessionBus.start();
   await TestPanel.start(desktop);
-  const shown: string[][] = [];
-  const { emit } = await desktop.serve('org.freedesktop.Notifications', '/org/freedesktop/Notifications', {
-    name: 'org.freedesktop.Notifications',
-    methods: {
-      GetCapabilities: { out: { names: 'as' }, handler: () => ['actions'] },
-      Notify: {
-        in: { app: 's', replaces: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', timeout: 'i' },
-        out: { id: 'u' },
-        handler: ({ title, body }: Record<string, unknown>) => shown.push([String(title), String(body)]),
-      },
-    },
-    signals: {
-      ActionInvoked: { args: { id: 'u', action: 's' } },
-      NotificationClosed: { args: { id: 'u', reason: 'u' } },
-    },
-  });
+  const { shown, click } = await showNotices(desktop);
   await using app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: {
@@ -52,12 +38,23 @@ test('an agent that ends behind a closed window tells so on the desktop, and a c
   await confirmClosing(page);
 
   await expect.poll(() => shown.findIndex(([title]) => title === 'ledger-api Done')).toBeGreaterThan(0);
-  emit.ActionInvoked?.(shown.findIndex(([title]) => title === 'ledger-api Done') + 1, 'default');
+  click(shown.findIndex(([title]) => title === 'ledger-api Done'));
+  // It would answer the close question of the next window beside the app.
+  await page.context().browser()?.close();
   const next = await openWindow(home);
   await next.page.getByText('The totals are round now.').waitFor();
   await expect
     .poll(() => next.page.evaluate(() => api.invoke('notification:listInbox')))
     .toMatchObject({ notifications: [] });
+
+  // A question that was seen in the window is told of again when that goes.
+  model.script({ run: 'rm -r old' });
+  await say(next.page, 'Remove the old ones');
+  await next.page.getByRole('button', { name: /^Allow once/ }).waitFor();
+  await next.page.close({ runBeforeUnload: true });
+  await next.page.getByText('One agent waits for you.').waitFor();
+  await confirmClosing(next.page);
+  await expect.poll(() => shown.at(-1)?.[0]).toBe('ledger-api needs attention');
   await next.browser.close();
   expect(await app.stop()).toBe(0);
 });

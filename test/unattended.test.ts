@@ -1,14 +1,20 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
+import { showNotices } from './support/desktop-notices.ts';
 import { ModelServer, type ModelStep } from './support/model-server.ts';
-import { choose, conversationIn, say } from './support/person.ts';
+import { choose, confirmClosing, conversationIn, say } from './support/person.ts';
 
 declare const api: PageApi;
+
+const SONNET = { harnessId: 'claude-code', providerId: 'anthropic', modelId: 'claude-sonnet-4-5' };
+const DAY_MS = 86_400_000;
 
 let model: ModelServer;
 beforeAll(async () => {
@@ -16,10 +22,10 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-const start = (home: TestHome, slot?: number) =>
+const start = (home: TestHome, slot?: number, environment: Record<string, string> = {}) =>
   RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
-    environment: model.claudeEnvironment,
+    environment: { ...model.claudeEnvironment, ...environment },
     ...(slot !== undefined && { slot }),
   });
 
@@ -37,6 +43,13 @@ function letTimePass(home: TestHome, file: string): void {
   const text = readFileSync(path, 'utf8');
   expect(text).toMatch(/"(?:dueAt|retryAt)": ?\d/);
   writeFileSync(path, text.replaceAll(/"(dueAt|retryAt|resetAt)": ?\d+/g, `"$1": ${Date.now() - 1_000}`));
+}
+
+/** As if the app had been closed for that long: what is done every day is due again. */
+function letADayPass(home: TestHome): void {
+  using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'));
+  database.exec(`UPDATE threads SET created_at = created_at - ${DAY_MS}, last_run_at = last_run_at - ${DAY_MS};
+    UPDATE assistants SET schedule_updated_at = schedule_updated_at - ${DAY_MS}`);
 }
 
 test('an agent has its thread woken at the agreed time: once, with two windows and after a restart', async () => {
@@ -111,6 +124,94 @@ test('a thread that met a usage limit goes on at its reset, also in the next run
   await conversationIn(app.page).getByText('There are twelve.').waitFor({ timeout: 90_000 });
   expect(model.lastRequest.text).toContain('Count the francs');
 });
+
+test(
+  'one night: a hired assistant runs behind a closed window, after the app was killed and when a usage limit has passed',
+  { timeout: 420_000 },
+  async () => {
+    using home = new TestHome();
+    await using desktop = await TestSessionBus.start();
+    await TestPanel.start(desktop);
+    const { shown } = await showNotices(desktop);
+    const startIn = () => start(home, undefined, { DBUS_SESSION_BUS_ADDRESS: desktop.address });
+    let isLimited = true;
+    const taken: string[] = [];
+    const hire = { name: 'Kim', purpose: 'Counts what came', request: 'Count letters and bills' };
+    const look = { tool: 'tdl_orchestrate_targets', arguments: {} };
+    const hiring: ModelStep[] = [
+      { tool: 'mcp__utilities__tdl_util_use', input: { utility_id: 'tdl:gateway', operation: 'call', input: look } },
+      { tool: 'mcp__utilities__tdl_create_assistant', input: hire },
+      { text: 'Kim is here.' },
+    ];
+    model.decide = ({ text, tools }) => {
+      if (tools.length === 0) return undefined;
+      if (text.includes('Have it all counted')) return hiring.shift();
+      const task = /Run this task now as Kim: (\w+)/.exec(text)?.[1];
+      if (!task) return undefined;
+      if (task === 'Bills' && isLimited) return { status: 429, error: 'Usage limit reached, resets in 2 hours' };
+      taken.push(task);
+      return { text: `<assistant_result>${task} are counted.</assistant_result>` };
+    };
+    const runsOf = (page: Page) => page.evaluate(() => api.invoke('assistant:listBackgroundRuns'));
+    {
+      await using app = await startIn();
+      const { page } = app;
+      await openProject(page);
+      await page.evaluate(() => api.invoke('app:awaitFeatures'));
+      await page.evaluate(async (seniorEngineer) => {
+        const { agentDefaults } = await api.invoke('config:get');
+        const patch = { agentDefaults: { ...agentDefaults, seniorEngineer }, autoRunMissedAssistantRuns: true };
+        await api.invoke('config:update', patch);
+        const orvo = await api.invoke('assistant:createOrvoConversation');
+        await api.invoke('agent:sendPrompt', 'assistant', orvo.id, orvo.settings ?? {}, 'Have it all counted', []);
+      }, SONNET);
+      const findKim = () =>
+        page.evaluate(async () => (await api.invoke('assistant:list')).find(({ name }) => name === 'Kim')?.id);
+      await expect.poll(findKim, { timeout: 90_000 }).toBeDefined();
+      // At the next full minute for which there is time.
+      const at = new Date(Date.now() + 70_000);
+      const time = [at.getHours(), at.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+      await page.evaluate(
+        async ([assistantId, settings, daily]) => {
+          const schedule = { cadence: 'daily' as const, times: [daily] };
+          await api.invoke('assistant:update', assistantId, { scheduled: true, schedule, scheduleName: 'Letters' });
+          const task = { projectId: 'assistant', providerId: settings.providerId, title: 'Bills', assistantId };
+          await api.invoke('thread:create', { ...task, settings: { ...settings, permissionLevel: 'auto_review' } });
+        },
+        [(await findKim()) ?? '', SONNET, time] as const,
+      );
+      await page.close({ runBeforeUnload: true });
+      await confirmClosing(page);
+      await expect
+        .poll(() => shown, { timeout: 180_000 })
+        .toContainEqual(['Letters', expect.stringMatching(/^Run of/)]);
+      const retries = join(scheduler(home), 'retry-scheduler.json');
+      await expect
+        .poll(() => existsSync(retries) && readFileSync(retries, 'utf8'), { timeout: 90_000 })
+        .toMatch(/"retryAt"/);
+      // Nothing came to the front for it.
+      const windows = page.context().pages();
+      expect(windows.map((each) => each.url()).filter((url) => url.includes('index.html'))).toEqual([]);
+      await app.stop('SIGKILL');
+    }
+    letTimePass(home, 'retry-scheduler.json');
+    letADayPass(home);
+    isLimited = false;
+    await using app = await startIn();
+    const { page } = app;
+    await expect.poll(() => taken.toSorted(), { timeout: 180_000 }).toEqual(['Bills', 'Bills', 'Letters', 'Letters']);
+    await expect
+      .poll(async () => (await runsOf(page)).map(({ outcome }) => outcome), { timeout: 90_000 })
+      .toEqual(Array(4).fill('completed'));
+    // What the person had open is still what they see.
+    await page.getByText('Say below what you want done').waitFor();
+    await page.getByTitle('What needs you, rests or is at work').click();
+    const away = page.getByRole('region', { name: 'While you were away' });
+    await app.screenshot('one-night');
+    for (const result of ['Letters are counted.', 'Bills are counted.'])
+      await expect.poll(() => away.getByText(result).count()).toBe(2);
+  },
+);
 
 test('the question of a thread that an agent set to work is answered in the conversation it was sent from', async () => {
   await using work = await AgentAtWork.start('Claude Code');

@@ -64,6 +64,12 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   await soon(() => callsOf(page, 'assistant:runNow')).toEqual([['watch']]);
   await main.getByRole('button', { name: 'Dismiss' }).click();
   await soon(() => main.getByText('Missed:').count()).toBe(0);
+  await main.getByText('Not delivered to Slack. Nothing new').waitFor();
+
+  await main.getByRole('button', { name: 'Pause' }).click();
+  await main.getByRole('button', { name: /^Schedule: / }).click();
+  await page.getByText('It is paused, and runs by itself again when you resume it.').waitFor();
+  await page.keyboard.press('Escape');
 
   await page.getByRole('tab', { name: 'Knowledge' }).click();
   await main.getByRole('button', { name: 'Version 2' }).click();
