@@ -59,7 +59,7 @@ test('a thread that found no room is lost with the reason', async () => {
     .poll(() => notices.list.get().map(({ message }) => message))
     .toEqual([
       'Another failure.',
-      'It was removed. The project has room for 2 threads, and each one is pinned, at work, waits for you or holds a draft. Unpin, archive or delete one first.',
+      'It was removed. The project has no room for one more: each of its threads is pinned, at work, waits for you or holds a draft. Unpin, archive or delete one first.',
     ]);
 });
 

@@ -85,7 +85,7 @@ export class Threads {
     this.#notices.add({
       kind: 'error',
       message: isFull
-        ? `${message} The project has room for ${capacity.limit} threads, and each one is pinned, at work, waits for you or holds a draft. Unpin, archive or delete one first.`
+        ? `${message} The project has no room for one more: each of its threads is pinned, at work, waits for you or holds a draft. Unpin, archive or delete one first.`
         : message,
     });
   }
