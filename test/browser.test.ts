@@ -123,7 +123,8 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   await told('receipt.txt');
   await browser.click(...row(5));
   const question = page.getByRole('alertdialog', { name: /says/ });
-  await question.getByRole('textbox').fill('Grace');
+  await question.getByRole('textbox').waitFor();
+  await page.keyboard.type('Grace');
   await app.screenshot('browser-prompt');
   await page.keyboard.press('Enter');
   await told('answered Grace');
@@ -169,10 +170,14 @@ test('a tab opens a sign-in, asks before permissions, outlives its process and t
     await browser.shows('Start');
 
     await browser.click(...row(5));
-    await page
+    const notNow = page
       .getByRole('alertdialog', { name: /open another application/ })
-      .getByRole('button', { name: 'Not now' })
-      .click();
+      .getByRole('button', { name: 'Not now' });
+    await notNow.click();
+    await notNow.waitFor({ state: 'detached' });
+    // The page still has the keyboard, and in it the link.
+    await page.keyboard.press('Enter');
+    await notNow.click();
     await browser.click(...row(3));
     const card = page.getByRole('alertdialog', { name: /wants to show notifications/ });
     await card.getByRole('button', { name: 'Allow', disabled: false }).waitFor();

@@ -77,7 +77,7 @@ test(
     await expect.poll(() => readFileSync(file('pay.html'), 'utf8')).toBe(blue);
     // What another program writes is a step of its own.
     writeFileSync(file('pay.html'), SCREENS['index.html']);
-    await page.getByRole('button', { name: 'Undo this screen’s last step' }).click();
+    await page.keyboard.press('Control+z');
     await expect.poll(() => readFileSync(file('pay.html'), 'utf8')).toBe(blue);
 
     await page.getByRole('button', { name: 'More tabs' }).click();

@@ -28,6 +28,8 @@ export function browserKeys(platform: string): BrowserKeys[] {
     ['zoomIn', 'Zoom in', 'Mod =', 'Mod +'],
     ['zoomOut', 'Zoom out', 'Mod -'],
     ['zoomReset', 'Actual size', 'Mod 0'],
+    ['designUndo', 'Undo a design’s last step', 'Mod Z'],
+    ['designRedo', 'Redo a design’s next step', 'Mod Shift Z', ...(mac ? [] : ['Mod Y'])],
     ['savePage', 'Save the page', 'Mod S'],
     ['toggleDevTools', 'Developer tools', 'F12', mac ? 'Mod Alt I' : 'Mod Shift I'],
   ];

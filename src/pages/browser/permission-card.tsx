@@ -7,6 +7,7 @@ import {
   type BrowserPermissionRequest,
 } from '../../lib/types/browser/browser.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { useReturningFocus } from '../ui/use-returning-focus.ts';
 import '../views/views.css';
 import './browser.css';
 
@@ -32,6 +33,7 @@ export function PermissionCard({
   prompt: BrowserPermissionPrompt;
 }) {
   const { api, notices } = useWorkspace();
+  useReturningFocus();
   const [isArmed, setArmed] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setArmed(true), ARMING_MS);
@@ -51,7 +53,8 @@ export function PermissionCard({
       {facts && <p className="fact cut">{facts}</p>}
       <h2>{title}</h2>
       {request.externalUrl && <p className="why">{request.externalUrl}</p>}
-      <div className="answers">
+      {/* A click leaves the keyboard where it is. */}
+      <div className="answers" onMouseDown={(event) => event.preventDefault()}>
         <button type="button" className="plain" disabled={!isArmed} onClick={answer('allow')}>
           {request.externalUrl ? 'Open' : 'Allow'}
         </button>

@@ -164,6 +164,7 @@ function Dialog({ dialog: { type, host, message, defaultText }, label, place, on
             placeholder={type === 'prompt' ? '' : 'User name'}
             defaultValue={defaultText}
             autoFocus={takesFocus}
+            onFocus={({ target }) => target.select()}
           />
         )}
         {type === 'sign-in' && <input className="field" type="password" aria-label="Password" placeholder="Password" />}
