@@ -51,6 +51,10 @@ export function webOrigin(address: string): string | null {
   return url && isWeb(url) ? url.origin : null;
 }
 
+/** Something that a page of the same site has made, such as the preview of a document. */
+export const isBlobOf = (pageUrl: string, url: string): boolean =>
+  url.startsWith('blob:') && URL.parse(url)?.origin === webOrigin(pageUrl);
+
 /** A fragment or a last slash does not make another page; a query does. */
 export function samePageUrl(one: string, other: string): boolean {
   return one !== '' && other !== '' && pageOf(one) === pageOf(other);

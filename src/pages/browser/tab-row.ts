@@ -32,8 +32,8 @@ export const NEW_TAB: Omit<Tab, 'tabId' | 'projectId' | 'threadId'> = {
   ...NO_APPEARANCE,
 };
 
-/** Whether its page can be loaded again; the blank one of a pop-up can't. */
-export const canReturn = ({ url }: Pick<TabRow, 'url'>): boolean => url !== '' && !url.startsWith('about:');
+/** Whether its page can be loaded again; the blank one of a pop-up can't, nor what another page has made. */
+export const canReturn = ({ url }: Pick<TabRow, 'url'>): boolean => url !== '' && !/^(about|blob):/.test(url);
 
 export const nameOfTab = ({
   customTitle,

@@ -49,6 +49,10 @@ test('only addresses of the web load, and those of other programs wait for the u
   view.navigation.follow('smb://host/share');
   view.navigation.follow('mailto:ada@example.com');
   expect(view.askForWindow('editor://open')).toBeUndefined();
+  expect(view.askForWindow(`blob:${url('b')}`)).toBeUndefined();
+  const preview = view.askForWindow(`blob:${url('a')}`);
+  expect(preview).toBeDefined();
+  preview?.close();
   await expect
     .poll(() => sent('browser:permissionRequest').at(-1))
     .toMatchObject([{ queueSize: 2, projectLabel: 'shop - checkout' }]);

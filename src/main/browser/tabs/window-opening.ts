@@ -1,4 +1,4 @@
-import { isAllowedPopupWindowUrl } from '../../../lib/browser/addresses.ts';
+import { isAllowedPopupWindowUrl, isBlobOf } from '../../../lib/browser/addresses.ts';
 import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import type { View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
@@ -26,7 +26,10 @@ export class WindowOpening {
     const popup = this.hostPopup?.(beside, { ...request, url });
     if (popup) return popup;
     const children = tabs.all().filter(({ openerTabId }) => openerTabId === owner.tabId);
-    const isAllowed = isAllowedPopupWindowUrl(url) || this.#browser.navigation.isAllowedTabNavigation(owner, url);
+    const isAllowed =
+      isAllowedPopupWindowUrl(url) ||
+      isBlobOf(owner.view.navigation.url, url) ||
+      this.#browser.navigation.isAllowedTabNavigation(owner, url);
     if (!isAllowed) return null;
     if (children.length >= MAX_CHILD_TABS) {
       const { tabId, projectId, threadId, boxId } = beside;
