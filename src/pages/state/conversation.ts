@@ -312,12 +312,15 @@ export class Conversation {
   async #readNewest(): Promise<void> {
     const thread = this.#thread();
     if (!thread || this.#hasNewer) return;
+    const taken = [...this.#live.values()].filter(({ id, role }) => role === 'user' && !this.#sending.has(id));
     const page = await this.#api
       .invoke('thread:loadMessages', thread.projectId, thread.id, undefined, PAGE)
       .catch(() => null);
     if (!page || this.#hasNewer) return;
     const messages = messagesOf(page.messages);
     this.#stored = withNewestPage(this.#stored, messages, page.hasOlder);
+    // What the thread had taken is in the store now, or gone from there.
+    for (const { id } of taken) this.#forget(id);
     if (!this.#isBusy() && messages.at(-1)?.role === 'assistant') this.#live = this.#unsent();
     this.#show();
   }
