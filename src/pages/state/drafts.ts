@@ -180,7 +180,6 @@ export class Drafts {
     const entry = this.#entries.get(threadId);
     if (!entry) return;
     entry.sent = entry.sent.filter((each) => each.id !== id);
-    keepSent(threadId, entry.sent);
     this.#saveNow(threadId, entry);
   }
 
@@ -248,7 +247,11 @@ export class Drafts {
     const draft = entry.draft.get();
     const json = jsonOf(entry);
     entry.drafting = !isEmpty(draft);
-    if (json === entry.saved) return forgetUnsaved(entry.projectId, threadId);
+    if (json === entry.saved) {
+      // One that is on its way may still fail.
+      if (entry.saving === 0) this.#forgetKept(threadId, entry);
+      return;
+    }
     entry.saved = json;
     entry.saving++;
     try {
@@ -258,9 +261,15 @@ export class Drafts {
     } finally {
       entry.saving--;
     }
-    if (jsonOf(entry) === json) forgetUnsaved(entry.projectId, threadId);
+    if (jsonOf(entry) === json) this.#forgetKept(threadId, entry);
     if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
     entry.failing = false;
+  }
+
+  /** The main process has it all. Until then, a message that came back to the composer is also kept where it was on its way. */
+  #forgetKept(threadId: string, entry: Entry): void {
+    forgetUnsaved(entry.projectId, threadId);
+    keepSent(threadId, entry.sent);
   }
 
   #retry(threadId: string, entry: Entry, error: unknown): void {
