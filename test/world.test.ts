@@ -59,6 +59,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.26, 5_000],
     ['sleeps until limits have passed', 0, 0],
   ],
+  'a usage limit, and a kill while the next message is stored': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.26, 5_000],
+    ['loses the app in a write', 0.05, 0],
+    ['sends a message', 0.02, 1_500],
+  ],
   'undo and redo': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.05, 6_000],
@@ -120,6 +126,11 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 5_000],
     ['writes a message anew', 0.02, 0],
   ],
+  'a message written anew while it is on its way': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.81, 0],
+    ['writes a message anew', 0.81, 0],
+  ],
   'a message written anew after a refused card': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],
@@ -161,6 +172,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['begins a thread', 0, 0],
     ['fills the disk for a while', 0.2, 0],
     ['sends a message', 0.02, 3_000],
+  ],
+  'a message that a full disk refused, and a kill': [
+    ['begins a thread', 0, 0],
+    ['fills the disk for a while', 0.9, 0],
+    ['sends a message', 0.02, 500],
+    ['loses the app', 0, 0],
   ],
   'an answer on a full disk': [
     ['begins a thread', 0, 0],

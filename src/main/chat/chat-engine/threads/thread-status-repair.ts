@@ -7,8 +7,10 @@ import {
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
+import { forgetRetry } from '../sessions/session-end.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 
 const REPAIR_INTERVAL_MS = 2_000;
@@ -62,8 +64,9 @@ async function repairWorkingThread(host: ChatEngine, sessionId: string): Promise
  */
 export async function repairPendingRetryThreadStatuses(host: ChatEngine): Promise<void> {
   if (host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('paused retry statuses')) return;
-  for (const { projectId, threadId } of host.state.retryScheduler?.listPending() ?? []) {
-    await showWaiting(host, projectId, threadId).catch((error: unknown) =>
+  for (const record of host.state.retryScheduler?.listPending() ?? []) {
+    const { projectId, threadId } = record;
+    await repairWait(host, record).catch((error: unknown) =>
       host.log.dev('Pending retry repair skipped:', { projectId, threadId }, error),
     );
   }
@@ -85,6 +88,21 @@ interface OrphanedRow {
   id: string;
   project_id: string;
   session_id: string | null;
+}
+
+/** Whoever wrote to a waiting thread wants it to go on, and the app may have ended before an agent heard of that. */
+async function repairWait(host: ChatEngine, { sessionId, projectId, threadId }: RetryRecord): Promise<void> {
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (thread && isThreadBusyStatus(thread.status) && isUnanswered(host, threadId)) forgetRetry(host, sessionId);
+  else await showWaiting(host, projectId, threadId);
+}
+
+function isUnanswered({ database }: ChatEngine, threadId: string): boolean {
+  const newest = database.get<{ role: string }>(
+    'SELECT role FROM agent_messages WHERE thread_id = ? AND unread IS NULL ORDER BY created_at DESC LIMIT 1',
+    threadId,
+  );
+  return newest?.role === 'user';
 }
 
 /** Whether the thread waits now. */
