@@ -67,6 +67,7 @@ export function MergeScope({
 
   return (
     <FormDialog
+      harmful={mode !== 'merge-keep'}
       title={`Merge ${bucket.name}`}
       confirm="Merge"
       ready={found !== undefined}
