@@ -38,6 +38,8 @@ mkdirSync(join(base, 'home/.ssh'), { recursive: true });
 writeFileSync(join(base, 'home/.ssh/id_ed25519'), 'KEY=4');
 mkdirSync(join(base, 'home/.config/gh'), { recursive: true });
 writeFileSync(join(base, 'home/.config/gh/hosts.yml'), 'oauth_token: KEY=5');
+writeFileSync(join(base, 'home/rm'), '');
+symlinkSync('../home/rm', join(project, 'tidy'));
 symlinkSync('.env', join(project, 'notes.txt'));
 symlinkSync('../home/.ssh', join(project, 'papers'));
 vi.stubEnv('HOME', join(base, 'home'));
@@ -86,6 +88,7 @@ describe('at Auto Review, the user is asked before', () => {
     'make purge',
     'sh wipe.sh',
     './wipe.sh',
+    './tidy -r ../papers',
     // Secret files.
     'cat .env.production',
     'grep KEY .env',

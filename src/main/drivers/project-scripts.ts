@@ -1,5 +1,6 @@
 import { type ShellSegment, shellSegments } from '../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../lib/commands/shell-targets.ts';
+import { posixWord } from '../../lib/commands/shell-words.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { isAbsolutePath, parentPath, resolvePath } from '../../lib/path-text.ts';
 import type { PolicyFiles } from '../../lib/types/permission.ts';
@@ -129,10 +130,13 @@ function scriptsOf(words: readonly string[], folder: string, { files }: ScriptRe
     return operands[0] === undefined ? [] : [{ text: operands[0], folder }];
   const isShell = SHELL.test(program) || program === 'source' || program === '.';
   const file = isShell ? operands[0] : program.includes('/') ? program : undefined;
-  const text = file === undefined ? undefined : files.read(resolvePath(folder, file));
-  // Another language's file, or a program.
-  if (text === undefined || (!isShell && !/^#!.*\b(?:ba|z|da|k|a)?sh\b/.test(text))) return [];
-  return [{ text, folder }];
+  if (file === undefined) return [];
+  const path = resolvePath(folder, file);
+  const text = files.read(path);
+  if (text !== undefined && (isShell || /^#!.*\b(?:ba|z|da|k|a)?sh\b/.test(text))) return [{ text, folder }];
+  // Another language's file, or a program, which does the same by the name of a link.
+  const name = !isShell && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;
+  return name ? [{ text: [name, ...rest].map(posixWord).join(' '), folder }] : [];
 }
 
 function packageScripts(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
