@@ -1,3 +1,5 @@
+import type { BrowserExtensionRecord } from '../types/extension.ts';
+
 /**
  * Permissions whose interfaces the app takes over from the engine or leaves out. They are taken out of an installed
  * copy's manifest, so the engine answers none of them beside the app.
@@ -39,7 +41,11 @@ const SUPPLIED = new Set([
 export const BROWSER_EXTENSION_ABSENT_CAPABILITIES: ReadonlySet<string> =
   RUNTIME_UNKNOWN_EXTENSION_PERMISSIONS.difference(SUPPLIED);
 
-/** In the order in which the extension declared them. */
-export const missingExtensionCapabilities = (declaredPermissions: readonly string[]): string[] => [
-  ...new Set(declaredPermissions.filter((name) => BROWSER_EXTENSION_ABSENT_CAPABILITIES.has(name))),
-];
+/** In the order in which the extension declared them. One beside which the app runs no code has the engine's. */
+export const missingExtensionCapabilities = ({
+  declaredPermissions,
+  injected,
+}: Pick<BrowserExtensionRecord, 'declaredPermissions' | 'injected'>): string[] =>
+  injected === 'none'
+    ? []
+    : [...new Set(declaredPermissions.filter((name) => BROWSER_EXTENSION_ABSENT_CAPABILITIES.has(name)))];

@@ -178,14 +178,10 @@ export class BrowserExtensionService {
   }
 
   /** An extension that was installed before the browser learned to give something lacks it no longer. */
-  async refreshCapabilityReport({
-    id,
-    declaredPermissions,
-    missingCapabilities,
-  }: BrowserExtensionRecord): Promise<void> {
-    const missing = missingExtensionCapabilities(declaredPermissions);
-    if (missing.join('\0') !== missingCapabilities.join('\0'))
-      await this.registry.patch(id, { missingCapabilities: missing });
+  async refreshCapabilityReport(record: BrowserExtensionRecord): Promise<void> {
+    const missing = missingExtensionCapabilities(record);
+    if (missing.join('\0') !== record.missingCapabilities.join('\0'))
+      await this.registry.patch(record.id, { missingCapabilities: missing });
   }
 
   /** A box or a project was deleted. What was installed for that project alone goes with it. */

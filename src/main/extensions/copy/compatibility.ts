@@ -38,7 +38,7 @@ export async function injectCompatibilityPreamble(
   if (entry === null)
     throw new Error(`The extension declares a background worker that is not in the package (${serviceWorker})`);
   manifest[DECLARED_PERMISSIONS_KEY] = declaredPermissionsOf(manifest);
-  await addToPages(folder);
+  await addToPages(folder, manifest);
   await writeBridgeFiles(folder, code);
   const preamble = prependedPreamble(code);
   if (isModule) {
@@ -93,13 +93,18 @@ async function writeBridgeFiles(folder: string, { bridge }: CompatibilityCode): 
   await atomicWrite(join(folder, COMPAT_BRIDGE_SCRIPT_FILE_NAME), `${GENERATED_FILE_BANNER}\n${bridge}\n`);
 }
 
-/** Before any script that a page names itself. Its other bytes stay as they are, whatever they stand for. */
-async function addToPages(folder: string): Promise<void> {
+/**
+ * Before any script that a page names itself. Its other bytes stay as they are, whatever they stand for, and so do pieces of
+ * markup that the extension puts into pages.
+ */
+async function addToPages(folder: string, manifest: UnknownRecord): Promise<void> {
+  const named = JSON.stringify({ ...manifest, web_accessible_resources: [] });
   const files = await readdir(folder, { recursive: true, withFileTypes: true });
   for (const { name, parentPath } of files.filter((file) => file.isFile() && /\.html?$/i.test(file.name))) {
     const path = join(parentPath, name);
     const text = await readFile(path, 'latin1');
-    if (text.includes(PAGE_SCRIPT)) continue;
+    const isPage = /<(!doctype|html|head|body)\b/i.test(text) || named.includes(name);
+    if (!isPage || text.includes(PAGE_SCRIPT)) continue;
     const start = /<head(?:\s[^>]*)?>/i.exec(text) ?? /<!doctype[^>]*>/i.exec(text);
     const place = start ? start.index + start[0].length : 0;
     await writeFile(path, text.slice(0, place) + PAGE_SCRIPT + text.slice(place), 'latin1');

@@ -118,13 +118,15 @@ test('a manifest tells what people see of an extension', async () => {
   expect(Object.keys(icons).map((address) => actionIconRelativePath(address, ID))).toEqual(Object.values(icons));
 });
 
-test('the engine gets none of the permissions that the app answers for', () => {
+test('the engine gets none of the permissions that the app answers for, which it does beside a background', () => {
   const manifest = {
     permissions: ['contextMenus', 'downloads', 'storage', 'contextMenus'],
     optional_permissions: 'all',
   };
-  expect(stripUnknownPermissions(manifest)).toEqual(['contextMenus']);
-  expect(manifest).toEqual({ permissions: ['downloads', 'storage'], optional_permissions: 'all' });
+  const background = { service_worker: 'worker.js' };
+  const replaced = { ...manifest, background };
+  expect([stripUnknownPermissions(manifest), stripUnknownPermissions(replaced)]).toEqual([[], ['contextMenus']]);
+  expect(replaced).toEqual({ permissions: ['downloads', 'storage'], optional_permissions: 'all', background });
 });
 
 const OLD = { preamble: 'old()', bridge: 'bridge()' };
@@ -145,8 +147,12 @@ test("the app's code comes before the extension's own, and is exchanged with the
   expect(text().match(/fresh\(\)|old\(\)|own\(\)/g)).toEqual(['old()', 'own()']);
 
   const page = '<!DOCTYPE html><html><head lang="ü"><script src="own.js"></script></head>';
-  const folder = makeCopy({ 'js/w.js': 'own()', 'pages/a.html': page });
-  const manifest = { background: { service_worker: '/js/w.js', type: 'module' } };
+  const folder = makeCopy({ 'js/w.js': 'own()', 'pages/a.html': page, 'row.html': '<li>', 'ask.html': '<p>' });
+  const manifest = {
+    options_page: 'ask.html',
+    web_accessible_resources: [{ resources: ['row.html'] }],
+    background: { service_worker: '/js/w.js', type: 'module' },
+  };
   await injectCompatibilityPreamble(folder, manifest, OLD);
   await writeManifest(folder, manifest);
   expect(manifest.background.service_worker).toBe('tdl-compat-bootstrap.js');
@@ -159,6 +165,8 @@ test("the app's code comes before the extension's own, and is exchanged with the
   expect(readFileSync(join(folder, 'pages/a.html'), 'utf8')).toBe(
     page.replace('<script', '<script src="/tdl-compat-preamble.js"></script><script'),
   );
+  const markup = ['row.html', 'ask.html'].map((name) => readFileSync(join(folder, name), 'utf8'));
+  expect(markup).toEqual(['<li>', '<script src="/tdl-compat-preamble.js"></script><p>']);
   const before = await hashExtensionDirectory(folder);
   expect(await ensureInjectionCurrent(folder, manifest, NEW)).toBe('rewritten');
   expect(await hashExtensionDirectory(folder)).not.toBe(before);

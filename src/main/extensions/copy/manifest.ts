@@ -194,8 +194,12 @@ export async function extensionPageFileExists(folder: string, page: string): Pro
   return found?.isFile() === true;
 }
 
-/** Takes out the permissions whose interfaces the engine is not to answer. Answers their names. */
+/**
+ * Takes out the permissions whose interfaces the engine is not to answer. Answers their names. An extension without a
+ * background keeps them, since nothing of the app takes their place there.
+ */
 export function stripUnknownPermissions(manifest: UnknownRecord): string[] {
+  if (backgroundOf(manifest).serviceWorker === null) return [];
   const removed = new Set<string>();
   for (const key of PERMISSION_KEYS) {
     const names = textsIn(manifest[key]);

@@ -291,7 +291,7 @@ export function recordParts(
     declaredPermissions,
     ruleResources: prepared.ruleResources,
     manifestVersion: MANIFEST_V3,
-    missingCapabilities: missingExtensionCapabilities(declaredPermissions),
+    missingCapabilities: missingExtensionCapabilities(prepared),
     warnings: [
       ...(prepared.skippedLinks > 0 ? [`${prepared.skippedLinks} symbolic links in the folder were skipped`] : []),
       ...(prepared.popupMissing ? ['Its popup page is missing from the package, so it has no popup to open.'] : []),

@@ -22,7 +22,7 @@ async function setUp(manifest: object) {
   writeFileSync(path, JSON.stringify({ manifest_version: 3, name: 'Keys', version: '1', ...manifest }));
   const { permissions } = manifest as { permissions?: string[] };
   const record = readExtensionRecord(
-    { id: ID, source: 'folder', boxes: ['box:a'], declaredPermissions: permissions },
+    { id: ID, injected: 'prepend-classic', source: 'folder', boxes: ['box:a'], declaredPermissions: permissions },
     0,
   );
   if (!record) throw new Error('That is no record');
@@ -98,7 +98,11 @@ test("a copy is loaded with the user's rules for sites, and without them as it w
     { matches: ['<all_urls>'], js: ['a.js'] },
     { matches: ['https://other.example/*'], js: ['b.js'] },
   ];
-  const { extensions, record, path } = await setUp({ content_scripts: scripts, permissions: ['history'] });
+  const { extensions, record, path } = await setUp({
+    content_scripts: scripts,
+    permissions: ['history'],
+    background: { service_worker: 'worker.js' },
+  });
   const load = async (rules: object) => {
     await extensions.registry.patch(ID, rules);
     await prepareCopyForLoad(extensions, extensions.registry.get(ID) ?? record);
