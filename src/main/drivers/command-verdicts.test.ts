@@ -167,10 +167,9 @@ describe('at Auto Review, the user is not asked for', () => {
   });
 });
 
-it('takes a link that a tool opens for the file that it leads to', () => {
-  const isOpened = (path: string): boolean =>
-    policy.evaluate({ permission: 'read', path: join(project, path) }).approved;
-  expect(['package.json', 'notes.txt', 'papers/id_ed25519', 'papers/authorized_keys'].filter(isOpened)).toEqual([
-    'package.json',
-  ]);
+it('asks for what a link leads to when a tool opens it', () => {
+  const reasonFor = (name: string): string => policy.evaluate({ permission: 'read', path: join(project, name) }).reason;
+  expect(reasonFor('package.json')).toMatch(/^Auto Review/);
+  expect(reasonFor('notes.txt')).toMatch(/notes\.txt, which leads to .*\/project\/\.env$/);
+  expect(reasonFor('papers/authorized_keys')).toMatch(/which leads to .*\/home\/\.ssh\/authorized_keys$/);
 });

@@ -56,7 +56,7 @@ export class PermissionPolicy {
   private readonly files: PolicyFiles;
   private readonly owned: OwnedPaths;
   private readonly protectedPatterns: readonly string[];
-  private readonly isProtected: (resolved: string) => boolean;
+  private readonly protectedPlace: (resolved: string) => string | undefined;
   private readonly restrictToAllowed: boolean;
   private readonly sensitiveFileProtectionEnabled: boolean;
 
@@ -68,7 +68,7 @@ export class PermissionPolicy {
     this.protectedPatterns = vantleMode
       ? []
       : [...DEFAULT_PROTECTED_PATTERNS, ...(options.protectedPathPatterns ?? [])];
-    this.isProtected = protectedPathMatcher(this.owned.projectRoot, this.protectedPatterns, this.files);
+    this.protectedPlace = protectedPathMatcher(this.owned.projectRoot, this.protectedPatterns, this.files);
     this.restrictToAllowed = options.restrictToAllowed === true && !vantleMode;
     this.sensitiveFileProtectionEnabled = options.sensitiveFileProtectionEnabled !== false && !vantleMode;
   }
@@ -267,8 +267,10 @@ export class PermissionPolicy {
     for (const path of paths) {
       const resolved = this.owned.resolve(path);
       if (this.owned.isAllowedPath(path)) continue;
-      if (!this.owned.isWorkspacePath(path) && this.isProtected(resolved)) {
-        return { reason: `Protected path access requires explicit approval: ${path}`, risk: 'critical' };
+      const place = this.owned.isWorkspacePath(path) ? undefined : this.protectedPlace(resolved);
+      if (place !== undefined) {
+        const shown = place === resolved ? path : `${path}, which leads to ${place}`;
+        return { reason: `Protected path access requires explicit approval: ${shown}`, risk: 'critical' };
       }
       if (risk !== 'critical') continue;
       if (hasTraversal(path)) return { reason: `Path traversal is not permitted: ${path}`, risk };

@@ -78,20 +78,23 @@ const GLOB_PARTS: Readonly<Record<string, string>> = {
   '?': '[^/]',
 };
 
-/** Matches any part of the way from the project: a name, or names in a row up to the file's. Links are followed, too. */
+/** Matches any part of the way from the project: a name, or names in a row up to the file's. Answers the place that is protected, which may lie behind a link. */
 export function protectedPathMatcher(
   projectRoot: string,
   patterns: readonly string[],
   files: PolicyFiles,
-): (resolved: string) => boolean {
+): (resolved: string) => string | undefined {
   const matchers = patterns.map((pattern) => globMatcher(pattern.toLowerCase()));
   const isNamed = (root: string, path: string): boolean => {
     const names = toPosixPath(relative(root, path)).toLowerCase().split('/');
     const parts = [...names, ...names.map((_, at) => names.slice(at).join('/'))];
     return parts.some((part) => matchers.some((matches) => matches(part)));
   };
-  return (resolved) =>
-    isNamed(projectRoot, resolved) || isNamed(followed(projectRoot, files), followed(resolved, files));
+  return (resolved) => {
+    if (isNamed(projectRoot, resolved)) return resolved;
+    const target = followed(resolved, files);
+    return isNamed(followed(projectRoot, files), target) ? target : undefined;
+  };
 }
 
 /** Where a path leads, also that of a file which is yet to be made. */
