@@ -58,6 +58,7 @@ test('a chat needs no project, works in a folder of its own, and runs commands o
   await app.screenshot('exported-chat');
   await chat.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Delete…' }).click();
+  await page.getByText('So do the files of its own folder: note.md.').waitFor();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(written).toEqual([]);
   expect(readFileSync(exported, 'utf8')).toContain('That makes 42.');
