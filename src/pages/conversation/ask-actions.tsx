@@ -33,7 +33,7 @@ export function AskActions({ turn }: { turn: AskedTurn }) {
 const isBusy = (thread: Thread | undefined): boolean => !thread || isAtWork(thread) || thread.userInputLocked;
 
 function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEntry[] {
-  const { drafts, harnesses, notices, threads } = workspace;
+  const { drafts, harnesses, notices, outbox, threads } = workspace;
   const thread = workspace.currentThread();
   const conversation = workspace.open.get()?.conversation;
   if (!thread || !conversation) return [];
@@ -87,7 +87,7 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
     {
       label: 'Send it again',
       disabled: busy,
-      run: () => void notices.attempt(() => conversation.send(again, () => workspace.requireModel(thread))),
+      run: () => void outbox.sendAgain(thread, again),
     },
     {
       label: 'Go on from here in a new thread',

@@ -97,10 +97,16 @@ test('what was on its way comes back only once it is known that the conversation
       channel !== 'thread:loadMessagesAround' ? undefined : id === 'there' ? answers.shift()?.() : { messages: [] },
   };
   const sent = ['there', 'lost'].map((id) => ({ id, draft: { text: `Words that are ${id}`, files: [] } }));
-  const draftJson = JSON.stringify({ ...EMPTY_DRAFT, sent });
   const drafts = new Drafts(api as unknown as PageApi, new Notices());
-  const draft = drafts.of({ id: 't', projectId: 'p', draftJson } as Thread);
+  const draftOf = (id: string, draft: object) =>
+    drafts.of({ id, projectId: 'p', draftJson: JSON.stringify(draft) } as Thread);
+  const draft = draftOf('t', { ...EMPTY_DRAFT, sent });
+  // One that was to take the place of an earlier message takes nothing along that stood in the composer.
+  const again = { text: 'Asked again', files: [], replaces: 'asked' };
+  const other = { text: 'Half a thou', files: [] };
+  const replacing = draftOf('u', { ...other, sent: [{ id: 'again', draft: again }] });
   await vi.advanceTimersByTimeAsync(20_000);
   vi.useRealTimers();
   expect([draft.get().text, answers]).toEqual(['Words that are lost', []]);
+  expect(replacing.get()).toEqual({ ...again, before: other });
 });

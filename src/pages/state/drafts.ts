@@ -156,7 +156,8 @@ export class Drafts {
       // The draft that was saved last may be the beginning of the message itself.
       const rest = now.text !== '' && draft.text.startsWith(now.text) ? EMPTY_DRAFT : now;
       const isStored = page.messages.some((message) => isRecord(message) && message.id === id);
-      if (!isStored) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
+      if (!isStored && draft.replaces) entry.draft.set({ ...draft, ...(!isEmpty(rest) && { before: rest }) });
+      else if (!isStored) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
       this.settle(threadId, id);
     }
   }
@@ -164,15 +165,21 @@ export class Drafts {
   /** Empties the composer for a message that leaves it, and answers it; until it is settled, a crash brings it back. */
   letGo(thread: Thread, id: string): Draft {
     const store = this.of(thread);
-    const entry = this.#entries.get(thread.id);
     const whole = store.get();
-    if (!entry) return whole;
     const { before = EMPTY_DRAFT, ...draft } = whole;
+    store.set(before);
+    this.keepOnWay(thread, id, draft);
+    return whole;
+  }
+
+  /** Until the message is settled, a crash brings it to the composer. */
+  keepOnWay(thread: Thread, id: string, draft: Draft): void {
+    this.of(thread);
+    const entry = this.#entries.get(thread.id);
+    if (!entry) return;
     entry.sent = [...entry.sent, { id, draft }];
     keepSent(thread.id, entry.sent);
-    store.set(before);
     this.#saveNow(thread.id, entry);
-    return whole;
   }
 
   /** The message is in the conversation, or back in the composer. */
@@ -186,11 +193,7 @@ export class Drafts {
   /** What was sent comes back, in front of what stands here now; a crash on the way loses neither. False when it is too late. */
   async takeBack(thread: Thread, id: string, draft: Draft, release: () => Promise<boolean>): Promise<boolean> {
     const store = this.of(thread);
-    const entry = this.#entries.get(thread.id);
-    if (!entry) return false;
-    entry.sent = [...entry.sent, { id, draft }];
-    keepSent(thread.id, entry.sent);
-    this.#saveNow(thread.id, entry);
+    this.keepOnWay(thread, id, draft);
     try {
       const isBack = await release();
       const now = store.get();

@@ -51,6 +51,23 @@ export class Outbox {
     if (this.#sending.get(thread.id) === sent) this.#sending.delete(thread.id);
   }
 
+  /** Sends an earlier message once more, in its own place. What stands in the composer stays there. Answers whether it was taken. */
+  async sendAgain(thread: Thread, draft: Draft): Promise<boolean> {
+    const { drafts, notices } = this.#workspace;
+    const id = messageId();
+    drafts.keepOnWay(thread, id, draft);
+    const isTaken = await notices.succeeds(() =>
+      this.#conversationOf(thread.id).send(draft, () => this.#workspace.requireModel(thread), id),
+    );
+    drafts.settle(thread.id, id);
+    return isTaken;
+  }
+
+  /** Whether the newest message that left the thread's composer is taken; otherwise it is back there. */
+  async isTaken(threadId: string): Promise<boolean> {
+    return (await this.#sending.get(threadId)) ?? true;
+  }
+
   /** Answers whether the message was taken. */
   async #deliver(
     thread: Thread,

@@ -7,6 +7,7 @@ import type { Workspace } from './workspace.ts';
 /** What can be done with a message that no agent has read. The conversation says which these are. */
 export class UnreadMessages {
   readonly #workspace: Workspace;
+  readonly #goingBack = new Set<string>();
   #isGivingBack = false;
 
   constructor(workspace: Workspace) {
@@ -26,12 +27,19 @@ export class UnreadMessages {
 
   /** The words go back to where they were written, in front of what stands there now. */
   async takeBack(thread: Thread, message: AgentMessage): Promise<void> {
-    const { api, drafts, notices } = this.#workspace;
-    const isBack = await notices.attempt(() =>
-      drafts.takeBack(thread, message.id, draftOf(askOf(message), thread), () =>
-        api.invoke('agent:discardSteer', thread.projectId, thread.id, message.id),
-      ),
+    const { api, drafts, notices, outbox } = this.#workspace;
+    if (this.#goingBack.has(message.id)) return;
+    this.#goingBack.add(message.id);
+    // It is shown before the thread has it, and only that can give it back.
+    const isTaken = await outbox.isTaken(thread.id);
+    const isBack = await notices.attempt(
+      async () =>
+        !isTaken ||
+        drafts.takeBack(thread, message.id, draftOf(askOf(message), thread), () =>
+          api.invoke('agent:discardSteer', thread.projectId, thread.id, message.id),
+        ),
     );
+    this.#goingBack.delete(message.id);
     if (isBack === false) notices.add({ kind: 'info', message: 'The agent has read it already.' });
   }
 
