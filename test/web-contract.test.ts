@@ -40,6 +40,10 @@ beforeAll(async () => {
       request.headers.authorization === `Basic ${btoa('ada:pw')}`
         ? response.end('welcome')
         : response.writeHead(401, { 'www-authenticate': 'Basic realm="Staff"' }).end(),
+    '/invoice': ({ headers }, response) =>
+      response
+        .writeHead(200, { 'content-disposition': `attachment; filename="x"; filename*=UTF-8''M%C3%A4rz.pdf` })
+        .end(headers.referer),
     '/file.bin': ({ headers }, response) => {
       const from = headers['if-range'] === '"v1"' ? Number(/\d+/.exec(headers.range ?? '')) : 0;
       const range = from && { 'content-range': `bytes ${from}-${FILE.length - 1}/${FILE.length}` };
@@ -514,6 +518,17 @@ describe('the web on Chromium', () =>
         );
         session.download(at('/file.bin'));
         expect([await saved, readFileSync(savePath).equals(FILE)]).toEqual([['completed', 'file.bin'], true]);
+
+        const invoice = new Promise((done) => {
+          const stop = session.onDownload((asked, from) => {
+            stop();
+            asked.saveTo(join(folder, 'invoice'));
+            asked.onDone((state) => done([state, asked.suggestedName, from === view]));
+          });
+        });
+        session.download(at('/invoice'), view);
+        expect(await invoice).toEqual(['completed', 'März.pdf', true]);
+        expect(readFileSync(join(folder, 'invoice'), 'utf8')).toBe(at('/one'));
       });
 
       test('a reload frees a page that hangs, and brings back one whose page or process was killed', async () => {

@@ -10,7 +10,7 @@ const SPEED_SPAN_MS = 500;
 export abstract class DownloadBase implements DownloadSource {
   readonly url: string;
   readonly urlChain: readonly string[];
-  readonly suggestedName: string;
+  suggestedName: string;
   mimeType: string;
   eTag: string;
   lastModified: string;

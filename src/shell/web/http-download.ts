@@ -1,16 +1,21 @@
 import { mkdir, open, rm, stat } from 'node:fs/promises';
 import { unescape } from 'node:querystring';
 import { basename, dirname } from 'node:path';
+import { withTimeout } from '../../lib/async/timing.ts';
 import type { Dialogs } from '../dialogs.ts';
 import { DownloadBase } from './download-base.ts';
 import type { Download, UnfinishedDownload } from './download.ts';
 
 const MAX_REDIRECTS = 10;
+/** For this long the name that a slow server may give is waited for. */
+const NAMING_MS = 5_000;
 
 /** Fetches a file, or the rest of one, without the engine, which forgets a download with its process. Begins paused. */
 export class HttpDownload extends DownloadBase implements Download {
   readonly partialPath: string;
   readonly #headersFor: (url: string) => Promise<Record<string, string>>;
+  /** The server's answer from before anybody wanted its bytes, and what ends it. */
+  #met: { readonly answer: Promise<Response>; readonly stop: AbortController } | undefined;
   #run: { readonly stop: AbortController; readonly ended: Promise<void> } | undefined;
 
   /** `headersFor` answers what the session would send to an address. */
@@ -26,6 +31,15 @@ export class HttpDownload extends DownloadBase implements Download {
     this.paused = true;
     this.#headersFor = headersFor;
     if (unfinished.savePath) this.saveTo(unfinished.savePath);
+  }
+
+  /** Asks the server, which may know a better name for the file than its address does. */
+  async meet(): Promise<void> {
+    const stop = new AbortController();
+    const answer = this.#request({}, stop.signal);
+    this.#met = { answer, stop };
+    const named = nameGivenBy(await withTimeout(answer, NAMING_MS, 'The server has not answered yet'));
+    if (named) this.suggestedName = named;
   }
 
   async pause(): Promise<void> {
@@ -51,6 +65,7 @@ export class HttpDownload extends DownloadBase implements Download {
 
   protected abandon(): void {
     this.#run?.stop.abort();
+    this.#met?.stop.abort();
     void Promise.resolve(this.#run?.ended)
       .then(() => rm(this.partialPath, { force: true }))
       .catch(() => {});
@@ -64,10 +79,8 @@ export class HttpDownload extends DownloadBase implements Download {
       this.advance(held, held);
       return this.complete(this.partialPath);
     }
-    const { status, headers, body } = await this.#request(
-      held ? { range: `bytes=${held}-`, 'if-range': version } : {},
-      signal,
-    );
+    const range: Record<string, string> = held ? { range: `bytes=${held}-`, 'if-range': version } : {};
+    const { status, headers, body } = await (this.#takeAnswer(signal) ?? this.#request(range, signal));
     const continues = status === 206 && headers.get('content-range')?.startsWith(`bytes ${held}-`) === true;
     if (!body || (!continues && status !== 200)) throw new Error(`The server answered ${status}`);
     let received = continues ? held : 0;
@@ -90,6 +103,13 @@ export class HttpDownload extends DownloadBase implements Download {
     await this.complete(this.partialPath);
   }
 
+  #takeAnswer(signal: AbortSignal): Promise<Response> | undefined {
+    const met = this.#met;
+    this.#met = undefined;
+    signal.addEventListener('abort', () => met?.stop.abort());
+    return met?.answer;
+  }
+
   /** Follows redirects itself, so that each host gets its own cookies only. */
   async #request(range: Record<string, string>, signal: AbortSignal): Promise<Response> {
     let url = this.url;
@@ -103,4 +123,11 @@ export class HttpDownload extends DownloadBase implements Download {
     }
     throw new Error('Too many redirects');
   }
+}
+
+/** Not to be trusted. */
+function nameGivenBy({ headers }: Response): string {
+  const given = headers.get('content-disposition') ?? '';
+  const encoded = /filename\*=utf-8'[^']*'([^;]+)/i.exec(given)?.[1];
+  return encoded ? unescape(encoded.trim()) : (/filename="?([^";]+)/i.exec(given)?.[1]?.trim() ?? '');
 }

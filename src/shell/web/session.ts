@@ -71,7 +71,7 @@ export interface WebSession {
   refreshPermissions(): Promise<void>;
   /** For the views that are created afterwards. */
   setIdentity(identity: BrowserIdentity): void;
-  /** Raises `onDownload` at once, with this view. Only for addresses of the web. */
+  /** Raises `onDownload` with this view once the server has answered. Only for addresses of the web. */
   download(url: string, view?: View): void;
   /** Fetches the rest with the session's cookies. The answer is paused, and raises no `onDownload`. */
   continueDownload(unfinished: UnfinishedDownload): Download;

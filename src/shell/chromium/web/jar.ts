@@ -70,6 +70,10 @@ export class Jar implements WebSession {
   };
   readonly extensions = new JarExtensions(this);
   readonly #profile: string;
+  /** What the shell itself downloads gathers there. */
+  readonly #fetched: string;
+  /** Nobody knows what an earlier run has left there. */
+  readonly #swept: Promise<void>;
   readonly #views = new Set<ChromiumView>();
   #run: Promise<JarRun> | undefined;
   #stopped: Promise<void> = Promise.resolve();
@@ -87,6 +91,8 @@ export class Jar implements WebSession {
     this.partition = partition;
     this.storagePath = isTemporary ? undefined : profile;
     this.#profile = profile;
+    this.#fetched = join(profile, 'Fetched');
+    this.#swept = rm(this.#fetched, { recursive: true, force: true }).catch(() => {});
     this.services = services;
   }
 
@@ -144,9 +150,15 @@ export class Jar implements WebSession {
 
   /** The engine tells nothing of a download that no page began, so the shell fetches it. */
   download(url: string, view?: View): void {
+    void this.#fetch(url, view);
+  }
+
+  async #fetch(url: string, view: View | undefined): Promise<void> {
+    await this.#swept;
     const source = { urlChain: [url], mimeType: '', eTag: '', lastModified: '', totalBytes: 0 };
-    const partialPath = join(this.#profile, 'Fetched', randomUUID());
-    const download = this.#fetcher({ ...source, partialPath, savePath: '' });
+    const partialPath = join(this.#fetched, randomUUID());
+    const download = this.#fetcher({ ...source, partialPath, savePath: '' }, view?.navigation.url ?? url);
+    await download.meet().catch(() => {});
     this.#download.emit({ download, view });
     if (download.isWanted) void download.resume();
     else download.cancel();
@@ -209,10 +221,12 @@ export class Jar implements WebSession {
     if (this.storagePath === undefined) await rm(this.#profile, { recursive: true, force: true, maxRetries: 3 });
   }
 
-  #fetcher(unfinished: UnfinishedDownload): HttpDownload {
+  /** As if a link on the page led there; without one, a link of the site itself. */
+  #fetcher(unfinished: UnfinishedDownload, page = unfinished.urlChain[0] ?? ''): HttpDownload {
     const headersFor = async (url: string): Promise<Record<string, string>> => {
       const cookie = (await this.cookies.get({ url })).map(({ name, value }) => `${name}=${value}`).join('; ');
-      return { 'user-agent': this.services.userAgent, ...(cookie && { cookie }) };
+      const referer = refererFor(page, url);
+      return { 'user-agent': this.services.userAgent, ...(cookie && { cookie }), ...(referer && { referer }) };
     };
     return new HttpDownload(unfinished, headersFor, this.services.dialogs);
   }
@@ -368,4 +382,11 @@ export class Jar implements WebSession {
     if (run) this.#stopped = run.then(({ process }) => process.close()).catch(() => {});
     return this.#stopped;
   }
+}
+
+/** As the engine does it: other sites learn only where the page comes from, and nothing over an open line. */
+function refererFor(page: string, address: string): string {
+  const [from, to] = [URL.parse(page), URL.parse(address)];
+  if (!from?.protocol.startsWith('http') || !to || (from.protocol === 'https:' && to.protocol === 'http:')) return '';
+  return from.origin === to.origin ? from.origin + from.pathname + from.search : `${from.origin}/`;
 }
