@@ -121,6 +121,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['leaves a message for the next turn', 0.02, 100],
     ['loses the app in a write', 0.4, 0],
   ],
+  'a reply, and a kill as it is stored': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 5_000],
+    ['loses the app in a write', 0, 0],
+    ['replies to an answer', 0.02, 1_500],
+  ],
   'a message written anew': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 5_000],

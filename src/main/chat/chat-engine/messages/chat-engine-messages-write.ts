@@ -5,6 +5,7 @@ import type {
   AgentMessage,
   AgentPart,
   MessageReference,
+  ReplyPart,
   UnreadMark,
   UserPresentation,
 } from '../../../../lib/types/agent-message.ts';
@@ -38,6 +39,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     dispatchOrigin: DispatchOrigin = 'user',
     visiblePrompt = false,
     unread?: UnreadMark,
+    reply?: ReplyPart,
   ): Promise<AgentMessage> {
     const { chatAttachmentAllowlists } = this.host.state;
     chatAttachmentAllowlists.delete(threadId);
@@ -60,7 +62,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
       visibility: visible ? 'conversation' : 'hidden',
       parts: presentation
         ? [...files, { id: `${messageId}-presentation`, messageID: messageId, type: 'user-presentation', presentation }]
-        : [textPart('text', displayText), ...files],
+        : [...(reply ? [reply] : []), textPart('text', displayText), ...files],
       transportParts: [textPart('transport-text', transportText), ...files],
       transportOrigin:
         dispatchOrigin === 'user' && !presentation && displayText === transportText ? 'user' : 'orchestrator',

@@ -7,6 +7,7 @@ import type {
 } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
+import { answeredWords } from './prompt-context.ts';
 import { isActivityOnly, visibleAnswer } from '../turns/turn-boundaries.ts';
 
 export interface ContinuationRequest {
@@ -81,7 +82,9 @@ function isActionChip(parts: readonly AgentPart[]): boolean {
 
 function requestOf({ parts, references = [], projectReferences = [] }: AgentMessage) {
   const shown = parts.find((part) => part.type === 'user-presentation')?.presentation.body;
-  const text = (shown ?? textOfParts(parts)).trim();
+  const words = (shown ?? textOfParts(parts)).trim();
+  const answered = parts.find((part) => part.type === 'reply');
+  const text = [answered && answeredWords(answered), words].filter(Boolean).join('\n\n');
   const attachments = parts.flatMap((part) =>
     part.type === 'file' ? [{ mime: part.mime, url: part.url, filename: part.filename }] : [],
   );

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { fileParts } from '../../../../lib/conversation/file-parts.ts';
+import { messageId } from '../../../../lib/ids.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import type { AgentMessage, ReplyPart } from '../../../../lib/types/agent-message.ts';
 import type { ReplyTarget } from '../../../../lib/types/direct-reply.ts';
@@ -8,6 +9,7 @@ import { validatePromptAttachments } from '../../../ipc/validation/prompt-attach
 import { validatePromptReferences, validateTaskReferences } from '../../../ipc/validation/prompt-input.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { validateProjectReferences } from '../prompts/project-references.ts';
+import { answeredWords } from '../prompts/prompt-context.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { validateMessageId } from '../threads/chat-engine-threads-delete.ts';
 
@@ -26,7 +28,7 @@ export class ChatEngineDirectReply extends EngineUnit {
   }
 
   async #deliver(reply: CheckedReply, instead?: PromptOptions): Promise<AgentMessage> {
-    const { fromProjectId, fromThreadId, target, text, attachments, userMessageId, selections, paths, tasks } = reply;
+    const { fromProjectId, fromThreadId, target, text, attachments, selections, paths, tasks } = reply;
     if (text === '' && attachments.length === 0) throw new Error('A reply needs something to say.');
     const thread = this.host.threadManager.findThread(target.threadId);
     if (thread?.projectId !== target.projectId) throw new Error('That conversation no longer exists.');
@@ -35,7 +37,7 @@ export class ChatEngineDirectReply extends EngineUnit {
     const { projectId, scopeBucketId } = thread;
     const options = {
       attachments,
-      promptContext: quoteFor(target),
+      promptContext: answeredWords(target),
       promptReferences: selections,
       projectReferences: await validateProjectReferences(this.host, projectId, paths, scopeBucketId),
       taskReferences: tasks,
@@ -48,13 +50,12 @@ export class ChatEngineDirectReply extends EngineUnit {
     };
 
     if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
-      const delivered = await deliver({ ...instead, userMessageId });
-      const quoted = {
-        ...delivered,
-        parts: [replyPart(target, delivered.id, `direct-reply-${delivered.id}`), ...delivered.parts],
-      };
-      await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [quoted]);
-      return quoted;
+      const { userMessageId = messageId() } = reply;
+      return deliver({
+        ...instead,
+        userMessageId,
+        reply: replyPart(target, userMessageId, `direct-reply-${userMessageId}`),
+      });
     }
     await this.#withoutReport(target.threadId, () => deliver());
     const message = groupReply(target, text, options);
@@ -74,10 +75,6 @@ export class ChatEngineDirectReply extends EngineUnit {
     }
   }
 }
-
-/** The agent has said much, and "Why this?" is about one piece of it. */
-const quoteFor = ({ excerpt }: ReplyTarget): string =>
-  excerpt.trim() && `The user answers these words of yours:\n${excerpt.trim().replace(/^/gm, '> ')}`;
 
 function groupReply(
   target: ReplyTarget,

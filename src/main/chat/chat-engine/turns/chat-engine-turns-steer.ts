@@ -277,6 +277,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       'user',
       false,
       unread,
+      words.reply,
     );
   }
 

@@ -6,7 +6,12 @@ import { featureArtifactDirectory } from '../../../../lib/slug.ts';
 import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
-import type { AgentMessage, MessageReference, UserPresentation } from '../../../../lib/types/agent-message.ts';
+import type {
+  AgentMessage,
+  MessageReference,
+  ReplyPart,
+  UserPresentation,
+} from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { AssignmentTaskReference, ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
@@ -68,6 +73,8 @@ export interface DispatchRequest extends OnItsWay {
   projectReferences: readonly ProjectPromptReference[];
   origin: DispatchOrigin;
   presentation?: UserPresentation;
+  /** What the words answer, as the conversation shows it. The context tells the agent. */
+  reply?: ReplyPart;
   taskReferences: readonly AssignmentTaskReference[];
   /** Absent until the tagged tasks were seen to. */
   assignmentContext?: string;
@@ -334,6 +341,7 @@ export async function storeMessage(host: ChatEngine, request: DispatchRequest): 
     presentation,
     origin,
     visiblePrompt,
+    reply,
   } = request;
   const store = () =>
     host.units['messages-write'].persistOutboundMessage(
@@ -348,6 +356,8 @@ export async function storeMessage(host: ChatEngine, request: DispatchRequest): 
       presentation,
       origin,
       visiblePrompt,
+      undefined,
+      reply,
     );
   const message = await store();
   if (!request.stored) return message;
