@@ -43,7 +43,7 @@ export function assistantEntries(workspace: Workspace, assistant: Assistant): Me
             run: () =>
               workspace.asked.set({
                 title: `Delete ${name}?`,
-                text: 'Its instructions, tasks, runs and reports go for good.',
+                text: 'Its instructions, tasks, runs and reports go for good, and so do all files in its own folder.',
                 confirm: 'Delete',
                 run: () => void assistants.delete(assistant),
               }),

@@ -7,6 +7,7 @@ import { useTabState, type Tab } from '../browser/tab-row.ts';
 import { ConversationWithComposer } from '../conversation/conversation-view.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { ownFilesGo } from '../threads/own-files.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -100,10 +101,12 @@ async function showConversationMenu(workspace: Workspace, thread: Thread, at: [n
   const { api, threads } = workspace;
   const choice = await api.invoke('browser:agentTabMenu', { title: thread.title }, ...at);
   if (choice?.action === 'copyThreadId') await navigator.clipboard.writeText(thread.id);
-  if (choice?.action === 'close')
-    askFirst(workspace, 'Close', 'Close this conversation?', 'Its messages go for good. The tab stays.', () =>
+  if (choice?.action === 'close') {
+    const lost = await ownFilesGo(workspace, [thread]);
+    askFirst(workspace, 'Close', 'Close this conversation?', `Its messages go for good.${lost} The tab stays.`, () =>
       threads.delete(thread),
     );
+  }
   if (choice?.action === 'rename')
     askForName(workspace, {
       title: 'Rename',

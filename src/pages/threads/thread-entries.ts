@@ -1,16 +1,15 @@
-import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
 import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import { canMarkThreadUnread } from '../../lib/workspace/thread-status.ts';
-import { someOf } from '../scopes/scope-facts.ts';
-import { placeOfThread, restOf } from '../state/file-place.ts';
 import { keptBeside } from '../state/kept-chats.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { ThreadListKind } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { runningBeside, theyRun } from '../terminal/running-commands.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
+import { ownFilesGo } from './own-files.ts';
 
 const names = new Intl.ListFormat('en');
 
@@ -84,11 +83,10 @@ async function askDeletion(workspace: Workspace, thread: Thread, hasRuns: boolea
   const chats = kept.length > 0 && `the side ${kept.length > 1 ? 'chats' : 'chat'} ${titles}`;
   const along = [hasRuns && 'all its runs', chats].filter((each) => each !== false);
   const going = [thread, ...kept].map(({ id }) => id);
-  const [commands, files] = await Promise.all([
+  const [commands, lost] = await Promise.all([
     runningBeside(workspace, going),
-    ownFiles(workspace, [thread, ...kept]),
+    ownFilesGo(workspace, [thread, ...kept]),
   ]);
-  const lost = files.length > 0 ? ` So do the files of its own folder: ${someOf(files)}.` : '';
   const stopped = commands.length > 0 ? ` ${theyRun(commands)} in its terminals: that is stopped.` : '';
   asked.set({
     title: 'Delete this thread?',
@@ -96,18 +94,6 @@ async function askDeletion(workspace: Workspace, thread: Thread, hasRuns: boolea
     confirm: 'Delete',
     run: () => void threads.delete(thread),
   });
-}
-
-/** What lies in the folders that go with their threads. Runs of an assistant share one, which stays. */
-async function ownFiles({ api }: Workspace, threads: readonly Thread[]): Promise<string[]> {
-  const places = threads
-    .filter(({ projectId }) => projectId !== ASSISTANT_SPACE_ID)
-    .map(placeOfThread)
-    .filter(({ threadId }) => threadId !== undefined);
-  const lists = await Promise.all(
-    places.map((place) => api.invoke('projectFiles:list', place.projectId, '', ...restOf(place)).catch(() => [])),
-  );
-  return lists.flatMap((entries) => entries.map(({ name }) => name)).filter((name) => name !== '.tdl');
 }
 
 /** Where else in its project the thread can work, once its scopes are known. */
