@@ -16,9 +16,14 @@ export function needOf(thread: Thread): ThreadNeed | undefined {
   return assignmentRole === 'coordinator' || !read ? 'resume' : undefined;
 }
 
-/** What an assistant's run that ended well did not do, as to deliver its result. */
+/** Begins what is told of a run whose result never reached its place. */
+export const NOT_DELIVERED = 'Not delivered';
+
+/** What an assistant's run that ended well did not do. Older runs also keep the text of a failure that they got over. */
 export function undoneBy(thread: Thread): string | undefined {
-  return thread.status === 'completed' && isAssistantRunThread(thread) ? thread.lastError : undefined;
+  const { status, lastError } = thread;
+  const isUndone = status === 'completed' && isAssistantRunThread(thread) && lastError?.startsWith(NOT_DELIVERED);
+  return isUndone ? lastError : undefined;
 }
 
 /** Whether something became of the thread that nobody has seen. A worker's end is news for its lead alone. */

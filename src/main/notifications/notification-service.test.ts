@@ -190,6 +190,10 @@ it('words what happened', () => {
     'Weekly',
     'Not delivered to Slack',
   ]);
+  expect(word({ assistantId: 'x', assistantTaskId: 't', lastError: 'The model was busy' }, 'Weekly')).toEqual([
+    'Weekly',
+    'Totals',
+  ]);
   expect(word({ assistantId: 'x', status: 'failed' })).toEqual([
     'Assistant hit an error',
     'Totals stopped with an error.',

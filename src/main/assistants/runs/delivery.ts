@@ -4,6 +4,7 @@ import { GATEWAY_CAPABILITY_ID } from '../../../lib/gateway/gateway-tools.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { DeliveryChannel } from '../../../lib/types/assistant.ts';
 import { APP_BROWSER_UTILITY_ID, APP_CUA_DRIVER_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
+import { NOT_DELIVERED } from '../../../lib/workspace/thread-needs.ts';
 
 type OutsideChannel = Exclude<DeliveryChannel, 'in-app'>;
 
@@ -41,8 +42,8 @@ export function undelivered(
   if (isDelivered) return undefined;
   const label = assistantDeliveryChannelLabel(channel);
   return ['email', 'sms', 'webhook'].includes(channel)
-    ? `Not delivered by ${label.toLowerCase()}`
-    : `Not delivered to ${label}`;
+    ? `${NOT_DELIVERED} by ${label.toLowerCase()}`
+    : `${NOT_DELIVERED} to ${label}`;
 }
 
 /** Services and batches also answer that nothing was done. */
