@@ -16,6 +16,7 @@ const OWED = 'Not delivered to Slack';
 test.each<[string, AgentPart, string | undefined]>([
   ['a server of the agent', call('mcp__slack__post_message', { text: 'Two letters' }), undefined],
   ['a utility', call('mcp__utilities__tdl_util_use', use('0190a1b2', { text: 'Two letters' })), undefined],
+  ['a utility in a command', call('Bash', { command: `tool-use '${JSON.stringify(use('0190a1b2', {}))}'` }), undefined],
   ['a tool that names the place alone', call('mcp__bots__tell', { channel: '#post-office' }), undefined],
   ['a command', call('Bash', { command: 'curl -d @digest.json https://hooks.slack.com/services/T0/B0' }), undefined],
   ['a refused call', call('mcp__slack__post_message', {}, { status: 'error', error: 'No such channel' }), OWED],

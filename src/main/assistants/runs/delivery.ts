@@ -29,11 +29,13 @@ const OUTWARD_UTILITIES = [APP_BROWSER_UTILITY_ID, APP_CUA_DRIVER_UTILITY_ID];
 export function undelivered(
   { channel, target = '' }: { channel: OutsideChannel; target?: string | undefined },
   messages: readonly Pick<AgentMessage, 'parts'>[],
-  /** By utility, since a call names only its id. */
+  /** By utility, since a call names only its id, also in a batch or a command. */
   utilityNames: ReadonlyMap<string, string>,
 ): string | undefined {
   const reaches = ({ tool, state: { input } }: ToolPart): boolean => {
-    const text = [tool, utilityNames.get(String(input['utility_id'])), JSON.stringify(input)].join(' ');
+    const given = JSON.stringify(input);
+    const named = [...utilityNames].filter(([id]) => given.includes(id)).map(([, name]) => name);
+    const text = [tool, ...named, given].join(' ');
     return SIGNS[channel].test(text) || (target !== '' && text.includes(target));
   };
   const isDelivered = messages.some(({ parts }) =>
