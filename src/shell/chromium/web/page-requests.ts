@@ -46,8 +46,10 @@ export class PageRequests {
       view.surface.showHover(report.cursor, report.title);
       view.targetUrl.emit(report.link);
     }
-    if (report.kind === 'full') view.surface.setFull(report.isFull);
+    if (report.kind === 'full' && !report.isFull) view.surface.setFull(false);
     if (!view.input.followsPerson) return;
+    // What a program sends to full screen fills its own view alone.
+    if (report.kind === 'full') view.surface.setFull(report.isFull);
     if (report.kind === 'copied') await view.input.handOverClipboard();
     if (report.kind === 'zoom') view.wish.emit(report.wish);
     if (report.kind === 'list' || report.kind === 'picker') await this.#choose(frame, report);
