@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { link, lstat, mkdir, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { link, lstat, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatDateTime } from '../../../lib/formats/date-format.ts';
 import { isInside } from '../../base/contained-path.ts';
+import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 const CONTRACT_NAME = /^designs?\.md$/i;
 /** Below the project, the first one first. */
@@ -68,7 +69,7 @@ async function publish(root: string, markdown: unknown): Promise<PublishedContra
   const now = new Date();
   const suffix = `-old-${now.toISOString().replaceAll(':', '-')}-${randomUUID().slice(0, 8)}`;
   const scratchFolder = join(root, '.tdl/tmp');
-  await mkdir(scratchFolder, { recursive: true });
+  await makeScratchFolder(scratchFolder);
   const scratch = join(scratchFolder, `design-contract-${randomUUID()}.md`);
   await writeFile(scratch, text, { flag: 'wx' });
   const backups: { path: string; backup: string }[] = [];

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { OWNED_SESSION_MARKER } from '../../base/process-ownership.ts';
+import { makeScratchFolder } from '../../base/scratch-folder.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
 import { PiHostClient } from './hosts/pi-host-client.ts';
 import { piHostSupervisor } from './hosts/pi-hosts.ts';
@@ -124,7 +124,7 @@ function hostedSessionEnvironment(composed: Readonly<Record<string, string>>): R
 async function workspaceTemporaryEnvironment(projectPath: string): Promise<Record<string, string>> {
   if (!existsSync(projectPath)) throw new Error(`TDL Pi cannot work in ${projectPath}: the folder does not exist.`);
   const folder = join(projectPath, '.tdl', 'tmp');
-  return mkdir(folder, { recursive: true }).then(
+  return makeScratchFolder(folder).then(
     () => ({ TMPDIR: folder, TEMP: folder, TMP: folder }),
     () => ({}),
   );
