@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { mkdir, open, rm, stat } from 'node:fs/promises';
 import { unescape } from 'node:querystring';
 import { basename, dirname } from 'node:path';
@@ -125,9 +126,10 @@ export class HttpDownload extends DownloadBase implements Download {
   }
 }
 
-/** Not to be trusted. */
+/** Not to be trusted. Many servers write it as UTF-8, which the header's text is not. */
 function nameGivenBy({ headers }: Response): string {
-  const given = headers.get('content-disposition') ?? '';
+  const bytes = Buffer.from(headers.get('content-disposition') ?? '', 'latin1');
+  const given = bytes.toString(isUtf8(bytes) ? 'utf8' : 'latin1');
   const encoded = /filename\*=utf-8'[^']*'([^;]+)/i.exec(given)?.[1];
   return encoded ? unescape(encoded.trim()) : (/filename="?([^";]+)/i.exec(given)?.[1]?.trim() ?? '');
 }
