@@ -201,7 +201,10 @@ test('what was typed and not saved is there after quitting, and joins or faces w
   await page.getByText('Answer in French.').waitFor();
   await app.screenshot('text-changed-elsewhere');
   await page.getByRole('button', { name: 'Keep mine' }).click();
-  await page.locator('.text-setting', { has: rules(page) }).getByRole('button', { name: 'Save' }).click();
+  await page
+    .locator('.text-setting', { has: rules(page) })
+    .getByRole('button', { name: 'Save' })
+    .click();
   await page.getByRole('status').getByText('Saved').waitFor();
 
   await openSettings(page, 'Memory');

@@ -16,7 +16,13 @@ export function installAssistants(
   core.chatEngine.addUnits({
     'assistant-authoring': assistants.standIn(
       ({ authoring }) => authoring,
-      ['assistantTurnPrompt', 'assistantTurnTools', 'captureAssistantReport', 'undoneByRun', 'tryAssistantModelFallback'],
+      [
+        'assistantTurnPrompt',
+        'assistantTurnTools',
+        'captureAssistantReport',
+        'undoneByRun',
+        'tryAssistantModelFallback',
+      ],
     ),
   });
   utilities?.gateway.setExecutor('orchestration', async (...call) =>
