@@ -124,7 +124,9 @@ test('a stopped turn can be undone without what the user saved during it, and th
   expect([readFileSync(theirs, 'utf8'), readFileSync(mine, 'utf8')]).toEqual(['before\n', 'saved by the user\n']);
 
   model.script({ text: 'We can talk again.' });
-  await say(page, 'Are you there?');
+  // The button that was pressed last is gone, and the words are for the agent all the same.
+  await page.keyboard.type('Are you there?');
+  await page.keyboard.press('Enter');
   await conversation.getByText('We can talk again.').waitFor();
   expect(model.lastRequest.text).toContain('Change their file');
   await isDone();
