@@ -67,7 +67,9 @@ test('a message for the next turn is sent there once the run is over', async () 
     preparation: { prepareForTurn: async () => ({ root: '/barn', environment: {} }), attachments: async () => [] },
     releaseIdleSessions: async () => false,
   } as unknown as VantleChatParts);
-  Object.assign(engine.state, { vantleChat: Object.assign(chat, { remote: () => true, nameFor: async () => 'Attic' }) });
+  Object.assign(engine.state, {
+    vantleChat: Object.assign(chat, { remote: () => true, nameFor: async () => 'Attic' }),
+  });
 
   await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof');
   await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'thread', 'Then paint it', {});
