@@ -1,4 +1,5 @@
 import { findAgent } from '../agents.ts';
+import { readList } from '../formats/payload.ts';
 import { parseThinkingLevel, type ThinkingLevel } from './thinking-levels.ts';
 import {
   API_PACKAGES,
@@ -43,6 +44,11 @@ export function isProviderModelId(id: string): boolean {
 
 export function parseUsageFormat(value: unknown): BaseUrlProviderUsageFormat | undefined {
   return USAGE_FORMATS.find((format) => format === value);
+}
+
+export function parseRemovedModels(provider: UnknownRecord): string[] | undefined {
+  const ids = readList(provider, 'removedModels').filter((id) => typeof id === 'string');
+  return ids.length > 0 ? ids : undefined;
 }
 
 export const validateProviderHarnessId = (value: unknown): string =>

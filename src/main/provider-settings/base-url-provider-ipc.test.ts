@@ -113,12 +113,16 @@ test('a store with one bad record is neither read nor written', async () => {
   expect(await readFile(file, 'utf8')).toBe(damaged);
 });
 
-test('a refresh takes up new models and keeps what the user set for known ones', async () => {
+test('a refresh adds new models, keeps typed ones and what the user set, and leaves removed ones off', async () => {
   const services = await start();
-  await services.ask('create', { ...GARDEN, models: [{ id: 'a', name: 'Mine', vision: false }, { name: 'gone' }] });
+  const kept = [{ id: 'a', name: 'Mine', vision: false }, { name: 'typed' }];
+  await services.ask('create', { ...GARDEN, models: [...kept, { name: 'removed' }] });
+  await services.ask('update', 'codex', 'tdl-garden', { models: kept });
   vi.spyOn(services.discovery, 'discoverBaseUrlModels').mockResolvedValue(
-    ['a', 'b', 'no id'].map((id) => ({ id, name: id })),
+    ['a', 'b', 'removed', 'no id'].map((id) => ({ id, name: id })),
   );
   expect([await refreshCustomProviderModels(services), await refreshCustomProviderModels(services)]).toEqual([1, 0]);
-  expect(await services.ask('list')).toMatchObject([{ models: [{ name: 'Mine', vision: false }, { id: 'b' }] }]);
+  expect(await services.ask('list')).toMatchObject([
+    { models: [{ name: 'Mine', vision: false }, { id: 'typed' }, { id: 'b' }] },
+  ]);
 });

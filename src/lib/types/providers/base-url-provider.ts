@@ -40,6 +40,8 @@ export interface BaseUrlProvider {
   /** Where it lists its models, when that is not `/models` below the base URL. */
   modelsPath?: string;
   models: BaseUrlProviderModel[];
+  /** Ids of models that were taken off the list. Looking for new models leaves them off. */
+  removedModels?: string[];
 }
 
 export interface BaseUrlProviderModel {

@@ -173,7 +173,10 @@ function matching(harnessId: string, id: string): (provider: BaseUrlProvider) =>
 function patched(current: BaseUrlProvider, patch: BaseUrlProviderPatch): BaseUrlProvider {
   const { id, harnessId, createdAt } = current;
   const fields = normalizeCreateInput({ ...current, ...withoutAbsent(patch), harnessId }, id);
-  return { id, ...fields, createdAt, updatedAt: Date.now() };
+  const listed = new Set(fields.models.map((model) => model.id));
+  const once = new Set([...(current.removedModels ?? []), ...current.models.map((model) => model.id)]);
+  const removedModels = [...once].filter((model) => !listed.has(model));
+  return { id, ...fields, ...(removedModels.length > 0 && { removedModels }), createdAt, updatedAt: Date.now() };
 }
 
 function withKey(record: BaseUrlProvider, apiKeyRef: string | undefined, variable?: string): BaseUrlProvider {

@@ -1,6 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { mapConcurrent } from '../../../lib/async/work-queue.ts';
-import { hasNativeProviderCatalog, isProviderModelId } from '../../../lib/providers/base-url-provider-rules.ts';
+import {
+  hasNativeProviderCatalog,
+  isProviderModelId,
+  MAX_PROVIDER_MODELS,
+} from '../../../lib/providers/base-url-provider-rules.ts';
 import { isReroruvCustomProviderId } from '../../../lib/providers/custom-provider-id.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
@@ -19,7 +23,7 @@ interface RefreshServices {
 const isHandWritten = ({ harnessId, id }: BaseUrlProvider): boolean =>
   hasNativeProviderCatalog(harnessId) && !isReroruvCustomProviderId(id);
 
-/** Asks every enabled provider which models it serves now; answers how many lists changed. */
+/** Asks every enabled provider for models that it does not have yet; answers how many lists changed. */
 export async function refreshCustomProviderModels(services: RefreshServices): Promise<number> {
   const asked = (await services.providers.listProviders()).filter(
     (provider) => provider.enabled && !isHandWritten(provider),
@@ -35,17 +39,19 @@ async function refreshOne({ providers, vault, discovery }: RefreshServices, prov
   const { id, harnessId, baseURL, apiKeyRef, headers, modelsPath } = provider;
   const apiKey = apiKeyRef ? await vault.resolve(apiKeyRef) : await providers.readNativeApiKey(harnessId, id);
   const found = await discovery.discoverBaseUrlModels(baseURL, { apiKey, headers, modelsPath, force: true });
-  const stored = (await providers.getProvider(harnessId, id))?.models ?? [];
-  // What the user has set for a model stays.
-  const models = found
-    .filter((model) => isProviderModelId(model.id))
-    .map((model) => ({
-      ...model,
-      name: model.name.slice(0, 256),
-      reasoning: true,
-      ...stored.find((known) => known.id === model.id),
-    }));
-  if (models.length === 0 || isDeepStrictEqual(models, stored)) return false;
+  const current = await providers.getProvider(harnessId, id);
+  if (!current) return false;
+  const { models: stored, removedModels = [] } = current;
+  const known = new Set([...stored.map((model) => model.id), ...removedModels]);
+  const added = found
+    .filter((model) => isProviderModelId(model.id) && !known.has(model.id))
+    .map((model) => ({ ...model, name: model.name.slice(0, 256), reasoning: true }));
+  const models = [
+    // What the user has set for a model stays.
+    ...stored.map((model) => ({ ...found.find((listed) => listed.id === model.id), ...model })),
+    ...added,
+  ].slice(0, MAX_PROVIDER_MODELS);
+  if (isDeepStrictEqual(models, stored)) return false;
   await providers.updateProvider(harnessId, id, { models });
   return true;
 }

@@ -1,6 +1,7 @@
 import {
   normalizeHeaders,
   parseModels,
+  parseRemovedModels,
   parseStoredRoute,
   parseUsageFormat,
   validateProviderBaseUrl,
@@ -58,6 +59,7 @@ function parseProvider(value: unknown): BaseUrlProvider {
     apiKeyEnvVar: apiKeyEnvVar === undefined ? undefined : parseVariableName(apiKeyEnvVar),
     headers: normalizeHeaders(entry['headers']),
     models: parseModels(entry['models'] ?? []).map((model) => ({ ...model, providerId: id })),
+    removedModels: parseRemovedModels(entry),
     modelsPath: parseStoredRoute(entry['modelsPath'], 'Model list route'),
     usagePath: parseStoredRoute(entry['usagePath'], 'Usage route'),
     usageFormat: parseUsageFormat(entry['usageFormat']),

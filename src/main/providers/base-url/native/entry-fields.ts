@@ -1,4 +1,4 @@
-import { apiStyleOf, parseUsageFormat } from '../../../../lib/providers/base-url-provider-rules.ts';
+import { apiStyleOf, parseRemovedModels, parseUsageFormat } from '../../../../lib/providers/base-url-provider-rules.ts';
 import { readRecord, readString } from '../../../../lib/formats/payload.ts';
 import type { BaseUrlProvider } from '../../../../lib/types/providers/base-url-provider.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
@@ -28,12 +28,13 @@ export function readAccess(holder: UnknownRecord) {
     headers: headers.length > 0 ? Object.fromEntries(headers) : undefined,
     usagePath: readString(holder, 'usagePath') || undefined,
     usageFormat: parseUsageFormat(holder['usageFormat']),
+    removedModels: parseRemovedModels(holder),
   });
 }
 
 /** To be laid over an entry: what is undefined leaves it. */
-export function accessFields({ headers, usagePath, usageFormat }: BaseUrlProvider): UnknownRecord {
-  return { headers, usagePath, usageFormat: usagePath && usageFormat };
+export function accessFields({ headers, usagePath, usageFormat, removedModels }: BaseUrlProvider): UnknownRecord {
+  return { headers, usagePath, usageFormat: usagePath && usageFormat, removedModels };
 }
 
 /** For Anthropic's API, Pi adds the version to the address and OpenCode does not. */
