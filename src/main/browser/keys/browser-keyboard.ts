@@ -95,7 +95,7 @@ export class BrowserKeyboard {
     this.#focusedChromeTabId = tabId;
     const { shortcuts, switcher } = this.#keymap;
     const { designUndo = [], designRedo = [], ...others } = shortcuts;
-    const history = tabId && this.canUseScreenHistory(tabId) ? [...designUndo, ...designRedo] : [];
+    const history = tabId && this.#canUseScreenHistory(tabId) ? [...designUndo, ...designRedo] : [];
     const chords = tabId === null ? [] : [...switcher, ...history, ...Object.values(others).flat()];
     this.#claimWindowKeys(
       chords.flatMap((chord) => (chord.key === '=' ? [chord, { ...chord, key: '+', shift: true }] : chord)),
@@ -131,14 +131,14 @@ export class BrowserKeyboard {
     installBrowserHistorySwipe(view);
   }
 
-  async runBrowserShortcut({ tabId, view, closePopup }: KeyedPage, action: BrowserShortcutAction): Promise<void> {
+  async #runBrowserShortcut({ tabId, view, closePopup }: KeyedPage, action: BrowserShortcutAction): Promise<void> {
     if (action === 'closeTab' && closePopup) return closePopup();
     if (isForPanel(action)) return this.#requestPanelShortcut(tabId, view, PANEL_TARGETS[action]);
     if (!view || view.isDestroyed()) return;
     await (action === 'savePage' ? savePage(this.#browser, view) : runPageAction(this.#browser, view, action));
   }
 
-  canUseScreenHistory(tabId: string): boolean {
+  #canUseScreenHistory(tabId: string): boolean {
     const tab = this.#browser.tabs.get(tabId);
     const mark = tab?.design ?? tab?.composition;
     return Boolean(tab && mark && designScreenEntryFromUrl(tab.view.navigation.url, mark.origin));
@@ -174,11 +174,12 @@ export class BrowserKeyboard {
   #claimAction(page: KeyedPage, input: PageKeyInput): Claim | undefined {
     const action = matchBrowserShortcut(input, this.#keymap.shortcuts);
     if (!action || (page.closePopup && POPUP_UNCLAIMED_ACTIONS.includes(action))) return undefined;
-    if ((action === 'designUndo' || action === 'designRedo') && !this.canUseScreenHistory(page.tabId)) return undefined;
+    if ((action === 'designUndo' || action === 'designRedo') && !this.#canUseScreenHistory(page.tabId))
+      return undefined;
     const report = (error: unknown): void => Logger.error('Browser shortcut failed:', action, error);
     return {
       reserved: RESERVED_ACTIONS.includes(action),
-      run: () => void this.runBrowserShortcut(page, action).catch(report),
+      run: () => void this.#runBrowserShortcut(page, action).catch(report),
     };
   }
 
