@@ -47,6 +47,23 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
   add('auditor', 'created', 'loops');
   add('worker', 'awaiting_approval', 'assigns');
   add('helper', 'working-paused', 'done');
+  // The user stopped the turn of one coordinator, and the whole Assignment of the other.
+  for (const [coordinator, status] of [
+    ['halted', 'running'],
+    ['stopped', 'stopped'],
+  ] as const) {
+    add(coordinator, 'interrupted', null);
+    database.run(
+      "INSERT INTO assignment_workflow (project_id, coordinator_thread_id, assignment_id, active_version, status, updated_at) VALUES ('p', ?1, ?1, 1, ?2, 0)",
+      coordinator,
+      status,
+    );
+    add(`asks ${coordinator}`, 'awaiting_approval', coordinator);
+    database.run(
+      "UPDATE threads SET assignment_role = 'worker', assignment_id = ?1 WHERE coordinator_thread_id = ?1",
+      coordinator,
+    );
+  }
   database.run("UPDATE threads SET user_input_locked = 1 WHERE id = 'helper'");
 
   const settled: unknown[] = [];
@@ -74,10 +91,11 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
   await vi.waitFor(() => expect(reads).toHaveBeenCalledTimes(2));
   const quietly = { read: true, notify: false, touchActivity: false };
   expect(settled).toEqual([
+    ['asks stopped', 'interrupted', quietly],
     ['paused', 'interrupted', quietly],
     ['failed', 'failed', { ...quietly, error: 'No such branch' }],
   ]);
-  expect(clearRetry.mock.calls).toEqual([['session-paused'], ['session-failed']]);
+  expect(clearRetry.mock.calls).toEqual([['session-asks stopped'], ['session-paused'], ['session-failed']]);
   stop();
   expect(listener).toBeUndefined();
 });

@@ -93,26 +93,13 @@ export class AssignmentControl {
     if (coordinator?.auditState) await threadManager.setAuditState(projectId, coordinatorThreadId, null);
     await Promise.all(
       threadsOf(stopped).map((threadId) =>
-        this.stopThread(projectId, threadId).catch((error: unknown) => {
+        endThread(this.#host, projectId, threadId).catch((error: unknown) => {
           const details = { assignmentId: id, threadId, error: errorText(error) };
           log.error('Assignment thread stop was incomplete', details);
         }),
       ),
     );
     return stopped;
-  }
-
-  /** Its turn, its sub-agents and its processes. */
-  async stopThread(projectId: string, threadId: string): Promise<void> {
-    const { threadManager, state } = this.#host;
-    try {
-      await this.#host.abort(projectId, threadId);
-    } finally {
-      await state.agentProcesses.releaseThread(projectId, threadId);
-      const status = (await threadManager.getThread(projectId, threadId))?.status;
-      if (status && (isThreadBusyStatus(status) || OPEN_STATUSES.includes(status)))
-        await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
-    }
   }
 
   /** Takes a stopped Assignment up again. */
@@ -224,6 +211,19 @@ export class AssignmentControl {
 
 /** Of a thread that is neither at work nor settled. */
 const OPEN_STATUSES: readonly string[] = ['created', 'awaiting_approval', 'working-paused'];
+
+/** Stops the thread's turn, its sub-agents and its processes, whatever its status says of them. */
+export async function endThread(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
+  const { threadManager, state } = host;
+  try {
+    await host.abort(projectId, threadId);
+  } finally {
+    await state.agentProcesses.releaseThread(projectId, threadId);
+    const status = (await threadManager.getThread(projectId, threadId))?.status;
+    if (status && (isThreadBusyStatus(status) || OPEN_STATUSES.includes(status)))
+      await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+  }
+}
 
 function isOpen({ status }: AssignmentPlan): boolean {
   return status === 'approved' || status === 'running' || status === 'attention';

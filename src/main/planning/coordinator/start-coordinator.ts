@@ -3,6 +3,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Core } from '../../core/core.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import type { Planning } from '../planning.ts';
+import { endThread } from './assignment-control.ts';
 import { ChatEngineAssignment } from './chat-engine-assignment.ts';
 import type { CoordinatorServices } from './chat-engine-assignment.ts';
 
@@ -34,7 +35,7 @@ export function startCoordinator({ chatEngine, threadManager, ipc }: Core, plann
   ipc.handle('agent:resumeAssignment', (_event, ...ids) => control.resume(...coordinatorIds(...ids)));
   ipc.handle('agent:resumeAssignmentAttention', (_event, ...ids) => control.resumeAttention(...coordinatorIds(...ids)));
   ipc.handle('agent:stopAssignmentThread', (_event, projectId, threadId) =>
-    control.stopThread(validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')),
+    endThread(chatEngine, validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Thread ID')),
   );
   return assignment;
 }

@@ -185,10 +185,11 @@ test('a task goes to another worker when its own is gone, and the former one sta
   await work.unit.reconcileUnavailableAssignmentWorkers(plan());
   expect(work.task('a')?.status).toBe('attention');
 
-  driver.play((turn) => turn.accept());
-  await work.threads.setStatus(TEST_PROJECT, former, 'working-paused');
+  // Its agent waits for an answer, whatever the thread's status says.
+  expect(driver.busySessions.size).toBe(1);
   const next = await work.assign('a');
   expect(next).not.toBe(former);
+  expect(driver.busySessions).not.toContain((await work.threadOf(former)).sessionId);
   const { status, assignmentId } = await work.threadOf(former);
   expect([status, assignmentId]).toEqual(['interrupted', undefined]);
   const report = { status: 'blocked', summary: 'No', evidence: [] };

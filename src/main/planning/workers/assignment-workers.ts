@@ -20,6 +20,7 @@ import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assig
 import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
 import type { WorkerContext } from '../assignments/assignment-partners.ts';
+import { endThread } from '../coordinator/assignment-control.ts';
 import { taskRestedAt } from '../coordinator/coordinator-gate.ts';
 import type { Planning } from '../planning.ts';
 import {
@@ -125,18 +126,17 @@ export class AssignmentWorkers {
     await threadManager.unlinkAssignmentThread(thread.projectId, threadId);
   }
 
-  /** Another worker has its task. A turn that waits for its provider must not come back. */
+  /**
+   * Another worker is to have its task. An agent that waits, for an answer or for its provider, would otherwise go on with it
+   * some day, also when its thread counts as settled.
+   */
   async retireReplaced(projectId: string, threadId: string): Promise<void> {
     const { threadManager, log } = this.#host;
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) return;
-    if (isThreadBusyStatus(thread.status)) {
-      await this.#host.abort(projectId, threadId).catch((error: unknown) => {
-        log.info('Replaced Assignment worker could not be aborted', { threadId, error: errorText(error) });
-      });
-    } else if (thread.status === 'working-paused') {
-      await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
-    }
+    await endThread(this.#host, projectId, threadId).catch((error: unknown) => {
+      log.info('Replaced Assignment worker could not be aborted', { threadId, error: errorText(error) });
+    });
     if (thread.sessionId) forgetRetry(this.#host, thread.sessionId);
   }
 
