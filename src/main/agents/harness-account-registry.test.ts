@@ -44,6 +44,22 @@ test('a turn is never left without an account, and never gets one of another pro
   });
 });
 
+test('a hidden account works only where it is named', async () => {
+  const hidden = await registry.create('codex', 'openai', 'OpenAI');
+  const other = await registry.create('codex', 'openai', 'OpenAI');
+  await registry.setHidden(hidden.id, true);
+  const workUnder = async (accountId?: string) => (await registry.resolveForProvider('codex', 'openai', accountId)).id;
+  expect([await workUnder(), await workUnder('gone'), await workUnder(hidden.id)]).toEqual([
+    other.id,
+    other.id,
+    hidden.id,
+  ]);
+  await registry.setHidden(other.id, true);
+  await expect(workUnder()).rejects.toThrow('No account for OpenAI is offered any more.');
+  await expect(registry.resolveForProvider('codex')).rejects.toThrow('No account for OpenAI is offered any more.');
+  expect((await registry.resolveForProvider('codex', 'tdl-lab')).containerKind).toBe('legacy-default');
+});
+
 test('accounts have labels of their own per harness, and their credentials live and die with them', async () => {
   const account = await registry.create('codex', '', 'codex');
   expect(account.label).toBe('codex-1');

@@ -4,6 +4,7 @@ import type { HarnessAccount, HarnessAuthEntry } from '../../lib/types/harness.t
 import { isRecord } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
+import { chooseAccount } from './account-choice.ts';
 import { assertUniqueLabel, isGeneratedLabel, nextGeneratedLabel } from './account-labels.ts';
 import { harnessHomeAccount, legacyHarnessAccountId, reconciledLegacyAccounts } from './legacy-accounts.ts';
 import { agentRecord } from '../drivers/agent-records.ts';
@@ -91,6 +92,7 @@ export class HarnessAccountRegistry {
     return own;
   }
 
+  /** The account to ask something of the harness itself, which costs nothing. */
   async resolve(harnessId: string, accountId?: string): Promise<HarnessAccount> {
     const rows = await this.list(harnessId);
     const named = rows.find(({ id }) => id === accountId);
@@ -103,13 +105,12 @@ export class HarnessAccountRegistry {
     throw new Error('The selected account no longer exists.');
   }
 
-  /** Answers only with a credential of that provider. */
+  /** The account that work runs under and is paid from: the named one, or one that is offered. It is of that provider. */
   async resolveForProvider(harnessId: string, providerId?: string, accountId?: string): Promise<HarnessAccount> {
-    if (!providerId) return this.resolve(harnessId, accountId);
-    const rows = (await this.list(harnessId)).filter((row) => row.providerId === providerId);
-    return (
-      rows.find(({ id }) => id === accountId) ?? defaultAccountFor(rows) ?? harnessHomeAccount(harnessId, providerId)
-    );
+    const rows = providerId
+      ? (await this.list(harnessId)).filter((row) => row.providerId === providerId)
+      : [await this.resolve(harnessId, accountId)];
+    return rows.find(({ id }) => id === accountId) ?? chooseAccount(rows) ?? harnessHomeAccount(harnessId, providerId);
   }
 
   /** The variables that point the account's harness at its credentials; none for the harness's own home. */
@@ -332,7 +333,8 @@ function isReservedAccountId(accountId: string): boolean {
 }
 
 function defaultAccountFor(rows: readonly HarnessAccount[]): HarnessAccount | undefined {
-  return rows.find(({ isDefault }) => isDefault) ?? rows[0];
+  const offered = rows.filter(({ hidden }) => !hidden);
+  return offered.find(({ isDefault }) => isDefault) ?? offered[0] ?? rows[0];
 }
 
 const byAge = (a: HarnessAccount, b: HarnessAccount): number => a.createdAt - b.createdAt;

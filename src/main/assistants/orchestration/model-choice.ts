@@ -1,6 +1,7 @@
 import { resolveDefaultThinkingLevel } from '../../../lib/providers/thinking-levels.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
+import { chooseAccount } from '../../agents/account-choice.ts';
 import { harnessHomeAccount } from '../../agents/legacy-accounts.ts';
 
 export function findCatalogModel(
@@ -29,9 +30,8 @@ export function resolveAccount(
   }
   // Some harnesses sign in to several providers, and an account is of use with its own alone.
   const fitting = own.filter((account) => account.providerId === providerId);
-  const offered = fitting.length > 0 ? fitting : own;
   // A harness may sign in by itself.
-  return offered.find(({ isDefault }) => isDefault) ?? offered[0] ?? harnessHomeAccount(harnessId);
+  return chooseAccount(fitting) ?? chooseAccount(own.filter(({ hidden }) => !hidden)) ?? harnessHomeAccount(harnessId);
 }
 
 /** Without a named level, the former one when the model has it, or else its lowest. */

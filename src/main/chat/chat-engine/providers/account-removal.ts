@@ -1,6 +1,7 @@
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
+import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { legacyHarnessAccountId } from '../../../agents/harness-account-registry.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
@@ -25,9 +26,10 @@ export async function removeHarnessAccount(host: ChatEngine, accountId: string):
     ),
   );
 
+  const others = accounts.filter(({ id, harnessId }) => harnessId === account.harnessId && id !== accountId);
+  // Where only hidden ones are left, there is no heir, and the next turn says so.
   const heir =
-    accounts.find(({ id, harnessId }) => harnessId === account.harnessId && id !== accountId)?.id ??
-    legacyHarnessAccountId(account.harnessId);
+    others.length === 0 ? legacyHarnessAccountId(account.harnessId) : others.find(({ hidden }) => !hidden)?.id;
   const threads = (await host.threadManager.listAllThreads()).filter(
     ({ settings, sessionAccountId }) => settings?.accountId === accountId || sessionAccountId === accountId,
   );
@@ -65,9 +67,9 @@ async function moveThread(
   host: ChatEngine,
   { projectId, id, settings, sessionAccountId }: Thread,
   accountId: string,
-  heir: string,
+  heir: string | undefined,
 ): Promise<void> {
   if (sessionAccountId === accountId) await host.threadManager.clearSessionId(projectId, id);
   if (settings?.accountId === accountId)
-    await host.threadManager.updateSettings(projectId, id, { ...settings, accountId: heir });
+    await host.threadManager.updateSettings(projectId, id, withoutAbsent({ ...settings, accountId: heir }));
 }

@@ -97,8 +97,10 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     threadAccountId?: string,
   ): Promise<string[]> {
     const rows = await this.host.state.accountRegistry.list(harnessId).catch(() => []);
-    const ofProvider = rows.filter((row) => row.providerId === providerId);
-    const ids = providerId && modelId ? await this.#accountsAtWork(harnessId, providerId, modelId) : [];
+    const ofProvider = rows.filter((row) => row.providerId === providerId && !row.hidden);
+    const hidden = new Set(rows.flatMap((row) => (row.hidden ? row.id : [])));
+    const atWork = providerId && modelId ? await this.#accountsAtWork(harnessId, providerId, modelId) : [];
+    const ids = atWork.filter((id) => !hidden.has(id));
     ids.push(...ofProvider.filter(({ isDefault }) => isDefault).map(({ id }) => id));
     ids.push(...ofProvider.toSorted((a, b) => b.updatedAt - a.updatedAt).map(({ id }) => id));
     const own = rows.find(({ id }) => id === threadAccountId);
