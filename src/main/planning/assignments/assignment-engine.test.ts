@@ -1,4 +1,4 @@
-import { readFile, utimes } from 'node:fs/promises';
+import { mkdir, readFile, rm, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type {
@@ -126,6 +126,21 @@ test('a worker gets its own model, and a successor when it fails', async () => {
   await engine.tasks.reviewTask(id, 'a', COORDINATOR, { ...review, decision: 'rework' }, '7');
   await threads.deleteThread(PROJECT, second.thread?.id ?? '');
   expect((await engine.tasks.assignTask(id, 'a', '8')).thread?.id).not.toBe(second.thread?.id);
+});
+
+test('a task that cannot be written down is not handed out', async () => {
+  await using it = await testAssignments();
+  const { engine, root, threads } = it;
+  const { id } = await draft(it);
+  await engine.activate(...HERE);
+  const file = join(root, '.tdl/specs/totals/assignment.md');
+  await rm(file);
+  await mkdir(file);
+  await expect(engine.tasks.assignTask(id, 'a', '1')).rejects.toThrow();
+  expect(engine.getActive(...HERE)?.content.tasks[0]).toMatchObject({ status: 'ready' });
+  expect(await threads.listThreads(PROJECT)).toHaveLength(1);
+  await rm(file, { recursive: true });
+  expect(await engine.tasks.assignTask(id, 'a', '1')).toMatchObject({ task: { status: 'running' } });
 });
 
 test('a task is ready for audit with the evidence of its own run', async () => {

@@ -60,7 +60,7 @@ export class AssignmentTasks {
   }
 
   async assignTask(assignmentId: string, taskId: string, operationId: string): Promise<AssignmentTaskResult> {
-    const { repo, threads, now } = this.#services;
+    const { repo, threads, artifacts, now } = this.#services;
     const operation = new AssignmentOperation(repo, 'assign_task', assignmentId, operationId);
     const done = operation.done();
     if (done) return done;
@@ -77,8 +77,15 @@ export class AssignmentTasks {
       if (isRetry) await this.#retireWorker(plan, task);
       const { report: _report, review: _review, threadId, workerName, ...definition } = task;
       const open: AssignmentTask = { ...definition, status: 'running' };
-      const begin = (worker: Partial<AssignmentTask>) =>
-        this.#saveTask(assignmentId, { ...open, ...worker, startedAt: now() }, 'running');
+      const begin = async (worker: Partial<AssignmentTask>) => {
+        try {
+          return await this.#saveTask(assignmentId, { ...open, ...worker, startedAt: now() }, 'running');
+        } catch (error) {
+          // The plan is stored before its file is written, and nobody would be prompted for a task that counts as running.
+          await this.#saveTask(assignmentId, task, plan.status).catch(() => undefined);
+          throw error;
+        }
+      };
 
       if (task.owner === 'senior') return { ...(await begin({ threadId: coordinator.id })), thread: coordinator };
       // A worker that the user deleted meanwhile is replaced as well.
@@ -86,9 +93,15 @@ export class AssignmentTasks {
       if (earlier)
         return { ...(await begin({ threadId: earlier.id, ...(workerName && { workerName }) })), thread: earlier };
       const { thread, ...worker } = await this.#createWorker(plan, open, coordinator, settings);
-      const saved = await begin({ ...worker, threadId: thread.id });
-      this.#services.announceThread(thread);
-      return { ...saved, thread };
+      try {
+        await artifacts.writeAuditChecklist(plan, { ...open, threadId: thread.id });
+        const saved = await begin({ ...worker, threadId: thread.id });
+        this.#services.announceThread(thread);
+        return { ...saved, thread };
+      } catch (error) {
+        await threads.deleteThread(plan.projectId, thread.id);
+        throw error;
+      }
     });
   }
 
@@ -291,7 +304,7 @@ export class AssignmentTasks {
   }
 
   async #createWorker(plan: AssignmentPlan, task: AssignmentTask, coordinator: Thread, settings: ThreadSettings) {
-    const { workers, threads, artifacts } = this.#services;
+    const { workers, threads } = this.#services;
     const workerName = await workers.workerName(plan);
     const workerSettings = await workers.workerSettings(plan, task, settings);
     const workerScopeBucketId = await this.resolveWorkerScope(plan, task, workerName);
@@ -311,12 +324,6 @@ export class AssignmentTasks {
         coordinatorThreadId: coordinator.id,
       }),
     );
-    try {
-      await artifacts.writeAuditChecklist(plan, { ...task, threadId: thread.id });
-    } catch (error) {
-      await threads.deleteThread(plan.projectId, thread.id);
-      throw error;
-    }
     return { thread, workerName, workerScopeBucketId };
   }
 

@@ -115,6 +115,24 @@ test('a worker that the user stopped waits, and the resume lets its task be hand
   expect(driver.prompts.at(-1)?.text).toContain('# Assignment: Totals');
 });
 
+test('the resume takes up a task whose worker was never told of it', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'), testTask('b'));
+  // The app ends before the first prompt of one worker, while that of the other is on its way.
+  await work.assignments.tasks.assignTask(work.id, 'a', '1');
+  const { promise, resolve } = Promise.withResolvers<void>();
+  vi.spyOn(work.assignmentRun, 'ensureAssignmentApi').mockReturnValueOnce(promise);
+  const assigned = work.assign('b');
+  await soon(() => expect(work.assignmentRun.ensureAssignmentApi).toHaveBeenCalled());
+  driver.play((turn) => turn.accept());
+  await work.control.resumeAttention(...HERE);
+  expect([work.task('a')?.status, work.task('b')?.status]).toEqual(['attention', 'running']);
+  expect(driver.prompts.at(-1)?.text).toContain('# Assignment: Totals');
+  driver.play((turn) => turn.accept());
+  resolve();
+  await assigned;
+});
+
 test("a user's words reach the workers of the tasks they tag, once, and only if every tag is good", async () => {
   const driver = new ScriptedDriver();
   await using work = await atWork(driver, testTask('a'), testTask('b'), testTask('c'));

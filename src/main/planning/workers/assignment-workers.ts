@@ -58,17 +58,20 @@ export class AssignmentWorkers {
 
   /** The first prompt of a new worker, or the one that sends an earlier worker back to its task. */
   async dispatch({ assignment, task, thread }: AssignmentTaskResult, review?: AssignmentTaskReview): Promise<void> {
-    if (task.owner !== 'worker' || !thread?.settings) return;
+    const { settings } = thread ?? {};
+    if (task.owner !== 'worker' || !thread || !settings) return;
     const { assignments, assignmentRun } = this.#services;
     const ids = { assignmentId: assignment.id, taskId: task.id, threadId: thread.id };
     const isResuming = thread.sessionId !== undefined;
-    let report = await this.#reportInstruction(ids, thread.settings, 'When the work is complete');
-    if (isResuming && workerReportsToCoordinator(thread.settings)) {
-      const token = assignmentRun.assignmentApiCapability(capabilityOf(ids));
-      report = `${resumedReportParagraph(ids)}\n\n${assignmentRun.assignmentApiReconnectInstructions(token)}`;
-    }
-    const brief = isResuming ? continuedTask(task, review) : assignments.workerPrompt(assignment, task);
-    await this.#prompt(thread, thread.settings, `${brief}\n\n${report}`, { visiblePrompt: true });
+    await this.#delivering(thread.id, async () => {
+      let report = await this.#reportInstruction(ids, settings, 'When the work is complete');
+      if (isResuming && workerReportsToCoordinator(settings)) {
+        const token = assignmentRun.assignmentApiCapability(capabilityOf(ids));
+        report = `${resumedReportParagraph(ids)}\n\n${assignmentRun.assignmentApiReconnectInstructions(token)}`;
+      }
+      const brief = isResuming ? continuedTask(task, review) : assignments.workerPrompt(assignment, task);
+      await this.#prompt(thread, settings, `${brief}\n\n${report}`, { visiblePrompt: true });
+    });
   }
 
   async steer({ assignment, task, worker }: WorkerContext, instruction: string): Promise<AssignmentPlan> {
@@ -149,8 +152,9 @@ export class AssignmentWorkers {
       const { owner, status, threadId } = task;
       if (owner !== 'worker' || status !== 'running' || !threadId || hasReported(task)) continue;
       const worker = await threadManager.getThread(projectId, threadId);
-      // One that waits, for its provider or for the user, goes on by itself.
-      if (worker && !SETTLED_THREAD_STATUSES.includes(worker.status)) continue;
+      // One that waits, for its provider or for the user, goes on by itself; one that was never prompted does not.
+      const isUnprompted = worker?.status === 'created' && !this.#deliveries.has(threadId);
+      if (worker && !isUnprompted && !SETTLED_THREAD_STATUSES.includes(worker.status)) continue;
       current = await this.#inOrder(assignmentId, (tasks) => tasks.stopWorker(assignmentId, threadId));
       log.info('Recovered unavailable Assignment worker for automatic re-dispatch', {
         assignmentId,
@@ -208,14 +212,23 @@ export class AssignmentWorkers {
   async #prompt(worker: Thread, settings: ThreadSettings, text: string, options: Delivery): Promise<void> {
     const { projectId, id } = worker;
     const waits = this.#isBusyAndDeaf(worker);
-    this.#deliveries.set(id, (this.#deliveries.get(id) ?? 0) + 1);
-    const delivery = this.#host.sendInternalPrompt(projectId, id, settings, text, options).finally(() => {
-      const left = (this.#deliveries.get(id) ?? 1) - 1;
-      if (left > 0) this.#deliveries.set(id, left);
-      else this.#deliveries.delete(id);
-    });
+    const delivery = this.#delivering(id, async () =>
+      this.#host.sendInternalPrompt(projectId, id, settings, text, options),
+    );
     if (waits) delivery.catch((error: unknown) => this.#reportUndelivered(worker, errorText(error)));
     else await delivery;
+  }
+
+  /** Until then the worker's thread looks as if nobody had anything for it. */
+  async #delivering<T>(threadId: string, delivery: () => Promise<T>): Promise<T> {
+    this.#deliveries.set(threadId, (this.#deliveries.get(threadId) ?? 0) + 1);
+    try {
+      return await delivery();
+    } finally {
+      const left = (this.#deliveries.get(threadId) ?? 1) - 1;
+      if (left > 0) this.#deliveries.set(threadId, left);
+      else this.#deliveries.delete(threadId);
+    }
   }
 
   #isBusyAndDeaf({ sessionId = '' }: Thread): boolean {
