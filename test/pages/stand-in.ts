@@ -174,6 +174,8 @@ export class StandIn {
       'dialog:pickFiles': () => ['/home/maria/incident-4417.log'],
       'project:list': () => world.projects,
       'project:listMissing': () => world.missing,
+      'project:listBranches': () =>
+        Object.fromEntries(world.projects.map(({ id }) => [id, id === 'atlas-web' ? 'release/8.2' : 'main'])),
       'project:findByPath': (path) => world.projects.find((project) => project.path === path) ?? null,
       'project:create': (input) => {
         const project = { ...makeProject(input.name), ...(input.path && { path: input.path }) };

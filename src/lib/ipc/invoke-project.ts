@@ -62,6 +62,8 @@ export const invokeProjectContract = {
   'project:list': channel<() => Project[]>(),
   /** The ids of those whose folder is not where it was. */
   'project:listMissing': channel<() => string[]>(),
+  /** By the ids of those that lie in a repository; "HEAD" where no branch is checked out. */
+  'project:listBranches': channel<() => Record<string, string>>(),
   'project:get': channel<(projectId: string) => Project | null>(),
   'project:update': channel<(projectId: string, patch: UpdateProjectInput) => Project>(),
   'project:search': channel<(query: string, limit?: number) => Project[]>(),

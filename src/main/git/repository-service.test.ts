@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { RepositoryService } from './repository-service.ts';
 
 function newFolder(): string {
@@ -44,6 +44,23 @@ test('a folder is told from a repository, and becomes one', async () => {
     'feature/one',
     undefined,
   ]);
+});
+
+test('the branch of a checkout is known without git', async () => {
+  const folder = newFolder();
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { stdio: 'ignore' });
+  git('init', '-b', 'trunk');
+  git('commit', '--allow-empty', '-m', 'first');
+  git('worktree', 'add', '-b', 'feature/one', 'linked');
+  git('worktree', 'add', '--detach', 'loose');
+  mkdirSync(join(folder, 'inner'));
+  vi.stubEnv('PATH', '');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const service = new RepositoryService(silent);
+  expect(
+    await Promise.all(['', 'inner', 'linked', 'loose'].map((place) => service.getCurrentBranch(join(folder, place)))),
+  ).toEqual(['trunk', 'trunk', 'feature/one', 'HEAD']);
 });
 
 test('what is no folder is refused by name', async () => {

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import type { RepositoryPreflight } from '../../lib/types/source-control/repository.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
+import { readBranch, UNREADABLE_BRANCH } from './git-folder.ts';
 import { GitCommandError, hasSucceeded, runGitProgram } from './git-runner.ts';
 
 type GitAnswer = { ok: true; output: string } | { ok: false; unavailable: boolean; detail: string; cause?: Error };
@@ -45,8 +46,10 @@ export class RepositoryService {
   }
 
   /** "HEAD" for a detached checkout. */
-  getCurrentBranch(path: string): Promise<string | undefined> {
-    return this.#textOf(path, 'rev-parse', '--abbrev-ref', 'HEAD');
+  async getCurrentBranch(path: string): Promise<string | undefined> {
+    const folder = await this.#validateLocalDirectory(path).catch(() => undefined);
+    const branch = folder && (await readBranch(folder));
+    return branch === UNREADABLE_BRANCH ? this.#textOf(path, 'rev-parse', '--abbrev-ref', 'HEAD') : branch;
   }
 
   getRemoteOrigin(path: string): Promise<string | undefined> {

@@ -209,6 +209,8 @@ test('a project whose folder was moved is missed, and found where it lies now', 
   const moved = join(home, 'store');
   await rename(path, moved);
   expect(await app.invoke('project:listMissing')).toEqual([id]);
+  await new RepositoryService().initialize(other.path);
+  expect(await app.invoke('project:listBranches')).toEqual({ [other.id]: expect.any(String) });
   await expect(app.invoke('project:update', id, { path: other.path })).rejects.toThrow('already exists (Other)');
   await expect(app.invoke('project:update', id, { path: join(home, 'gone') })).rejects.toThrow('gone is not there');
   expect(app.followed).toEqual([]);

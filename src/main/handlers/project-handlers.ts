@@ -34,7 +34,7 @@ interface ProjectHandlerContext extends ProjectMoveServices {
   projectManager: ProjectManager;
   projectDeletion: Pick<ProjectDeletionQueue, 'enqueue' | 'pendingIds'>;
   openWith: OpenWithService;
-  repositoryService: Pick<RepositoryService, 'preflight' | 'initialize'>;
+  repositoryService: Pick<RepositoryService, 'preflight' | 'initialize' | 'getCurrentBranch'>;
   projectFilesService: { invalidateProject(projectId: string): void; forgetRoots(projectId: string): void };
 }
 
@@ -46,6 +46,7 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
 
   ipc.handle('project:list', () => projectManager.listProjects());
   ipc.handle('project:listMissing', () => projectManager.listMissing());
+  ipc.handle('project:listBranches', () => projectManager.listBranches(context.repositoryService));
   ipc.handle('project:get', async (_event, id) => (await projectManager.getProject(projectId(id))) ?? null);
   ipc.handle('project:findByPath', (_event, path) => projectManager.findByCanonicalPath(path));
   ipc.handle('project:search', (_event, query, limit) =>

@@ -15,6 +15,7 @@ import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { isFolder } from '../base/stored-files.ts';
+import type { RepositoryService } from '../git/repository-service.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from './project-icon-files.ts';
 import { ensureProjectScratchSpace } from './project-scratch-space.ts';
@@ -132,6 +133,17 @@ export class ProjectManager {
     const local = this.#repo.list().filter(isLocalFolder);
     const found = await Promise.all(local.map(({ path }) => isFolder(path)));
     return local.filter((_, at) => !found[at]).map(({ id }) => id);
+  }
+
+  /** What each project's folder has checked out, without those that have no repository. */
+  async listBranches(repositories: Pick<RepositoryService, 'getCurrentBranch'>): Promise<Record<string, string>> {
+    const branches: Record<string, string> = {};
+    // One after the other: they are many, and what the user does meanwhile goes first.
+    for (const { id, path } of this.#repo.list().filter(isLocalFolder)) {
+      const branch = await repositories.getCurrentBranch(path);
+      if (branch) branches[id] = branch;
+    }
+    return branches;
   }
 
   /** Positions equal the index in the given list, also when it names projects that are gone. */

@@ -25,7 +25,7 @@ test('a changed file that changes again is seen at the next look, which leaves o
     asked.push(channel);
     return answers[channel]?.() ?? [];
   };
-  const workspace = { api: { invoke }, scopes: { readSource() {} } } as unknown as Workspace;
+  const workspace = { api: { invoke }, projects: { readBranches() {} } } as unknown as Workspace;
   const checkout = new Checkout(workspace, { projectId: 'p' });
   const leave = checkout.follow();
   await vi.advanceTimersByTimeAsync(1);

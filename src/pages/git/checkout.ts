@@ -155,7 +155,7 @@ export class Checkout {
       this.conflicts.keepOnly(status.conflicted);
       // The left column and the thread's head name the project's branch too.
       const hasMoved = before?.status.branch !== status.branch || before.recent[0]?.hash !== recent[0]?.hash;
-      if (hasMoved && !scope) void this.workspace.scopes.readSource(projectId, { anew: true });
+      if (hasMoved && !scope) void this.workspace.projects.readBranches();
       await this.#lookIntoFiles(status);
     } catch (error) {
       this.state.set({ failure: sentenceOf(error) });

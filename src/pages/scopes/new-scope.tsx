@@ -23,8 +23,9 @@ export function NewScope({
   onClose: () => void;
   onMade?: (bucket: ScopeBucket) => void;
 }) {
-  const { api, notices, scopes } = useWorkspace();
+  const { api, notices, projects, scopes } = useWorkspace();
   const source = useSelected(scopes.sources, (sources) => sources.get(projectId));
+  const checkedOut = useSelected(projects.branches, (branches) => branches.get(projectId));
   const defaults = useSelected(scopes.boards, (boards) => boards.get(projectId)?.worktreeDefaults);
   const [name, setName] = useState('');
   const [chosen, setOrigin] = useState<Origin>('branch');
@@ -113,7 +114,7 @@ export function NewScope({
       {origin === 'branch' && (
         <TextLine
           label="Start from"
-          placeholder={source?.headCommit ? source.currentBranch : ''}
+          placeholder={source?.headCommit ? checkedOut : ''}
           value={branch}
           onChange={setBranch}
         />

@@ -11,10 +11,10 @@ import { NewScope } from './new-scope.tsx';
 
 /** Where the thread works, and the way to let it work elsewhere. */
 export function ScopeOfThread({ thread }: { thread: Thread }) {
-  const { scopes, threads, navigation, composer } = useWorkspace();
+  const { projects, scopes, threads, navigation, composer } = useWorkspace();
   const { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID } = thread;
   const board = useSelected(scopes.boards, (boards) => boards.get(projectId));
-  const source = useSelected(scopes.sources, (sources) => sources.get(projectId));
+  const checkedOut = useSelected(projects.branches, (branches) => branches.get(projectId));
   const [making, setMaking] = useState(false);
   useEffect(() => {
     if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
@@ -22,7 +22,7 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
 
   const own = board?.buckets.find(({ id }) => id === scopeBucketId);
   const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
-  const here = own && isManagedScopeRoot(own.root) ? own.root.branch : source?.currentBranch;
+  const here = own && isManagedScopeRoot(own.root) ? own.root.branch : checkedOut;
   const branch = isElsewhere ? thread.branch : (here ?? thread.branch);
   const entries: MenuEntry[] = [
     ...(board?.buckets ?? [])
@@ -31,7 +31,7 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
         label: bucket.name,
         checked: bucket.id === scopeBucketId,
         disabled: scopeSwapRefusal({ thread, targetBucketId: bucket.id, buckets: board?.buckets ?? [] }) !== undefined,
-        keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : (source?.currentBranch ?? ''),
+        keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : (checkedOut ?? ''),
         run: () => {
           if (bucket.id !== scopeBucketId) void threads.moveToScope(thread, bucket.id);
         },

@@ -43,7 +43,8 @@ export function ScopeSection({ project, board, bucket }: Props) {
   const target = { projectId: project.id, scopeBucketId: bucket.id };
   const health = useSelected(scopes.health, (all) => all.get(scopeKey(target)));
   const progress = useSelected(scopes.progress, (all) => all.get(scopeKey(target)));
-  const source = useSelected(scopes.sources, (all) => all.get(project.id));
+  const hasGit = useSelected(scopes.sources, (all) => Boolean(all.get(project.id)));
+  const checkedOut = useSelected(workspace.projects.branches, (all) => all.get(project.id));
   const [asked, setAsked] = useState<'rename' | 'look' | 'worktree' | 'merge' | 'detach' | 'delete' | null>(null);
   const { root } = bucket;
   const managed = isManagedScopeRoot(root);
@@ -94,7 +95,7 @@ export function ScopeSection({ project, board, bucket }: Props) {
                 { label: 'Merge…', run: () => setAsked('merge') },
                 { label: 'Give up its work tree…', run: () => setAsked('detach') },
               ]
-            : source
+            : hasGit
               ? [{ label: 'Give it a work tree…', apart: true, run: () => setAsked('worktree') }]
               : []),
           { label: 'Delete…', run: () => setAsked('delete') },
@@ -126,10 +127,10 @@ export function ScopeSection({ project, board, bucket }: Props) {
           </span>
         ) : (
           <span className="fact branch">
-            {source ? (
+            {checkedOut ? (
               <>
                 <GitBranch className="i" />
-                {source.currentBranch}
+                {checkedOut}
               </>
             ) : (
               'The project’s folder'

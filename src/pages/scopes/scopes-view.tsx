@@ -21,7 +21,10 @@ export function ScopesView({ project }: { project: Project }) {
   const [archived, setArchived] = useState(false);
   useEffect(() => {
     void scopes.load(project.id);
-    void scopes.readSource(project.id);
+    const look = () => void scopes.readSource(project.id);
+    look();
+    addEventListener('focus', look);
+    return () => removeEventListener('focus', look);
   }, [scopes, project.id]);
   const hidden = board?.buckets.filter((bucket) => bucket.archivedAt !== undefined) ?? [];
 

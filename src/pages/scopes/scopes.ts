@@ -15,7 +15,6 @@ import type {
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 
-const SOURCE_MS = 15_000;
 /** A work tree can then only start from a branch that is named. */
 const DETACHED: WorktreeSourceInfo = { currentBranch: 'detached HEAD', headCommit: '', dirtyFiles: [] };
 
@@ -25,14 +24,13 @@ export type NewWorktree = Omit<ScopeWorktreeCreateInput, 'title'> | ScopeWorktre
 /** The scopes of each project, and how their work trees are. */
 export class Scopes {
   readonly boards = new Store<ReadonlyMap<string, ScopeBoard>>(new Map());
-  /** By project: its folder's branch, and what is not committed there. Null for a folder without git. */
+  /** By project: what a work tree starts from, and what is not committed there. Null for a folder without git. */
   readonly sources = new Store<ReadonlyMap<string, WorktreeSourceInfo | null>>(new Map());
   readonly health = new Store<ReadonlyMap<string, ScopeWorktreeHealth>>(new Map());
   /** Work trees that are being made. */
   readonly progress = new Store<ReadonlyMap<string, WorktreeProgressEvent>>(new Map());
   readonly #api: PageApi;
   readonly #notices: Notices;
-  readonly #askedSources = new Map<string, number>();
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
@@ -63,10 +61,8 @@ export class Scopes {
     );
   }
 
-  /** Reads the branch of a project's folder, unless that was done a moment ago. */
-  async readSource(projectId: string, { anew = false } = {}): Promise<void> {
-    if (!anew && Date.now() - (this.#askedSources.get(projectId) ?? 0) < SOURCE_MS) return;
-    this.#askedSources.set(projectId, Date.now());
+  /** Asks git, so this is for the project in sight. */
+  async readSource(projectId: string): Promise<void> {
     const source = await this.#api
       .invoke('scope:worktree:sourceInfo', projectId)
       .catch((error: unknown) => (sentenceOf(error).includes(DETACHED.currentBranch) ? DETACHED : null));

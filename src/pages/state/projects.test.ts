@@ -12,6 +12,7 @@ test('opening the folder of an archived project brings the project back', async 
   const answers: Record<string, (...args: unknown[]) => unknown> = {
     'project:findByPath': () => project,
     'project:listMissing': () => [],
+    'project:listBranches': () => ({}),
     'project:list': () => (archived ? [] : [project]),
     'archive:set': (_kind, _id, value) => void (archived = value === true),
   };

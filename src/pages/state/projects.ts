@@ -8,6 +8,8 @@ export class Projects {
   readonly list = new Store<readonly Project[] | null>(null);
   /** Whose folder is not where it was. */
   readonly missing = new Store<ReadonlySet<string>>(new Set());
+  /** By project, what its folder has checked out. */
+  readonly branches = new Store<ReadonlyMap<string, string>>(new Map());
   /** Pictures that serve as icons, by the project and the name of its file. */
   readonly pictures = new Store<ReadonlyMap<string, string>>(new Map());
   readonly #api: PageApi;
@@ -42,6 +44,7 @@ export class Projects {
     this.#show(projects);
     // A disk that is slow to answer holds up no list.
     void this.#readMissing();
+    void this.readBranches();
   }
 
   get(id: string): Project | undefined {
@@ -109,7 +112,7 @@ export class Projects {
   /** Fails with the reason. */
   async update(id: string, patch: UpdateProjectInput): Promise<void> {
     this.#put(await this.#api.invoke('project:update', id, patch));
-    if (patch.path) await this.#readMissing();
+    if (patch.path) await Promise.all([this.#readMissing(), this.readBranches()]);
   }
 
   /** Asks where the folder lies now. */
@@ -166,6 +169,13 @@ export class Projects {
         this.#notices.attempt(() => this.#api.invoke('archive:set', 'project', id, false)),
       );
     });
+  }
+
+  async readBranches(): Promise<void> {
+    const branches = await this.#api.invoke('project:listBranches').catch(() => ({}));
+    this.branches.set(
+      new Map(Object.entries(branches).map(([id, branch]) => [id, branch === 'HEAD' ? 'detached HEAD' : branch])),
+    );
   }
 
   async #readMissing(): Promise<void> {

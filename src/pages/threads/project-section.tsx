@@ -1,5 +1,5 @@
 import { Ellipsis, Plus, Search } from 'lucide-react';
-import { memo, useEffect } from 'react';
+import { memo } from 'react';
 import type { Project } from '../../lib/types/project.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -51,14 +51,8 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
 
 const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: Project; onSearch: () => void }) {
   const workspace = useWorkspace();
-  const branch = useSelected(workspace.scopes.sources, (sources) => sources.get(project.id)?.currentBranch);
+  const branch = useSelected(workspace.projects.branches, (branches) => branches.get(project.id));
   const isMissing = useSelected(workspace.projects.missing, (missing) => missing.has(project.id));
-  useEffect(() => {
-    const read = () => void workspace.scopes.readSource(project.id);
-    void workspace.scopes.readSource(project.id, { anew: true });
-    addEventListener('focus', read);
-    return () => removeEventListener('focus', read);
-  }, [workspace, project.id, project.path]);
   const entries = () => projectEntries(workspace, project);
   return (
     <ContextMenu entries={entries}>

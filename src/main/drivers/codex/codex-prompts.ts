@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
@@ -10,6 +10,7 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, textOf } from '../../../lib/wire-readers.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 import { atomicWrite, isFile } from '../../base/stored-files.ts';
+import { gitFolderOf } from '../../git/git-folder.ts';
 
 export type CodexSandboxMode = 'read-only' | 'workspace-write' | 'danger-full-access';
 
@@ -79,16 +80,11 @@ export async function codexSandboxConfigArgs(
 
 /** The project and its repository: Codex keeps that from being written unless it is named, and then nobody can commit. */
 export async function codexWritableRoots(projectPath: string): Promise<string[]> {
-  const git = join(projectPath, '.git');
-  const found = await stat(git).catch(() => undefined);
-  if (!found) return [projectPath];
-  if (found.isDirectory()) return [projectPath, git];
-  // A worktree's file names its folder in the repository, and that one the repository itself.
-  const folder = /^gitdir:\s*(.+)$/m.exec(await readFile(git, 'utf8').catch(() => ''))?.[1]?.trim();
-  if (folder === undefined) return [projectPath];
-  const worktree = resolve(projectPath, folder);
-  const common = await readFile(join(worktree, 'commondir'), 'utf8').catch(() => '');
-  return [projectPath, worktree, ...(common.trim() === '' ? [] : [resolve(worktree, common.trim())])];
+  const git = await gitFolderOf(projectPath);
+  if (git === undefined) return [projectPath];
+  // That of a linked worktree names the repository itself.
+  const common = (await readFile(join(git, 'commondir'), 'utf8').catch(() => '')).trim();
+  return [projectPath, git, ...(common === '' ? [] : [resolve(git, common)])];
 }
 
 // Items
