@@ -30,7 +30,7 @@ type OnFolder<Rest extends unknown[], Answer> = (
 ) => Answer;
 type OnBoard<Rest extends unknown[]> = (projectId: string, kind: AuthoredWorkKind, ...rest: Rest) => WorkGroupBoard;
 type OnGroup<Rest extends unknown[]> = (projectId: string, groupId: string, ...rest: Rest) => WorkGroupBoard;
-type OnScreens<Rest extends unknown[]> = (projectId: string, directory: string, ...rest: Rest) => ScreenBoard;
+type OnScreens<Rest extends unknown[]> = OnFolder<Rest, ScreenBoard>;
 
 export const invokeDesignContract = {
   'design:getState': channel<(projectId: string, threadId: string) => WorkBoardState>(),

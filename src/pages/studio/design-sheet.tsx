@@ -40,7 +40,7 @@ export function DesignSheet({ place, item, screen, onChoose }: Props) {
       title: 'New group of screens',
       label: 'Name',
       confirm: 'Make it',
-      save: (name) => api.invoke('design:createScreenGroup', place.projectId, place.directory, name),
+      save: (name) => api.invoke('design:createScreenGroup', place.projectId, place.threadId, place.directory, name),
     });
   return (
     <>
@@ -76,7 +76,7 @@ export function DesignSheet({ place, item, screen, onChoose }: Props) {
         <Menu
           entries={() => [
             ...(board ? [{ label: 'New group of screens…', run: newGroup }] : []),
-            ...orderEntries(workspace, board),
+            ...orderEntries(workspace, place, board),
             ...folderEntries(workspace, place, 'design', item, setNaming),
           ]}
           trigger={<IconButton label="More" icon={Ellipsis} />}

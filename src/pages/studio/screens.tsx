@@ -44,7 +44,8 @@ export function useDesign(place: WorkPlace): Design {
   const board = useAnswer(
     key,
     // A folder of another checkout has no place in the project, and so no arrangement.
-    async () => (isAbsolutePath(directory) ? undefined : api.invoke('design:screenBoard', projectId, directory)),
+    async () =>
+      isAbsolutePath(directory) ? undefined : api.invoke('design:screenBoard', projectId, threadId, directory),
     `${version} ${refreshed}`,
   );
   return {
@@ -65,7 +66,7 @@ interface Props {
 }
 
 export function Screens({ place: work, design, chosen, onChoose }: Props) {
-  const { projectId, directory } = work;
+  const { projectId, threadId, directory } = work;
   const { api, notices } = useWorkspace();
   const now = useNow(60_000);
   const [naming, setNaming] = useState<Naming | null>(null);
@@ -79,13 +80,13 @@ export function Screens({ place: work, design, chosen, onChoose }: Props) {
   const shown = arrangeScreens(screens, board ?? { groups: [], placements: [], order: 'latest' });
   const change = (run: () => Promise<unknown>): void => void notices.attempt(run);
   const place = (groupId: string | null, entries: string[]): void =>
-    change(() => api.invoke('design:placeScreens', projectId, directory, groupId, entries));
+    change(() => api.invoke('design:placeScreens', projectId, threadId, directory, groupId, entries));
   const entriesOf = ({ screens: own }: ScreenGroupShown<DesignScreen>): string[] => own.map(({ entry }) => entry);
 
   const groupMenu = (group: ScreenGroupShown<DesignScreen>, id: string): readonly MenuEntry[] => {
     const ids = board?.groups.map((each) => each.id) ?? [];
     const reorder = (by: -1 | 1) => (): void =>
-      change(() => api.invoke('design:reorderScreenGroups', projectId, directory, shifted(ids, id, by)));
+      change(() => api.invoke('design:reorderScreenGroups', projectId, threadId, directory, shifted(ids, id, by)));
     return [
       {
         label: 'Rename…',
@@ -95,7 +96,7 @@ export function Screens({ place: work, design, chosen, onChoose }: Props) {
             label: 'Name',
             confirm: 'Rename',
             value: group.name,
-            save: (name) => api.invoke('design:renameScreenGroup', projectId, directory, id, name),
+            save: (name) => api.invoke('design:renameScreenGroup', projectId, threadId, directory, id, name),
           }),
       },
       { label: 'Move up', disabled: ids[0] === id, run: reorder(-1) },
@@ -103,7 +104,7 @@ export function Screens({ place: work, design, chosen, onChoose }: Props) {
       {
         label: 'Remove the group',
         apart: true,
-        run: () => change(() => api.invoke('design:removeScreenGroup', projectId, directory, id)),
+        run: () => change(() => api.invoke('design:removeScreenGroup', projectId, threadId, directory, id)),
       },
     ];
   };
@@ -138,7 +139,7 @@ export function Screens({ place: work, design, chosen, onChoose }: Props) {
         folding: {
           folded: collapsed,
           onFold: (folded) =>
-            change(() => api.invoke('design:setScreenGroupCollapsed', projectId, directory, id, folded)),
+            change(() => api.invoke('design:setScreenGroupCollapsed', projectId, threadId, directory, id, folded)),
         },
         under: (
           <Menu

@@ -111,7 +111,7 @@ function Work({
               ? []
               : [
                   { label: 'Export', entries: exportEntries(workspace, place) },
-                  ...orderEntries(workspace, design.board),
+                  ...orderEntries(workspace, place, design.board),
                 ]),
             ...folderEntries(workspace, place, kind, item, setNaming),
           ]}

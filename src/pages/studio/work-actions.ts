@@ -57,9 +57,13 @@ async function exportWork(
   });
 }
 
-export function orderEntries({ api, notices }: Workspace, board: ScreenBoard | undefined): MenuEntry[] {
+export function orderEntries(
+  { api, notices }: Workspace,
+  { projectId, threadId, directory }: WorkPlace,
+  board: ScreenBoard | undefined,
+): MenuEntry[] {
   if (!board) return [];
-  const { projectId, directory, order, groups } = board;
+  const { order, groups } = board;
   return [
     {
       label: 'Order',
@@ -67,7 +71,8 @@ export function orderEntries({ api, notices }: Workspace, board: ScreenBoard | u
         label: ORDERS[each],
         checked: each === order,
         disabled: each === 'custom' && groups.length === 0 && board.placements.length === 0,
-        run: () => void notices.attempt(() => api.invoke('design:setScreenOrder', projectId, directory, each)),
+        run: () =>
+          void notices.attempt(() => api.invoke('design:setScreenOrder', projectId, threadId, directory, each)),
       })),
     },
   ];

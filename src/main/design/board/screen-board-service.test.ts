@@ -47,9 +47,10 @@ test('screens move between groups, and the arrangement outlives the service', as
 
 test('what names no place, screen or group is refused', async () => {
   const service = open();
-  for (const folder of ['/abs', 'a/../b', '', 7])
+  for (const folder of ['a/../b', '', 7])
     await expect(service.state('project', folder)).rejects.toThrow('Invalid design directory');
   await expect(service.place(...DESIGN, null, ['../a.html'])).rejects.toThrow('Invalid screen entry');
+  await expect(service.place(...DESIGN, null, ['/a.html'])).rejects.toThrow('Invalid screen entry');
   await expect(service.place(...DESIGN, 'gone', ['a.html'])).rejects.toThrow('That group is gone');
   await expect(service.createGroup(...DESIGN, ' ')).rejects.toThrow('A group name must be 1 to 80 characters');
   await expect(service.setOrder(...DESIGN, 'size')).rejects.toThrow('Unknown screen order');

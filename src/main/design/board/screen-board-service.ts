@@ -26,7 +26,7 @@ interface Boards {
   version: 1;
   /** Of all boards. */
   view: WorkView;
-  /** By project and folder, with a NUL between them. */
+  /** By project and folder, with a NUL between them. Of a conversation's design, the folder is its whole path. */
   boards: Record<string, Board>;
 }
 
@@ -129,6 +129,15 @@ export class ScreenBoardService {
     });
   }
 
+  /** Conversations once shared the arrangement of their designs of one name. Each goes on from there by itself. */
+  async adopt(projectId: string, folder: string, sharedName: string): Promise<void> {
+    const own = placeOf(projectId, folder).key;
+    const { boards } = await this.#read();
+    const shared = boards[placeOf(projectId, sharedName).key];
+    if (shared && !boards[own])
+      await this.#store.update((all) => ({ ...all, boards: { [own]: shared, ...all.boards } }));
+  }
+
   /** A design has moved. What is left of a vanished one at its new name gives way. */
   async relocate(projectId: string, from: string, to: string): Promise<void> {
     const [old, next] = [`${projectId}\0${from}`, `${projectId}\0${to}`];
@@ -206,11 +215,15 @@ function placeOf(project: unknown, folder: unknown): BoardPlace {
   return { projectId, directory, key: `${projectId}\0${directory}` };
 }
 
-const screenEntry = (value: unknown): string => boundedPath(value, MAX_ENTRY_LENGTH, 'Invalid screen entry');
+function screenEntry(value: unknown): string {
+  const entry = boundedPath(value, MAX_ENTRY_LENGTH, 'Invalid screen entry');
+  if (entry.startsWith('/')) throw new TypeError('Invalid screen entry');
+  return entry;
+}
 
 function boundedPath(value: unknown, longest: number, refusal: string): string {
   const path = typeof value === 'string' ? value.replaceAll('\\', '/') : '';
-  if (path === '' || path.length > longest || path.startsWith('/') || hasTraversal(path)) throw new TypeError(refusal);
+  if (path === '' || path.length > longest || hasTraversal(path)) throw new TypeError(refusal);
   return path;
 }
 

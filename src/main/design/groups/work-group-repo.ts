@@ -8,7 +8,7 @@ import {
   type WorkGroupMove,
   type WorkView,
 } from '../../../lib/types/design.ts';
-import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
+import { AUTHORED_WORK_KINDS, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { assertEnum } from '../../../lib/validation.ts';
 import type { Database } from '../../database/database.ts';
 
@@ -212,6 +212,20 @@ export class WorkGroupRepo {
         );
       }
     });
+  }
+
+  /** Conversations once shared their groups. Each goes on by itself with those that hold its folders. */
+  adopt(owner: string, shared: string, isOwn: (directory: string) => boolean): void {
+    for (const kind of AUTHORED_WORK_KINDS) {
+      const { groups, members } = this.state(shared, kind);
+      const own = members.filter(({ directory }) => isOwn(directory));
+      if (own.length === 0 || this.state(owner, kind).updatedAt > 0) continue;
+      for (const { id, name } of groups.filter((group) => own.some(({ groupId }) => groupId === group.id))) {
+        const groupId = this.create(owner, kind, name).groups.at(-1)?.id ?? null;
+        const moves = own.filter((member) => member.groupId === id).map(({ directory }) => ({ directory, groupId }));
+        this.move(owner, kind, moves);
+      }
+    }
   }
 
   deleteProject(projectId: string): void {

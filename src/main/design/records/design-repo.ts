@@ -55,15 +55,7 @@ export class DesignRepo {
       );
       const roots = this.#workRoots.allWorkRootPaths(projectId, kind);
       if (roots.includes(parentFolder(directory))) {
-        this.#database.run(
-          `INSERT INTO authored_work_folders (project_id, directory, kind, created_at, updated_at, missing)
-           VALUES (?, ?, ?, ?, ?, 0) ON CONFLICT(project_id, directory) DO UPDATE SET kind = excluded.kind, missing = 0`,
-          projectId,
-          directory,
-          kind,
-          now,
-          now,
-        );
+        this.register(projectId, directory, kind);
       } else {
         this.#database.run(
           'UPDATE authored_work_folders SET missing = 0 WHERE project_id = ? AND directory = ?',
@@ -77,6 +69,20 @@ export class DesignRepo {
       if (roots.includes(directory) && folder && rest.length > 0)
         this.#recordCreator(projectId, `${directory}/${folder}`, threadId);
     });
+  }
+
+  /** The folder holds work of the kind, wherever it lies. */
+  register(projectId: string, directory: string, kind: AuthoredWorkKind): void {
+    const now = Date.now();
+    this.#database.run(
+      `INSERT INTO authored_work_folders (project_id, directory, kind, created_at, updated_at, missing)
+       VALUES (?, ?, ?, ?, ?, 0) ON CONFLICT(project_id, directory) DO UPDATE SET kind = excluded.kind, missing = 0`,
+      projectId,
+      directory,
+      kind,
+      now,
+      now,
+    );
   }
 
   /** The first one stays. */

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { mapInBatches } from '../../../lib/async/work-queue.ts';
-import { DEFAULT_WORK_ROOTS, normalizeWorkRoot } from '../../../lib/design/work-roots.ts';
+import { DEFAULT_WORK_ROOTS, normalizeWorkRoot, parentFolder } from '../../../lib/design/work-roots.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { WorkFolderEntry } from '../../../lib/types/design.ts';
 import { ASSISTANT_SPACE_ID, type AuthoredWorkKind } from '../../../lib/types/thread.ts';
@@ -51,11 +51,10 @@ async function listConversationWorkFolders(
 ): Promise<WorkFolderEntry[]> {
   const root = DEFAULT_WORK_ROOTS[kind];
   const found = await listProjectWorkFolders(path, root, kind);
-  const listed = new Set(found.map(({ directory }) => directory));
   const ownerId = projectId === ASSISTANT_SPACE_ID ? (assistantId ?? threadId) : threadId;
   const recorded = await recordedWorkspaceFolders(database, projectId, ownerId ?? '', kind);
   const elsewhere = await mapInBatches(
-    recorded.filter((directory) => !listed.has(directory) && isWorkspaceFolder(path, directory, root)),
+    recorded.filter((directory) => parentFolder(directory) !== root && isWorkspaceFolder(path, directory, root)),
     FOLDERS_AT_ONCE,
     async (directory) => {
       const entry = await readWorkFolder(path, directory).catch(() => undefined);
@@ -65,7 +64,7 @@ async function listConversationWorkFolders(
   return newestFirst([...found, ...elsewhere.filter((entry) => entry !== undefined)]);
 }
 
-/** Those that the owner's threads work in, and those they made which are known as work of the kind. */
+/** Those that the owner's threads work in, and every name under which a conversation keeps work: what is there is read from the disk. */
 async function recordedWorkspaceFolders(
   database: Database,
   projectId: string,
@@ -76,9 +75,7 @@ async function recordedWorkspaceFolders(
   const read = await database.queryViaWorker<{ directory: string }>(
     `SELECT d.directory FROM thread_designs d JOIN threads t ON t.id = d.thread_id
        WHERE d.project_id = ?1 AND d.kind = ?2 AND ${owner} = ?3
-     UNION SELECT o.directory FROM design_origins o JOIN threads t ON t.id = o.thread_id
-       JOIN authored_work_folders f ON f.project_id = o.project_id AND f.directory = o.directory
-       WHERE o.project_id = ?1 AND f.kind = ?2 AND ${owner} = ?3`,
+     UNION SELECT directory FROM authored_work_folders WHERE project_id = ?1`,
     [projectId, kind, ownerId],
   );
   if (!read.ok) throw new Error('Could not read this workspace’s folders');

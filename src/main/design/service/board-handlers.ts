@@ -1,8 +1,9 @@
-import { WORK_VIEWS, type WorkGroupBoard, type WorkGroupMove } from '../../../lib/types/design.ts';
+import { WORK_VIEWS, type ScreenBoard, type WorkGroupBoard, type WorkGroupMove } from '../../../lib/types/design.ts';
 import { assertEnum, isRecord, validateBoolean, validateEntityId } from '../../../lib/validation.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import type { ScreenBoardService } from '../board/screen-board-service.ts';
 import type { WorkGroupRepo } from '../groups/work-group-repo.ts';
+import type { WorkOwner } from '../roots/work-places.ts';
 import { workKind, workPath } from './input.ts';
 
 /** How the user arranges the designs and films of a project, and the screens of a design. */
@@ -10,6 +11,7 @@ export function serveBoards(
   ipc: TrustedIpcMain,
   groups: WorkGroupRepo,
   screens: ScreenBoardService,
+  arrangedFolder: (owner: WorkOwner, directory: string) => Promise<string>,
   announce: (board: WorkGroupBoard) => void,
 ): void {
   const project = (value: unknown): string => validateEntityId(value, 'project id');
@@ -46,16 +48,46 @@ export function serveBoards(
     changed(groups.setView(project(projectId), workKind(kind), assertEnum(view, WORK_VIEWS, 'The view of the board'))),
   );
 
-  ipc.handle('design:screenBoard', (_event, ...at) => screens.state(...at));
+  const onScreens =
+    <Rest extends unknown[]>(run: (projectId: string, folder: string, ...rest: Rest) => Promise<ScreenBoard>) =>
+    async (_event: unknown, projectId: unknown, threadId: unknown, directory: unknown, ...rest: Rest) => {
+      const owner = { projectId: project(projectId), threadId: validateEntityId(threadId, 'thread id') };
+      return run(owner.projectId, await arrangedFolder(owner, workPath(directory, 'directory')), ...rest);
+    };
+  ipc.handle(
+    'design:screenBoard',
+    onScreens((...at) => screens.state(...at)),
+  );
   ipc.handle('design:screenView', () => screens.view());
   ipc.handle('design:setScreenView', (_event, view) => screens.setView(view));
-  ipc.handle('design:setScreenOrder', (_event, ...change) => screens.setOrder(...change));
-  ipc.handle('design:createScreenGroup', (_event, ...change) => screens.createGroup(...change));
-  ipc.handle('design:renameScreenGroup', (_event, ...change) => screens.renameGroup(...change));
-  ipc.handle('design:removeScreenGroup', (_event, ...change) => screens.removeGroup(...change));
-  ipc.handle('design:setScreenGroupCollapsed', (_event, ...change) => screens.setCollapsed(...change));
-  ipc.handle('design:reorderScreenGroups', (_event, ...change) => screens.reorderGroups(...change));
-  ipc.handle('design:placeScreens', (_event, ...change) => screens.place(...change));
+  ipc.handle(
+    'design:setScreenOrder',
+    onScreens((...change) => screens.setOrder(...change)),
+  );
+  ipc.handle(
+    'design:createScreenGroup',
+    onScreens((...change) => screens.createGroup(...change)),
+  );
+  ipc.handle(
+    'design:renameScreenGroup',
+    onScreens((...change) => screens.renameGroup(...change)),
+  );
+  ipc.handle(
+    'design:removeScreenGroup',
+    onScreens((...change) => screens.removeGroup(...change)),
+  );
+  ipc.handle(
+    'design:setScreenGroupCollapsed',
+    onScreens((...change) => screens.setCollapsed(...change)),
+  );
+  ipc.handle(
+    'design:reorderScreenGroups',
+    onScreens((...change) => screens.reorderGroups(...change)),
+  );
+  ipc.handle(
+    'design:placeScreens',
+    onScreens((...change) => screens.place(...change)),
+  );
 }
 
 function readMove(value: unknown): WorkGroupMove {

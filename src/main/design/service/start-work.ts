@@ -1,9 +1,10 @@
 import { DesignPictures } from '../pictures/design-pictures.ts';
 import { PagePhotographer } from '../pictures/page-photographer.ts';
 import { ScreenBoardService } from '../board/screen-board-service.ts';
+import type { WorkOwner } from '../roots/work-places.ts';
 import type { Studio } from '../studio.ts';
 import { serveBoards } from './board-handlers.ts';
-import { HistoryOperations } from './history-operations.ts';
+import { HistoryOperations, historyFolderOf } from './history-operations.ts';
 import { serveWork } from './work-handlers.ts';
 import { WorkMoves } from './work-moves.ts';
 import { WorkSessions } from './work-sessions.ts';
@@ -39,7 +40,13 @@ export function startWork(studio: Studio): Work {
     },
   };
   serveWork(studio, work);
-  serveBoards(core.ipc, workGroups, boards, (board) =>
+  const arrangedFolder = async (owner: WorkOwner, directory: string): Promise<string> => {
+    const place = await sessions.place(owner, 'design', directory);
+    const folder = historyFolderOf(place);
+    if (place.root.appOwned) await boards.adopt(owner.projectId, folder, place.display);
+    return folder;
+  };
+  serveBoards(core.ipc, workGroups, boards, arrangedFolder, (board) =>
     core.broadcast('design:workGroupsChanged', board.projectId, board.kind, board.updatedAt),
   );
   core.chatEngine.turnSettled.add((thread) => work.histories.recordTurn(thread));

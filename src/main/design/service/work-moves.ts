@@ -9,6 +9,7 @@ import { ASSISTANT_SPACE_ID, AUTHORED_WORK_KINDS, type AuthoredWorkKind } from '
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { readRows } from '../../database/read-rows.ts';
 import type { ScreenBoardService } from '../board/screen-board-service.ts';
+import { groupOwnerOf } from '../groups/group-owner.ts';
 import { listAuthoredWork } from '../roots/work-listing.ts';
 import type { AuthoredWorkPlacement, AuthoredWorkScope, WorkOwner } from '../roots/work-places.ts';
 import type { Studio } from '../studio.ts';
@@ -24,10 +25,10 @@ const MAX_NAME_LENGTH = 100;
 export class WorkMoves {
   readonly #studio: Studio;
   readonly #targets: PreviewTargetRegistry;
-  readonly #boards: Pick<ScreenBoardService, 'relocate'>;
+  readonly #boards: Pick<ScreenBoardService, 'adopt' | 'relocate'>;
   readonly #queue = new KeyedQueue();
 
-  constructor(studio: Studio, targets: PreviewTargetRegistry, boards: Pick<ScreenBoardService, 'relocate'>) {
+  constructor(studio: Studio, targets: PreviewTargetRegistry, boards: Pick<ScreenBoardService, 'adopt' | 'relocate'>) {
     this.#studio = studio;
     this.#targets = targets;
     this.#boards = boards;
@@ -94,6 +95,7 @@ export class WorkMoves {
     });
     // Refused before anything has moved.
     for (const { from, to } of moves) await assertMovable(root.path, from, to);
+    const groupOwner = groupOwnerOf(this.#studio.workGroups, owner.projectId, root);
     const done: WorkMove[] = [];
     try {
       for (const move of moves) {
@@ -105,7 +107,23 @@ export class WorkMoves {
       throw error;
     }
     const named = moves.map(({ from, to }) => ({ from: nameOf(from), to: nameOf(to) }));
-    await this.#follow(owner.projectId, [kind], named, root.appOwned ? await this.#threadsOf(owner, root) : undefined);
+    const { projectId } = owner;
+    if (!root.appOwned) {
+      await this.#follow(projectId, [kind], named);
+      return named;
+    }
+    const arranged = moves.map(({ from, to }) => ({
+      from: historyFolderOf(placeOf(from)),
+      to: historyFolderOf(placeOf(to)),
+    }));
+    for (const [index, { from }] of arranged.entries())
+      await this.#boards.adopt(projectId, from, named[index]?.from ?? from);
+    await this.#follow(projectId, [kind], named, {
+      groupOwner,
+      arranged,
+      threadIds: await this.#threadsOf(owner, root),
+    });
+    for (const { to } of named) this.#studio.designs.register(projectId, to, kind);
     return named;
   }
 
@@ -157,18 +175,19 @@ export class WorkMoves {
     projectId: string,
     kinds: readonly AuthoredWorkKind[],
     moves: readonly WorkMove[],
-    threadIds?: ReadonlySet<string>,
+    workspace?: { groupOwner: string; arranged: readonly WorkMove[]; threadIds: ReadonlySet<string> },
   ): Promise<void> {
     if (moves.length === 0) return;
+    const threadIds = workspace?.threadIds;
     const { designs, workGroups, core, browser } = this.#studio;
     const marks = (await browser())?.marks;
     for (const { from, to } of moves) {
       await designs.rebaseRoot({ projectId, from, to, ...(threadIds && { threadIds }) });
-      for (const kind of kinds) workGroups.relocate({ projectId, kind, from, to });
-      await this.#boards.relocate(projectId, from, to);
+      for (const kind of kinds) workGroups.relocate({ projectId: workspace?.groupOwner ?? projectId, kind, from, to });
       marks?.relocateWorkFolder(projectId, from, to, (threadId) => threadIds?.has(threadId) ?? true);
       this.#targets.forgetFolder(projectId, from);
     }
+    for (const { from, to } of workspace?.arranged ?? moves) await this.#boards.relocate(projectId, from, to);
     core.broadcast('design:workRelocated', projectId, [...moves]);
   }
 

@@ -10,6 +10,7 @@ import { ThreadManager } from '../../threads/thread-manager.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { DirectoryPreviewService } from '../directory-preview-service.ts';
 import { ScreenBoardService } from '../board/screen-board-service.ts';
+import { groupOwnerOf } from '../groups/group-owner.ts';
 import { WorkGroupRepo } from '../groups/work-group-repo.ts';
 import { DesignHistoryService } from '../history/design-history-service.ts';
 import { DesignRepo } from '../records/design-repo.ts';
@@ -117,6 +118,45 @@ test('designs of one name in two chats have a history each', async () => {
   expect(revisions).toHaveLength(2);
   await histories.historyRestore(INBOX_PROJECT_ID, 'one', directory, revisions[0]?.id ?? '');
   expect([it.read(page('one')), it.read(page('two'))]).toEqual(['first of one', 'second of two']);
+});
+
+test('a chat lists a design that was moved, and arranges it apart from those of its name in other chats', async () => {
+  await using it = await start();
+  const { studio, sessions, moves, boards } = it;
+  const directory = '.tdl/designs/home';
+  const folderOf = (chat: string, name: string): string => join(it.home, 'config/chats-cwd', chat, name);
+  for (const [chat, name] of [
+    ['one', 'home'],
+    ['two', 'home'],
+    ['two', 'next'],
+  ] as const) {
+    it.write(`config/chats-cwd/${chat}/.tdl/designs/${name}/index.html`, 'page');
+    const shown = { threadId: chat, directory: `.tdl/designs/${name}`, entry: 'index.html', kind: 'design' } as const;
+    await sessions.recordPreview({ projectId: INBOX_PROJECT_ID, ...shown });
+  }
+  // What the chats once shared.
+  await boards.createGroup(INBOX_PROJECT_ID, directory, 'Paying');
+  const { groups } = studio.workGroups.create(INBOX_PROJECT_ID, 'design', 'Public');
+  studio.workGroups.move(INBOX_PROJECT_ID, 'design', [{ directory, groupId: groups[0]?.id ?? null }]);
+
+  const owner = { projectId: INBOX_PROJECT_ID, threadId: 'two' };
+  await moves.updateWorkDetails(owner, { directory, kind: 'design', folder: 'docs' });
+  const listed = async (threadId: string): Promise<string[]> =>
+    (await sessions.projectWork(INBOX_PROJECT_ID, threadId)).design.map((design) => design.directory).toSorted();
+  expect(await listed('two')).toEqual(['.tdl/designs/next', 'docs/home']);
+  expect(await listed('one')).toEqual([directory]);
+
+  await boards.adopt(INBOX_PROJECT_ID, folderOf('one', directory), directory);
+  for (const folder of [folderOf('one', directory), folderOf('two', 'docs/home')])
+    expect((await boards.state(INBOX_PROJECT_ID, folder)).groups).toMatchObject([{ name: 'Paying' }]);
+  for (const [chat, place] of [
+    ['one', directory],
+    ['two', 'docs/home'],
+  ] as const) {
+    const root = await studio.places.authoredWorkRoot({ projectId: INBOX_PROJECT_ID, threadId: chat });
+    const { members } = studio.workGroups.state(groupOwnerOf(studio.workGroups, INBOX_PROJECT_ID, root), 'design');
+    expect(members.map((member) => member.directory)).toEqual([place]);
+  }
 });
 
 test('a design that its checkout leaves to the project keeps its history and its thread', async () => {

@@ -13,9 +13,11 @@ import type {
 } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import type { UtilityTurnState } from '../../utilities/utility-orchestration-service/turn-state.ts';
 import { designGroupBriefing, executeDesignGroupOperation } from '../groups/design-groups.ts';
+import { groupOwnerOf } from '../groups/group-owner.ts';
 import { DESIGN_OPERATION_TOOLS, designOperations } from '../preview/design-operations.ts';
 import type { DesignOperationContext } from '../preview/operation-context.ts';
 import type { ReviewSubject } from '../review/design-review-service.ts';
+import type { WorkOwner } from '../roots/work-places.ts';
 import type { Work } from '../service/start-work.ts';
 import type { Studio } from '../studio.ts';
 import { createDesignAssignmentExecutor } from './design-delegation.ts';
@@ -68,7 +70,10 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
     },
   });
 
-  const grouping = (projectId: string): string => designGroupBriefing(workGroups, projectId);
+  const groupOwner = async (owner: WorkOwner): Promise<string> =>
+    groupOwnerOf(workGroups, owner.projectId, await studio.places.authoredWorkRoot(owner));
+  const grouping = async (owner: WorkOwner): Promise<string> =>
+    designGroupBriefing(workGroups, await groupOwner(owner));
 
   /** Which folder the thread works in, then how to work. */
   const playbook = async (kind: AuthoredWorkKind, projectId: string, threadId: string): Promise<string> => {
@@ -119,7 +124,7 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
 
   /** Turns whose agent opened the session by itself. */
   const opened: Record<AuthoredWorkKind, WeakSet<UtilityTurnState>> = { design: new WeakSet(), video: new WeakSet() };
-  const openingFor = (kind: AuthoredWorkKind, turn: UtilityTurnState): string => {
+  const openingFor = async (kind: AuthoredWorkKind, turn: UtilityTurnState): Promise<string> => {
     const { projectId, threadId, designSession, videoSession } = turn.request;
     if (opened[kind].has(turn)) return '';
     opened[kind].add(turn);
@@ -127,18 +132,19 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
     // A film may be a clip that is watched once. Its first preview tells.
     if (kind === 'video') return isSessionOpen(videoSession) ? '' : videoSessionBriefing('activation', root);
     void sessions.rememberThreadKind(projectId, threadId, 'design');
-    return isSessionOpen(designSession) ? '' : designSessionBriefing('activation', root, grouping(projectId));
+    if (isSessionOpen(designSession)) return '';
+    return designSessionBriefing('activation', root, await grouping({ projectId, threadId }));
   };
   const describe = async (kind: AuthoredWorkKind, turn: UtilityTurnState): Promise<string> => {
     const { projectId, threadId } = turn.request;
-    return [openingFor(kind, turn), await playbook(kind, projectId, threadId)].filter(Boolean).join('\n\n');
+    return [await openingFor(kind, turn), await playbook(kind, projectId, threadId)].filter(Boolean).join('\n\n');
   };
 
   const instructions: Record<AuthoredWorkKind, (session: AuthoredWorkSession) => Promise<string>> = {
     async design({ projectId, threadId, state }) {
       const root = workRoots.currentWorkRoot('design', projectId);
-      if (state === 'continue') return designSessionContinuation(root, grouping(projectId));
-      const briefing = designSessionBriefing('tag', root, grouping(projectId));
+      if (state === 'continue') return designSessionContinuation(root, await grouping({ projectId, threadId }));
+      const briefing = designSessionBriefing('tag', root, await grouping({ projectId, threadId }));
       return `${briefing}\n\n${await playbook('design', projectId, threadId)}`;
     },
     async video({ projectId, threadId, state }) {
@@ -170,8 +176,8 @@ export function startSessions(studio: Studio, work: Work, planning: FirstUse<Sta
     async runDesign(turn, operation, input) {
       const { request } = turn;
       if (operation === 'groups' || operation === 'organize-designs')
-        return executeDesignGroupOperation(workGroups, request.projectId, operation, input, (board) =>
-          core.broadcast('design:workGroupsChanged', board.projectId, board.kind, board.updatedAt),
+        return executeDesignGroupOperation(workGroups, await groupOwner(request), operation, input, (board) =>
+          core.broadcast('design:workGroupsChanged', request.projectId, board.kind, board.updatedAt),
         );
       const run = shared.design.get(operation);
       return run ? run(turn, input) : operations.run(operation, input, contextOf(request));
