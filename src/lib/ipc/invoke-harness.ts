@@ -41,7 +41,7 @@ export const invokeHarnessContract = {
   'opencode:discoverCatalog': channel<(force?: boolean) => OpenCodeDiscovery>(),
   'providerAccounts:list': channel<(harnessId?: string, refresh?: boolean) => HarnessAccount[]>(),
   'providerAccounts:finalizePending':
-    channel<(pendingId: string, providerId: string, label?: string) => HarnessAccount>(),
+    channel<(pendingId: string, providerId?: string, label?: string) => HarnessAccount>(),
   'providerAccounts:activate': channel<(accountId: string) => void>(),
   'providerAccounts:getAuthStatus':
     channel<(harnessId: string, projectPath?: string, accountId?: string) => ProviderAuthStatus>(),

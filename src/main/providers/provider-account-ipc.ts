@@ -31,7 +31,7 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   ipc.handle('providerAccounts:finalizePending', async (_event, pendingId, providerId, label) => {
     const finished = await accounts.finalizePending(
       validateEntityId(pendingId, 'Pending account ID'),
-      validateEntityId(providerId, 'Provider ID'),
+      optional(providerId, (value) => validateEntityId(value, 'Provider ID')),
       optional(label, (value) => text(value, 'Account label', 80, { allowEmpty: true })),
     );
     notifyProvidersChanged();

@@ -39,14 +39,17 @@ export class ProviderAccounts {
     });
   }
 
-  /** Makes an account of a sign-in that the user has just done. */
-  async finalizePending(pendingId: string, providerId: string, label?: string): Promise<HarnessAccount> {
+  /** Makes an account of a sign-in that the user has just done. One whose harness cannot tell the provider now is named later. */
+  async finalizePending(pendingId: string, providerId?: string, label?: string): Promise<HarnessAccount> {
     const pending = this.#registry.findPending(pendingId);
     if (!pending) throw new Error('The pending account no longer exists.');
-    const { accounts } = await this.#statusOf(this.#registry.pendingAccount(pending.harnessId, pendingId));
-    const entry = accounts.find((each) => each.active !== false && each.providerId === providerId);
-    if (!entry) throw new Error('The provider did not report a completed sign-in.');
-    return this.#registry.finalizePending(pendingId, providerId, entry.label || providerId, label);
+    const { harnessId } = pending;
+    const { state, accounts } = await this.#statusOf(this.#registry.pendingAccount(harnessId, pendingId));
+    const entry = accounts.find((each) => each.active !== false && each.providerId === (providerId ?? each.providerId));
+    if (!entry && (state === 'authenticated' || state === 'unauthenticated'))
+      throw new Error('The provider did not report a completed sign-in.');
+    const provider = entry?.providerId ?? providerId ?? '';
+    return this.#registry.finalizePending(pendingId, provider, entry?.label || provider || harnessId, label);
   }
 
   /** Answers whether another account is in use now. */

@@ -140,6 +140,18 @@ test('an account whose provider was not known yet is named or goes, but never wh
   expect(await accounts.list('pi')).toHaveLength(1);
 });
 
+test('a sign-in is kept while its harness cannot tell of it, and named once it can', async () => {
+  const removeAccount = (id: string) => registry.remove(id);
+  const accounts = new ProviderAccounts({ registry, orchestrator: orchestrate(), removeAccount });
+  const id = await registry.beginPending('codex');
+  signIn(registry.containerPath(id), 'ChatGPT');
+  writeFileSync(join(home, 'bin/codex'), '#!/bin/sh\nexit 7');
+  await accounts.finalizePending(id);
+  expect(await accounts.list('codex', true)).toMatchObject([{ id, providerId: '' }]);
+  writeFileSync(join(home, 'bin/codex'), CODEX);
+  expect(await accounts.list('codex', true)).toMatchObject([{ id, providerId: 'openai', label: 'OpenAI-1' }]);
+});
+
 test('Antigravity tells who is signed in by the models it lists', async () => {
   const orchestrator = orchestrate();
   expect(await orchestrator.getStatus('antigravity', '/no/such/project')).toEqual({

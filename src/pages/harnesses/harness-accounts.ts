@@ -63,9 +63,13 @@ export class HarnessAccounts {
 
   /** The agent may have asked which provider to connect, so only it knows. */
   async #keepSignIn(harnessId: string, pendingId: string): Promise<void> {
-    const { accounts } = await this.#api.invoke('providerAccounts:getAuthStatus', harnessId, undefined, pendingId);
-    const provider = accounts.find(({ active }) => active !== false)?.providerId;
-    if (provider === undefined) return this.#api.invoke('providerAccounts:discardPending', pendingId);
+    const status = await this.#api
+      .invoke('providerAccounts:getAuthStatus', harnessId, undefined, pendingId)
+      .catch(() => null);
+    const provider = status?.accounts.find(({ active }) => active !== false)?.providerId;
+    // An agent that cannot tell now may well have been signed in to.
+    if (provider === undefined && status?.state === 'unauthenticated')
+      return this.#api.invoke('providerAccounts:discardPending', pendingId);
     await this.#api.invoke('providerAccounts:finalizePending', pendingId, provider);
   }
 

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Notices } from '../state/notices.ts';
+import { HarnessAccounts } from './harness-accounts.ts';
+
+test.each([
+  ['authenticated', [{ id: 'a', providerId: 'openai', label: 'OpenAI' }], 'finalizePending new openai'],
+  ['error', [], 'finalizePending new '],
+  ['unauthenticated', [], 'discardPending new'],
+])('after a sign-in the agent says %s', async (state, accounts, outcome) => {
+  const calls: string[] = [];
+  const answers: Record<string, unknown> = {
+    beginLogin: { accountId: 'new' },
+    getAuthStatus: { state, accounts },
+    list: [],
+  };
+  const api = {
+    invoke: async (channel: string, ...args: unknown[]) => {
+      const name = channel.split(':')[1] ?? '';
+      if (name.endsWith('Pending')) calls.push([name, ...args].join(' '));
+      return answers[name];
+    },
+  } as unknown as PageApi;
+  const notices = { attempt: (work: () => unknown) => work() } as Notices;
+  await new HarnessAccounts(api, notices).signIn('codex', async () => 0);
+  expect(calls).toEqual([outcome]);
+});
