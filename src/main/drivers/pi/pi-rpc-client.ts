@@ -21,6 +21,8 @@ const NOT_RUNNING = 'Pi process is not running';
 export interface PiRpcTransport {
   /** Adds the line end. */
   write(line: string): Promise<void>;
+  /** For an answer that Pi waits for and takes once, however often it comes: through every loss of the connection. */
+  deliver(line: string): Promise<void>;
   onLine(handler: (line: string) => void): void;
   onStderr(handler: (text: string) => void): void;
   /** Called once, with null when no code is known, and with a clause that says why where that is no exit. */
@@ -30,11 +32,13 @@ export interface PiRpcTransport {
 
 export function localRpcTransport(child: HarnessProcess): PiRpcTransport {
   let closing: Promise<void> | undefined;
+  const write = (line: string): Promise<void> =>
+    new Promise((resolve, reject) => {
+      child.stdin.write(`${line}\n`, (error) => (error ? reject(new Error(NOT_RUNNING)) : resolve()));
+    });
   return {
-    write: (line) =>
-      new Promise((resolve, reject) => {
-        child.stdin.write(`${line}\n`, (error) => (error ? reject(new Error(NOT_RUNNING)) : resolve()));
-      }),
+    write,
+    deliver: write,
     onLine(handler) {
       const lines = new LineReader();
       child.stdout.on('data', (chunk: Buffer) => lines.push(chunk).forEach(handler));
@@ -90,7 +94,7 @@ export class PiRpcClient extends PiClient {
 
   respondToExtensionUiRequest(id: string | number, answer: PiDialogAnswer): void {
     if (this.#isEnded) return;
-    this.#transport.write(JSON.stringify({ type: 'extension_ui_response', id, ...answer })).catch(() => undefined);
+    this.#transport.deliver(JSON.stringify({ type: 'extension_ui_response', id, ...answer })).catch(() => undefined);
   }
 
   dispose(): Promise<void> {

@@ -144,7 +144,9 @@ test('a Vantle out of reach is told of until it is heard again', async () => {
   const { turn, told } = follow(run);
   turn.follow();
   const notes = () => told.flatMap((event) => (event.type === 'session.status' ? [event.status.note] : []));
-  await expect.poll(notes, { timeout: 20_000 }).toEqual(['Attic is out of reach. The agent goes on there.', undefined]);
+  await expect
+    .poll(notes, { timeout: 20_000 })
+    .toEqual(['Attic is out of reach. It goes on until it has to ask this computer.', undefined]);
   await turn.release();
 });
 

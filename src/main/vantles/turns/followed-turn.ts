@@ -4,6 +4,7 @@ import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { LineReader, LineTooLongError } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
@@ -22,27 +23,20 @@ import {
   mergeSessionMessages,
 } from '../../drivers/cli-session.ts';
 import type { VantleService } from '../client/vantle-service.ts';
-import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
 import { HarnessClock } from './harness-clock.ts';
 import type { Elsewhere, HarnessRecords } from '../../drivers/elsewhere.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
+import { LOST, RECONNECT_MS, RunReach } from './run-reach.ts';
 import type { VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import { TurnCards, type TurnCardsParts } from './turn-cards.ts';
 
 const POLL_MS = 1_000;
-const RECONNECT_MS = 5_000;
 const LAST_WORDS_MS = 250;
 /** The service ends a page at either of these. */
 const FULL_PAGE_EVENTS = 128;
 const FULL_PAGE_LENGTH = 200_000;
 const MAX_RECORD_BYTES = 1_048_576;
 const ERROR_TAIL_LENGTH = 4_000;
-
-/** Why nothing more will be heard of a run, by what the request for its words fails with. */
-const LOST: ReadonlyMap<string, string> = new Map([
-  [VANTLE_RUN_MISSING, 'This turn is no longer running on the Vantle, so it was ended.'],
-  [VANTLE_MISSING, 'The Vantle was removed from the app, so this turn is no longer followed.'],
-]);
 
 export type TurnOutcome = 'completed' | 'failed' | 'interrupted';
 
@@ -90,7 +84,7 @@ export class FollowedTurn {
   #isDoomed = false;
   #input: 'open' | 'closing' | 'closed';
   #isOver = false;
-  #isReached = true;
+  readonly #reach: RunReach;
 
   constructor(binding: VantleTurnBinding, parts: FollowedTurnParts) {
     this.binding = binding;
@@ -99,6 +93,12 @@ export class FollowedTurn {
     this.#records = this.#elsewhere?.records?.(this.#session, { id: binding.runId, root: binding.root });
     this.#clock = new HarnessClock(Math.max(binding.createdAt, binding.askedAt + 1));
     this.#input = this.#takesAnswers ? 'open' : 'closed';
+    const { vantleLabel, settings } = binding;
+    this.#reach = new RunReach({
+      vantleLabel,
+      asksHere: () => this.#takesAnswers && !isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review'),
+      tell: (note) => this.#tellReach(note),
+    });
     this.cards = new TurnCards(binding, {
       write: (line) => parts.service.write(binding.vantleId, binding.runId, line),
       save: () => parts.bindings.write(binding),
@@ -141,9 +141,9 @@ export class FollowedTurn {
       let pauseMs = POLL_MS;
       try {
         if (await this.#read()) pauseMs = 0;
-        this.#tellReach(true);
+        this.#reach.heard();
       } catch (error) {
-        this.#tellReach(false);
+        this.#reach.missed(error);
         const { vantleId } = this.binding;
         Logger.dev('Vantle connection interrupted; reconnecting', { vantleId, error: errorText(error) });
         pauseMs = RECONNECT_MS;
@@ -153,15 +153,12 @@ export class FollowedTurn {
   }
 
   /** The run goes on without the app, which only hears nothing of it. */
-  #tellReach(isReached: boolean): void {
-    if (isReached === this.#isReached || this.#isOver || this.#released.signal.aborted) return;
-    this.#isReached = isReached;
-    const { vantleLabel, createdAt } = this.binding;
-    const note = `${vantleLabel} is out of reach. The agent goes on there.`;
+  #tellReach(note?: string): void {
+    if (this.#isOver || this.#released.signal.aborted) return;
     this.#parts.publish({
       type: 'session.status',
       sessionId: this.#session.id,
-      status: { state: 'working', startedAt: createdAt, ...(!isReached && { note }) },
+      status: { state: 'working', startedAt: this.binding.createdAt, ...(note && { note }) },
     });
   }
 

@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
 import { lazy } from '../../../../lib/async/lazy.ts';
 import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
 import type { VantleRun, VantleRunStart } from '../../../../lib/vantles/service-protocol.ts';
@@ -13,6 +14,7 @@ import { piSessionFolderName } from '../../../drivers/pi/transcripts/transcript-
 import type { UtilityOrchestrationService } from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
 import type { VantleGatewayEndpoint, VantleUtilityRelays } from '../../utility-host/vantle-utility-relays.ts';
+import { RunReach } from '../run-reach.ts';
 import { startRun } from '../start-run.ts';
 import type { VantlePreparation } from '../vantle-preparation.ts';
 import { piExtensionBundle } from './pi-extension-bundle.ts';
@@ -132,8 +134,21 @@ export class VantlePiRuntime implements PiElsewhere {
       };
       return service.start(vantleId, run);
     };
+    const reach = await this.#reach(sessionId, vantleId);
     const run = await startRun(start, () => this.releaseIdleSessions(vantleId));
-    return vantleRpcTransport(service, vantleId, run.id);
+    return vantleRpcTransport(service, vantleId, run.id, { reach });
+  }
+
+  async #reach(sessionId: string, vantleId: string): Promise<RunReach> {
+    const { engine } = this.#parts;
+    return new RunReach({
+      vantleLabel: (await engine.state.vantleChat?.nameFor(vantleId)) ?? 'The Vantle',
+      asksHere: () => !isUnrestrictedLevel(engine.sessionRegistry.get(sessionId)?.permissionLevel ?? 'auto_review'),
+      tell: (note) => {
+        // Between two turns nobody waits for it.
+        if (engine.sessionStatuses.get(sessionId)?.state === 'working') publishWorkingNote(engine, sessionId, note);
+      },
+    });
   }
 
   async placeAttachment(...[projectPath, attachment]: Parameters<PiElsewhere['placeAttachment']>): Promise<string> {

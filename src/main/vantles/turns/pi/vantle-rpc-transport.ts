@@ -2,10 +2,12 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../../lib/error-text.ts';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { LineReader } from '../../../../lib/formats/line-reader.ts';
+import { VANTLE_RUN_NOT_WORKING } from '../../../../lib/vantles/service-refusals.ts';
 import type { PiRpcTransport } from '../../../drivers/pi/pi-rpc-client.ts';
 import { Logger } from '../../../base/logger.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
 import { dropRun } from '../drop-run.ts';
+import { LOST, RECONNECT_MS, type RunReach } from '../run-reach.ts';
 
 const POLL_MS = 100;
 /** For a Pi that has said nothing for a while, which then most likely waits for its user. */
@@ -20,7 +22,7 @@ export function vantleRpcTransport(
   service: Service,
   vantleId: string,
   runId: string,
-  pollMs = POLL_MS,
+  { reach, pollMs = POLL_MS }: { reach?: RunReach; pollMs?: number } = {},
 ): PiRpcTransport {
   const onLine: ((line: string) => void)[] = [];
   const onStderr: ((text: string) => void)[] = [];
@@ -38,9 +40,21 @@ export function vantleRpcTransport(
     state = 'exited';
     for (const handler of onExit) handler(code, reason);
   };
+  const pause = (ms: number): Promise<void> =>
+    sleep(ms, undefined, { ref: false, signal: waiting.signal }).catch(() => undefined);
   const poll = async (): Promise<void> => {
     while (state === 'polling') {
-      const { run, events } = await service.events(vantleId, runId, after);
+      const page = await service.events(vantleId, runId, after).catch((error: unknown) => {
+        if (LOST.has(errorText(error))) throw error;
+        Logger.dev('Vantle connection interrupted; reconnecting', { vantleId, error: errorText(error) });
+        if (state === 'polling') reach?.missed(error);
+      });
+      if (!page) {
+        await pause(RECONNECT_MS);
+        continue;
+      }
+      reach?.heard();
+      const { run, events } = page;
       for (const { sequence, stream, text } of events) {
         if (sequence <= after) continue;
         after = sequence;
@@ -51,9 +65,7 @@ export function vantleRpcTransport(
       if (run.status !== 'running' && events.length === 0) return exit(run.exitCode ?? null);
       if (events.length > 0) continue;
       const isIdle = Date.now() - heardAt > IDLE_AFTER_MS;
-      await sleep(isIdle ? IDLE_POLL_MS : pollMs, undefined, { ref: false, signal: waiting.signal }).catch(
-        () => undefined,
-      );
+      await pause(isIdle ? IDLE_POLL_MS : pollMs);
     }
   };
   const begin = (): void => {
@@ -61,19 +73,31 @@ export function vantleRpcTransport(
     state = 'polling';
     poll().catch((error: unknown) => {
       Logger.dev('A Pi session lost its Vantle', { vantleId, error: errorText(error) });
-      exit(null, 'the connection to its Vantle was lost');
+      exit(null, 'it can no longer be found on its Vantle');
     });
   };
+  const write = (line: string): Promise<void> =>
+    writes.run('line', async () => {
+      if (state === 'closed' || state === 'exited') throw new Error(CLOSED);
+      await service.write(vantleId, runId, `${line}\n`);
+      // An answer will follow.
+      heardAt = Date.now();
+      waiting.abort();
+      waiting = new AbortController();
+    });
   return {
-    write: (line) =>
-      writes.run('line', async () => {
-        if (state === 'closed' || state === 'exited') throw new Error(CLOSED);
-        await service.write(vantleId, runId, `${line}\n`);
-        // An answer will follow.
-        heardAt = Date.now();
-        waiting.abort();
-        waiting = new AbortController();
-      }),
+    write,
+    async deliver(line) {
+      for (;;) {
+        try {
+          return await write(line);
+        } catch (error) {
+          const text = errorText(error);
+          if (state !== 'polling' || text === VANTLE_RUN_NOT_WORKING || LOST.has(text)) throw error;
+        }
+        await pause(RECONNECT_MS);
+      }
+    },
     onLine(handler) {
       onLine.push(handler);
       begin();

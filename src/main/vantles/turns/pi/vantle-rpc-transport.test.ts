@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+import type { VantleRun } from '../../../../lib/vantles/service-protocol.ts';
+import { PiRpcClient } from '../../../drivers/pi/pi-rpc-client.ts';
+import { vantleRpcTransport } from './vantle-rpc-transport.ts';
+
+test('Pi goes on through a lost connection, and gets what it was answered meanwhile', async () => {
+  const run: VantleRun = { id: 'run', command: 'pi', cwd: '/srv/roof', status: 'running', createdAt: 1 };
+  const line = (text: string) => `${JSON.stringify({ type: text })}\n`;
+  const journal = [{ sequence: 1, stream: 'stdout' as const, text: line('before') }];
+  let isReached = true;
+  let refusal = 'The Vantle channel closed (255).';
+  const reach = <T>(answer: T): T => {
+    if (!isReached) throw new Error(refusal);
+    return answer;
+  };
+  const service = {
+    events: async (_vantle: string, _run: string, after: number) =>
+      reach({ run, events: journal.filter(({ sequence }) => sequence > after) }),
+    write: vi.fn(async (..._input: unknown[]) => reach(undefined)),
+    stop: async () => reach(undefined),
+    remove: async () => reach(undefined),
+  };
+  const heard: unknown[] = [];
+  const ends: string[] = [];
+  const client = new PiRpcClient(vantleRpcTransport(service, 'attic', 'run', { pollMs: 1 }), {
+    onEvent: ({ type }) => heard.push(type),
+    onExit: (reason) => ends.push(reason),
+  });
+  await expect.poll(() => heard).toEqual(['before']);
+
+  isReached = false;
+  client.respondToExtensionUiRequest('may-edit', { confirmed: true });
+  await expect(client.send({ type: 'get_state' })).rejects.toThrow(refusal);
+  journal.push({ sequence: 2, stream: 'stdout', text: line('after') });
+  isReached = true;
+  await expect.poll(() => heard, { timeout: 10_000 }).toEqual(['before', 'after']);
+  await expect.poll(() => service.write.mock.calls.at(-1)?.[2]).toContain('"id":"may-edit","confirmed":true');
+  expect([client.running, ends]).toEqual([true, []]);
+
+  refusal = 'The remote run does not exist.';
+  isReached = false;
+  await expect.poll(() => ends).toEqual(['it can no longer be found on its Vantle']);
+}, 20_000);
