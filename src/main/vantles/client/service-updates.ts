@@ -47,7 +47,7 @@ export interface ServiceUpdatesParts {
 export class ServiceUpdates {
   readonly #parts: ServiceUpdatesParts;
   readonly #repairs = new SingleFlight<boolean>();
-  readonly #repairedAt = new Map<string, number>();
+  readonly #lastRepairs = new Map<string, { at: number; hasWorked: boolean }>();
   readonly #reaped = new Set<string>();
   /** Why the last installation failed. */
   readonly #faults = new Map<string, string>();
@@ -67,9 +67,10 @@ export class ServiceUpdates {
       if (activeRunsBlockUpdate(errorText(error)) && (await this.#stopAbandonedRuns(vantleId))) return run();
       throw error;
     });
-    closeChannels(vantleId);
-    this.#repairedAt.delete(vantleId);
+    this.#lastRepairs.delete(vantleId);
     const probe = readProbe(decodeAnswer(output));
+    // A service at work is never replaced, and its runs are followed over these.
+    if (probe.activeRuns === 0) closeChannels(vantleId);
     if (probe.serviceRevision !== revision)
       throw new Error(
         'The Vantle kept the service it was running instead of the one just installed. Finish any active runs on it, then install the service again.',
@@ -98,16 +99,18 @@ export class ServiceUpdates {
     }
   }
 
-  /** Whether the service was replaced now. A Vantle that cannot be mended is left in peace for a while. */
+  /**
+   * Whether the service was replaced now. A Vantle that cannot be mended, or that another app gives its own revision, is left
+   * in peace for a while; a service that has only stopped once more is started at once.
+   */
   refreshService(vantleId: string, reason: string, note?: ProgressNote): Promise<boolean> {
     return this.#repairs.run(vantleId, async () => {
-      if (Date.now() - (this.#repairedAt.get(vantleId) ?? -Infinity) < SERVICE_REPAIR_COOLDOWN_MS) return false;
-      this.#repairedAt.set(vantleId, Date.now());
-      try {
-        return await this.#replace(vantleId, reason, note);
-      } finally {
-        this.#repairedAt.set(vantleId, Date.now());
-      }
+      const last = this.#lastRepairs.get(vantleId);
+      const isRecent = last !== undefined && Date.now() - last.at < SERVICE_REPAIR_COOLDOWN_MS;
+      if (isRecent && !(last.hasWorked && serviceNotRunning(reason))) return false;
+      const hasWorked = await this.#replace(vantleId, reason, note);
+      this.#lastRepairs.set(vantleId, { at: Date.now(), hasWorked });
+      return hasWorked;
     });
   }
 

@@ -97,6 +97,12 @@ test('Runs start, tell what they print and are stopped', async () => {
   await vi.waitFor(async () =>
     expect(await service.events(VANTLE, 'first', 0)).toMatchObject({ events: [{ sequence: 1, text: 'hi' }] }),
   );
+  // Its words come over a connection that lasts, also while the machine is set up again.
+  const prepare = vi.spyOn(ssh, 'prepare');
+  await service.install(VANTLE);
+  await service.events(VANTLE, 'first', 0);
+  expect(prepare.mock.calls.filter(([, options]) => options?.command?.includes('attach'))).toEqual([]);
+  prepare.mockRestore();
   await expect(service.remove(VANTLE, 'first')).rejects.toThrow('Stop the remote run before removing it.');
   await service.stop(VANTLE, 'first');
   await vi.waitFor(async () => expect(await service.runs(VANTLE)).toMatchObject([{ id: 'first', status: 'stopped' }]));
@@ -122,10 +128,12 @@ test('A run that was given up while it could not be ended goes later', async () 
 
 test('A run tells its end though its service was killed, and nothing there starts it again', async () => {
   const service = open();
-  await service.start(VANTLE, run('orphan', '600'));
-  await ssh.execute(VANTLE, `kill -9 $(cat ${vantleDataRoot(machine.home)}/service.pid)`);
-  expect(await service.events(VANTLE, 'orphan', 0)).toMatchObject({ run: { status: 'failed' } });
-  await service.remove(VANTLE, 'orphan');
+  for (const id of ['orphan', 'soon-after']) {
+    await service.start(VANTLE, run(id, '600'));
+    await ssh.execute(VANTLE, `kill -9 $(cat ${vantleDataRoot(machine.home)}/service.pid)`);
+    expect(await service.events(VANTLE, id, 0)).toMatchObject({ run: { status: 'failed' } });
+    await service.remove(VANTLE, id);
+  }
 }, 60_000);
 
 test('Without a lasting connection each request goes alone', async () => {

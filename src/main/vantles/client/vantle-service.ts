@@ -48,7 +48,6 @@ const NETWORK_GIT: ExecuteOptions = {
   maxBytes: MAX_ROOT_OPERATION_BYTES,
 };
 
-const NOT_RUNNING = 'The Vantle service is not running.';
 const OUTDATED = 'This Vantle runs an older service. Install the service again from its settings.';
 
 export interface VantleServiceParts {
@@ -148,8 +147,8 @@ export class VantleService {
       return await read();
     } catch (error) {
       // Not every machine starts it again by itself, and only a service that runs can tell how its runs ended.
-      if (serviceNotRunning(errorText(error)) && (await this.#updates.refreshService(vantleId, NOT_RUNNING)))
-        return read();
+      const reason = errorText(error);
+      if (serviceNotRunning(reason) && (await this.#updates.refreshService(vantleId, reason))) return read();
       throw error;
     }
   }
@@ -316,7 +315,7 @@ export class VantleService {
       }
       if (!(error instanceof VantleChannelUnavailable)) throw error;
       const isStopped = serviceNotRunning(error.message);
-      if (isStopped && (await this.#updates.refreshService(vantleId, NOT_RUNNING))) return send();
+      if (isStopped && (await this.#updates.refreshService(vantleId, error.message))) return send();
       return this.#oneShot(vantleId, alone);
     }
   }
