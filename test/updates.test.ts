@@ -51,7 +51,7 @@ const openAbout = async (page: Page) => {
   await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'About' }).click();
 };
 
-test('an installed version loads the next over a broken line, waits for an agent, and comes back as it with the thread', async () => {
+test('an installed version loads the next over a broken line, waits for an agent and for who types, and a quit installs it', async () => {
   using machine = new InstalledMachine(program, model.claudeEnvironment);
   const old = machine.start();
   const page = await machine.window();
@@ -85,10 +85,17 @@ test('an installed version loads the next over a broken line, waits for an agent
   expect(server.ranges[0]).toBe(0);
   expect(server.ranges[1]).toBeGreaterThan(15_000_000);
 
-  const ended = once(old, 'exit');
   answer.resolve();
+  await page.getByRole('button', { name: `Version ${NEW} is ready` }).waitFor(PATIENT);
+  const field = page.getByRole('textbox', { name: 'Message', exact: true });
+  const words = 'And since when do they round that way, and who decided it, and why? '.repeat(2);
+  await field.pressSequentially(words, { delay: 80 });
+  expect(await field.inputValue()).toBe(words);
+  const ended = once(old, 'exit');
+  old.kill('SIGTERM');
   await ended;
   expect(holdsNewVersion(machine)).toBe(true);
+  machine.start();
   const renewed = await machine.window();
   await expect.poll(() => statusIn(renewed), PATIENT).toMatchObject({ currentVersion: NEW, state: 'idle' });
   await renewed.getByRole('button', { name: 'How do invoices round?' }).click();
@@ -122,7 +129,11 @@ test('a release that can’t be trusted is refused, and one cut off by a crash g
   server.cutAfter = Infinity;
   server.ranges.length = 0;
   const again = machine.start();
-  await once(again, 'exit');
+  const ended = once(again, 'exit');
+  const resumed = await machine.window();
+  await openAbout(resumed);
+  await resumed.getByRole('button', { name: 'Install', exact: true }).click(PATIENT);
+  await ended;
   expect(server.ranges).toEqual([expect.any(Number)]);
   expect(server.ranges[0]).toBeGreaterThan(15_000_000);
   expect(holdsNewVersion(machine)).toBe(true);

@@ -188,6 +188,8 @@ export const appEvents = {
 /** One-way messages of a page. */
 export const pageSends = {
   'agent:noteUserActivity': channel<() => void>(),
+  /** Somebody works in the window; told once a minute at most. */
+  'app:notePresence': channel<() => void>(),
   'app:setTerminalFocus': channel<(focused: boolean) => void>(),
   'app:setOpenThread': channel<(thread: ThreadAddress | null) => void>(),
   /** Files with changes that only the window has. */

@@ -242,6 +242,7 @@ export function createDesktopLife({
   ipc.handle('app:getOpenThread', async () => (await windowState.restore()).openThread);
   ipc.on('app:setOpenThread', (_event, thread) => windowState.setOpenThread(thread));
   ipc.on('app:setUnsavedFiles', (_event, paths) => updates.setUnsavedFiles(paths));
+  ipc.on('app:notePresence', () => updates.notePresence());
   ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
   app.onSecondInstance(() => void mainWindow.reveal());
   openWith.onPaths(() => flushOpenedPathsToRenderer({ state, openWith, reveal: () => void mainWindow.reveal() }));

@@ -20,6 +20,8 @@ import type { RecoveryUpdater } from './recovery/fatal-recovery.ts';
 import { queueAppRelaunch } from './relaunch.ts';
 
 const QUIT_POLL_MS = 100;
+/** Whoever has not touched the window for so long is away. */
+const AWAY_MS = 30 * 60_000;
 
 interface StartupUpdaterOptions {
   state: BootstrapState;
@@ -50,6 +52,7 @@ export class StartupUpdater {
   #started: Promise<UpdaterService> | undefined;
   #features: UpdateFeatures = {};
   #unsavedFiles: string[] = [];
+  #presentAt = Date.now();
 
   constructor(options: StartupUpdaterOptions) {
     this.#options = options;
@@ -72,6 +75,11 @@ export class StartupUpdater {
   /** What the window has not saved; only the page knows. */
   setUnsavedFiles(paths: unknown): void {
     this.#unsavedFiles = validateStringList(paths, 'Unsaved files');
+  }
+
+  /** Somebody works in the window. */
+  notePresence(): void {
+    this.#presentAt = Date.now();
   }
 
   /** An install, like any quit, would cut it off. */
@@ -147,6 +155,8 @@ export class StartupUpdater {
       quit,
       relaunch: queueAppRelaunch,
       hasOpenWindow: () => state.mainWindow !== null,
+      isPersonPresent: () =>
+        state.mainWindow !== null && !state.startupRecovery && Date.now() - this.#presentAt < AWAY_MS,
       markBackgroundRelaunch: () => markBackgroundRelaunch(storage.root),
       announceWaiting: (waiting) => {
         for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:waiting', waiting);

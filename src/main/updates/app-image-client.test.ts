@@ -88,6 +88,20 @@ test('the old version stands until the quit is certain, and then the new one in 
   expect(readdirSync(folder).toSorted()).toEqual(['Reroruv.AppImage', 'pending']);
 });
 
+test('what was prepared goes in with any quit, and starts nothing', async () => {
+  const { client, relaunched } = start();
+  await client.check();
+  client.installOnQuit();
+  await expect.poll(() => client.installsOnQuit).toBe(true);
+  client.abandonInstall();
+  await client.finishInstall();
+  expect(readFileSync(program, 'utf8')).toBe('old');
+  client.installOnQuit();
+  await expect.poll(() => client.installsOnQuit).toBe(true);
+  await client.finishInstall();
+  expect([readFileSync(program, 'utf8'), relaunched()]).toEqual(['new', false]);
+});
+
 test('bytes that changed on the disk, and a folder that takes no file, leave the old version and say why', async () => {
   const { outcome } = install('/proc/self/Reroruv.AppImage');
   expect(await outcome).toMatch(/^\/proc\/self can't be written/);

@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import { chmod, copyFile, open, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { Logger } from '../base/logger.ts';
 import type { UpdateClient, UpdateReport } from './update-client.ts';
 import { selectUpdateArtifact, type UpdateArtifact, type UpdateInfo } from './update-files.ts';
@@ -29,6 +30,8 @@ export class AppImageClient implements UpdateClient {
   #offered: UpdateInfo | undefined;
   /** The new version beside the old one. */
   #staged: { path: string; relaunch: boolean } | undefined;
+  /** What is done to that file. */
+  readonly #staging = new KeyedQueue();
   /** Counts the installs begun and given up: what an earlier one still does is void. */
   #attempt = 0;
 
@@ -59,28 +62,27 @@ export class AppImageClient implements UpdateClient {
     this.onReport?.({ kind: 'downloaded', info });
   }
 
+  get installsOnQuit(): boolean {
+    return this.#staged !== undefined;
+  }
+
   quitAndInstall({ silent, relaunch }: { silent: boolean; relaunch: boolean }): void {
-    this.#attempt += 1;
-    const attempt = this.#attempt;
-    this.#stage().then(
-      async (path) => {
-        if (attempt !== this.#attempt) return;
-        // Who installs before their eyes expects the app to come back.
-        this.#staged = { path, relaunch: relaunch || !silent };
-        this.#options.quit();
-      },
-      (error: unknown) => {
-        if (attempt !== this.#attempt) return;
-        this.onReport?.({ kind: 'error', error: error instanceof Error ? error : new Error(errorText(error)) });
-      },
+    // Who installs before their eyes expects the app to come back.
+    this.#prepare(relaunch || !silent).then(
+      (isCurrent) => isCurrent && this.#options.quit(),
+      (error: unknown) =>
+        this.onReport?.({ kind: 'error', error: error instanceof Error ? error : new Error(errorText(error)) }),
     );
+  }
+
+  installOnQuit(): void {
+    this.#prepare(false).catch((error: unknown) => Logger.error('Updater: a quit will not install the update', error));
   }
 
   abandonInstall(): void {
     this.#attempt += 1;
-    const staged = this.#staged;
     this.#staged = undefined;
-    if (staged) rm(staged.path, { force: true }).catch(() => undefined);
+    this.#staging.run(this.#stagedPath, () => rm(this.#stagedPath, { force: true })).catch(() => undefined);
   }
 
   /** A copy that was never put in place, because the app was killed before it could be. */
@@ -116,11 +118,28 @@ export class AppImageClient implements UpdateClient {
     return { info, artifact, path: join(cache.pendingDir, artifact.fileName) };
   }
 
+  /** False when another install, or none, is wanted by then. */
+  async #prepare(relaunch: boolean): Promise<boolean> {
+    this.#attempt += 1;
+    const attempt = this.#attempt;
+    this.#staged = undefined;
+    try {
+      const path = await this.#staging.run(this.#stagedPath, () => this.#stage());
+      if (attempt !== this.#attempt) return false;
+      this.#staged = { path, relaunch };
+      return true;
+    } catch (error) {
+      if (attempt !== this.#attempt) return false;
+      throw error;
+    }
+  }
+
   /** In the same folder, so that a single step of the file system can put it in the old one's place. */
   async #stage(): Promise<string> {
     const { file = '' } = this.#options;
     const { artifact, path } = await this.#payload();
     const staged = this.#stagedPath;
+    if ((await hashExistingFile(staged, CHECKSUM)) === artifact.sha512) return staged;
     try {
       await rm(staged, { force: true });
       await copyFile(path, staged, constants.COPYFILE_FICLONE);

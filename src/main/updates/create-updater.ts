@@ -14,7 +14,13 @@ import { UpdaterService, type UpdaterOptions } from './updater-service.ts';
 
 interface CreateOptions extends Pick<
   UpdaterOptions,
-  'storage' | 'currentVersion' | 'shippedBuild' | 'announceWaiting' | 'hasOpenWindow' | 'markBackgroundRelaunch'
+  | 'storage'
+  | 'currentVersion'
+  | 'shippedBuild'
+  | 'announceWaiting'
+  | 'hasOpenWindow'
+  | 'isPersonPresent'
+  | 'markBackgroundRelaunch'
 > {
   /** Holds `resources`. */
   programRoot: string;

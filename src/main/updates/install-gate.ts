@@ -39,6 +39,8 @@ export interface InstallGateOptions {
   /** Tells every window what an install waits for. */
   announceWaiting(waiting: UpdateWaiting): void;
   hasOpenWindow(): boolean;
+  /** Somebody works in the window, and would lose what they type. */
+  isPersonPresent(): boolean;
   /** The next start shows no window. */
   markBackgroundRelaunch(): void;
   /** Removes what given-up installs left behind, and the downloaded update too when it was refused for good. */
@@ -86,7 +88,11 @@ export class InstallGate {
     this.#hooks?.end();
   }
 
+  /** The app ends; the next start finds out whether that has installed anything. */
   stop(): void {
+    const { client, status } = this.#with;
+    const { availableVersion: version } = status();
+    if (client.installsOnQuit && !this.#dispatched && version !== undefined) this.#recordHandOver(version);
     clearInterval(this.#poll);
     clearTimeout(this.#watchdog);
     clearTimeout(this.#transferRetry);
@@ -131,8 +137,14 @@ export class InstallGate {
     await this.#evaluate();
   }
 
+  /** Nothing else is looked at meanwhile: that may take days. */
+  #waitsForPerson(): boolean {
+    const isHeld = this.#poll !== undefined && this.#with.status().state === 'downloaded';
+    return isHeld && !this.#approved && !this.inBackground && this.#with.isPersonPresent();
+  }
+
   async #evaluate(): Promise<void> {
-    if (!this.#pending || this.#deciding) return;
+    if (!this.#pending || this.#deciding || this.#waitsForPerson()) return;
     this.#deciding = true;
     try {
       await this.#with.activity.reconcileUnverifiedWork();
@@ -154,7 +166,7 @@ export class InstallGate {
 
   /** Hands the update over: from here on the app ends. */
   dispatch(): void {
-    const { client, records, status, updateState, hasOpenWindow, markBackgroundRelaunch } = this.#with;
+    const { client, status, updateState, hasOpenWindow, markBackgroundRelaunch } = this.#with;
     const { availableVersion: version } = status();
     this.#transferAttempts = 0;
     clearTimeout(this.#transferRetry);
@@ -163,17 +175,23 @@ export class InstallGate {
     this.#pending = false;
     this.#approved = false;
     updateState({ state: 'idle', blockedReason: undefined });
-    void records.keepPendingInstall({ pending: false, approved: false }, 'failed to clear pending install');
-    if (version !== undefined) {
-      this.#dispatched = true;
-      void records.keepDispatch({ version, dispatchedAt: Date.now() });
-    }
+    this.#dispatched = version !== undefined;
+    this.#recordHandOver(version);
     const silent = this.inBackground;
     this.inBackground = false;
     if (silent && !hasOpenWindow()) markBackgroundRelaunch();
     this.#hooks?.begin();
     client.quitAndInstall({ silent, relaunch: silent });
     if (this.#dispatched) this.#armWatchdog(version);
+  }
+
+  /** Another version is offered than the one that waits, or none. */
+  withdraw(offered?: string): void {
+    this.#pending = false;
+    if (offered === undefined) this.#approved = false;
+    this.#stopPolling();
+    const { client, status } = this.#with;
+    if (offered !== status().availableVersion) client.abandonInstall?.();
   }
 
   /** A question stands in front of the quit, and the user may take their time. */
@@ -224,7 +242,7 @@ export class InstallGate {
   }
 
   #decide(waiting: UpdateWaiting): void {
-    const { activity, records, updateState, announceWaiting } = this.#with;
+    const { activity, client, records, updateState, announceWaiting, isPersonPresent } = this.#with;
     const isAutomatic = !this.#approved && !this.inBackground;
     if (isAutomatic && !this.#recovering && !this.#permitsTarget()) return;
     if (!this.#approved && activity.editorIsActive()) {
@@ -233,16 +251,24 @@ export class InstallGate {
       updateState({ state: 'downloaded', blockedReason: EDITOR_IS_OPEN });
       // The next start takes it up again.
       void records.keepPendingInstall({ pending: true, approved: false });
+      client.installOnQuit?.();
       return;
     }
     if (this.#recovering && isAutomatic) waiting.threads += 1;
-    if (Object.values(waiting).every((amount) => amount === 0)) {
+    const interruptsNothing = Object.values(waiting).every((amount) => amount === 0);
+    if (interruptsNothing && !(isAutomatic && isPersonPresent())) {
       this.dispatch();
       return;
     }
     if (!this.#poll) {
       void records.keepPendingInstall({ pending: true, approved: this.#approved });
       this.#poll = setInterval(() => void this.#evaluate(), this.#pollMs);
+      client.installOnQuit?.();
+    }
+    if (interruptsNothing) {
+      // The person installs it, or leaves.
+      updateState({ state: 'downloaded', blockedReason: undefined, errorMessage: undefined });
+      return;
     }
     updateState({ state: 'waiting', blockedReason: undefined, errorMessage: undefined });
     announceWaiting(waiting);
@@ -376,6 +402,12 @@ export class InstallGate {
       this.#armWatchdog(status().availableVersion);
     }, delay).unref();
     return true;
+  }
+
+  #recordHandOver(version: string | undefined): void {
+    const { records } = this.#with;
+    void records.keepPendingInstall({ pending: false, approved: false }, 'failed to clear pending install');
+    if (version !== undefined) void records.keepDispatch({ version, dispatchedAt: Date.now() });
   }
 
   #stopPolling(): void {

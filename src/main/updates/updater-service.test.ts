@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { once } from 'node:events';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { UpdateWaiting } from '../../lib/types/updater.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
@@ -29,6 +30,7 @@ class ScriptedClient implements UpdateClient {
   feed: () => UpdateInfo | Promise<UpdateInfo> = () => release('2.0.0');
   readonly installs: { silent: boolean; relaunch: boolean }[] = [];
   transfers = 0;
+  installsOnQuit = false;
   #offered: UpdateInfo | undefined;
 
   async check(): Promise<void> {
@@ -43,6 +45,14 @@ class ScriptedClient implements UpdateClient {
 
   quitAndInstall(options: { silent: boolean; relaunch: boolean }): void {
     this.installs.push(options);
+  }
+
+  installOnQuit(): void {
+    this.installsOnQuit = true;
+  }
+
+  abandonInstall(): void {
+    this.installsOnQuit = false;
   }
 
   async transferAgain(): Promise<void> {
@@ -60,6 +70,7 @@ let storage: StorageEngine;
 let records: InstallRecords;
 let client: ScriptedClient;
 let working: number;
+let present: boolean;
 let announced: UpdateWaiting[];
 let dropped: boolean[];
 
@@ -72,7 +83,7 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'reroruv-updater-'));
   storage = new StorageEngine({ root });
   records = new InstallRecords(storage);
-  [working, announced, dropped] = [0, [], []];
+  [working, present, announced, dropped] = [0, false, [], []];
   return () => rmSync(root, { recursive: true, force: true });
 });
 
@@ -94,6 +105,7 @@ function launch(currentVersion = '1.0.0', watchdogMs = 60_000): UpdaterService {
     checkTimeoutMs: 200,
     announceWaiting: (waiting) => announced.push(waiting),
     hasOpenWindow: () => true,
+    isPersonPresent: () => present,
     markBackgroundRelaunch: () => {},
     purgeStaging: async (dropPendingPayload) => void dropped.push(dropPendingPayload),
     delays: { pollMs: 20, watchdogMs, transferMs: [10, 10] },
@@ -136,6 +148,35 @@ test('an update waits for work and installs when that ends; a forced one stops i
     expect(working).toBe(0);
     await updater.stop();
   }
+});
+
+test('an update that nobody asked for waits until the person leaves, installs it or quits', async () => {
+  for (const way of ['leaves', 'installs', 'quits'] as const) {
+    [working, present] = [1, true];
+    const updater = launch();
+    await updater.checkForUpdates();
+    await until(updater).toMatchObject({ state: 'waiting' });
+    working = 0;
+    await until(updater).toMatchObject({ state: 'downloaded', availableVersion: '2.0.0' });
+    // Several looks later the app is still there.
+    await pause(100);
+    expect(client.installs).toEqual([]);
+    if (way === 'leaves') present = false;
+    if (way === 'installs') await updater.retryInstall();
+    if (way !== 'quits') await expect.poll(() => client.installs.length).toBe(1);
+    await updater.stop();
+    expect(client.installsOnQuit).toBe(true);
+    expect([await records.dispatch(), await records.pendingInstall()]).toMatchObject([{ version: '2.0.0' }, undefined]);
+  }
+  // One that is withdrawn meanwhile is not installed by the next quit.
+  await records.clearDispatch();
+  const updater = launch();
+  await updater.checkForUpdates();
+  await until(updater).toMatchObject({ state: 'downloaded' });
+  client.feed = () => release('1.0.0');
+  await updater.checkForUpdates();
+  await updater.stop();
+  expect([client.installsOnQuit, await records.dispatch()]).toEqual([false, null]);
 });
 
 test('an open editor holds an update until the user installs it', async () => {

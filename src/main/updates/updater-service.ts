@@ -25,7 +25,7 @@ const CHANGELOG_MAX_NOTES_CHARS = 20_000;
 
 export interface UpdaterOptions extends Pick<
   InstallGateOptions,
-  'announceWaiting' | 'hasOpenWindow' | 'markBackgroundRelaunch' | 'purgeStaging' | 'delays'
+  'announceWaiting' | 'hasOpenWindow' | 'isPersonPresent' | 'markBackgroundRelaunch' | 'purgeStaging' | 'delays'
 > {
   storage: Pick<StorageEngine, 'getConfig' | 'read' | 'write' | 'remove'>;
   client: UpdateClient;
@@ -66,7 +66,7 @@ export class UpdaterService {
     this.#records = new InstallRecords(options.storage);
     const canAutoUpdate = shippedBuild && client.canUpdate && !('windowsStore' in process && process.windowsStore);
     this.#status = { canAutoUpdate, state: 'idle', currentVersion };
-    const { announceWaiting, hasOpenWindow, markBackgroundRelaunch, purgeStaging, delays } = options;
+    const { announceWaiting, hasOpenWindow, isPersonPresent, markBackgroundRelaunch, purgeStaging, delays } = options;
     this.installs = new InstallGate({
       client,
       platform,
@@ -76,6 +76,7 @@ export class UpdaterService {
       updateState: (patch) => this.#updateState(patch),
       announceWaiting,
       hasOpenWindow,
+      isPersonPresent,
       markBackgroundRelaunch,
       purgeStaging: async (dropPendingPayload) => {
         if (dropPendingPayload) await this.#records.clearCachedUpdate();
@@ -274,6 +275,7 @@ export class UpdaterService {
       return;
     }
     Logger.dev('Updater: update available', { version: info.version });
+    this.installs.withdraw(info.version);
     this.#pendingUpdate = info;
     this.#updateState({
       state: 'available',
@@ -291,6 +293,7 @@ export class UpdaterService {
 
   #nothingNew(): void {
     this.#pendingUpdate = null;
+    this.installs.withdraw();
     this.installs.inBackground = false;
     this.installs.endUpdateQuit();
     this.#updateState({ state: 'idle', availableVersion: undefined, blockedReason: undefined });

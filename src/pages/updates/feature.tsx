@@ -1,9 +1,13 @@
 import type { Feature } from '../feature.ts';
 import { later } from '../ui/later.tsx';
+import { notePresence } from './note-presence.ts';
 import { updatesOf } from './updates.ts';
 
 export const updates: Feature = {
-  start: (workspace) => void updatesOf(workspace),
+  start(workspace) {
+    updatesOf(workspace);
+    notePresence(workspace.api);
+  },
   FooterLine: later(async () => (await import('./update-line.tsx')).UpdateLine),
   Overlay: later(async () => (await import('./install-question.tsx')).InstallQuestion),
   settingsSections: [

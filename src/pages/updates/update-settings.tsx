@@ -64,7 +64,10 @@ function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus
       );
     case 'downloaded':
       return (
-        <Setting name={name} note={blockedReason ?? 'Is ready. The app restarts for it.'}>
+        <Setting
+          name={name}
+          note={blockedReason ?? 'Is ready. It is installed when you quit, or at once: then the app restarts.'}
+        >
           {act('Install', updates.install)}
         </Setting>
       );
@@ -89,7 +92,7 @@ function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus
               ? 'Is being installed. The app restarts in a moment.'
               : asked
                 ? `Version ${currentVersion} is the newest.`
-                : 'Looked for every few hours, and installed while no agent works.'
+                : 'Looked for every few hours, and installed when you quit or are away.'
           }
         >
           {!availableVersion && check}

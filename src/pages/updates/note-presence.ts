@@ -1,0 +1,16 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+
+const NOTE_MS = 60_000;
+
+/** Tells that somebody is at the window: nothing may restart the app under their hands. */
+export function notePresence(api: PageApi): void {
+  let notedAt = -Infinity;
+  const note = (): void => {
+    if (performance.now() - notedAt < NOTE_MS) return;
+    notedAt = performance.now();
+    api.send('app:notePresence');
+  };
+  for (const type of ['keydown', 'pointerdown', 'pointermove', 'wheel'])
+    addEventListener(type, note, { capture: true, passive: true });
+  note();
+}
