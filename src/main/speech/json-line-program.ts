@@ -21,6 +21,8 @@ interface JsonLineProgramOptions {
   command(): Promise<readonly [program: string, ...args: string[]]>;
   /** What whoever waits is told of an end that nobody asked for. */
   exitText?(code: number | null, signal: NodeJS.Signals | null, errorOutput: string): string;
+  /** A line that answers nobody. */
+  onNews?(line: UnknownRecord): void;
   /** Not called for an end that was asked for. */
   onExit?(code: number | null, signal: NodeJS.Signals | null): void;
 }
@@ -126,7 +128,10 @@ export class JsonLineProgram {
   /** It may write other lines there, too. */
   #read(child: ChildProcessWithoutNullStreams, line: string): void {
     const reply = parseRecord(line);
-    if (typeof reply?.['id'] !== 'string') return;
+    if (typeof reply?.['id'] !== 'string') {
+      if (reply && this.#child === child) this.#options.onNews?.(reply);
+      return;
+    }
     const waiting = this.#waiting.get(reply['id']);
     if (waiting?.child === child) waiting.resolve(reply);
   }

@@ -44,7 +44,16 @@ export async function startSpeech(
         onSpawn: (pid, command, cwd) => core.agentProcesses.watchProcess(undefined, pid, command, cwd),
       }),
     ],
-    native: new NativeSpeechCapture(),
+    native: new NativeSpeechCapture({
+      onMissing: (isMissing) =>
+        core.toasts.broadcastAppToast({
+          id: 'microphone-lost',
+          type: 'error',
+          message: isMissing
+            ? 'The microphone is lost. What you say is not recorded until it is back.'
+            : 'The microphone was lost for a while. What you said meanwhile is missing from your dictation.',
+        }),
+    }),
     conversation: new ChatEngineSpeech(core.chatEngine, usage),
     historyLimit: async () => (await settings()).historyLimit,
     emit: (event) => sendToRenderer(core.mainWindow()?.contents, 'speech:event', event),

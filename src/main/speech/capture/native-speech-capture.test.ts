@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -9,7 +9,7 @@ let folder: string;
 
 /** Joins recordings when it is asked to, and otherwise is a microphone whose every sample is the number of its place. */
 const FFMPEG = `#!${process.execPath}
-const { readFileSync, writeFileSync } = require('node:fs');
+const { existsSync, readFileSync, writeFileSync } = require('node:fs');
 const output = process.argv.at(-1);
 if (process.argv.includes('concat')) {
   const list = readFileSync(process.argv[process.argv.indexOf('-i') + 1], 'utf8');
@@ -18,7 +18,10 @@ if (process.argv.includes('concat')) {
   writeFileSync(output, Buffer.concat([first, ...rest.map((bytes) => bytes.subarray(${CAF_HEADER_BYTES}))]));
 } else {
   let next = 0;
+  const isAway = () => existsSync(require('node:path').join(__dirname, 'away'));
+  if (isAway()) process.exit(1);
   setInterval(() => {
+    if (isAway()) process.exit(1);
     process.stdout.write(Buffer.from(Float32Array.from({ length: 160 }, () => next++).buffer));
   }, 10);
 }
@@ -58,6 +61,23 @@ test('sound since the key was pressed is part of the recording', async () => {
   expect(samples.every((sample, index) => sample === samples[0]! + index)).toBe(true);
   expect(samples.length).toBeGreaterThan(160 * 12);
   expect(await capture.stop('session')).toEqual({ engineRestarts: 0 });
+});
+
+test('a recording goes on when the sound server is back, and whoever speaks is told at once', async () => {
+  const onMissing = vi.fn<(isMissing: boolean) => void>();
+  const capture = new NativeSpeechCapture({ onMissing });
+  const path = join(folder, 'take.part');
+  await capture.start('session', path);
+  await writeFile(join(folder, 'away'), '');
+  await vi.waitFor(() => expect(onMissing.mock.calls).toEqual([[true]]), 2_000);
+  // Longer than a few tries take.
+  await pause(2_000);
+  await rm(join(folder, 'away'));
+  await vi.waitFor(() => expect(onMissing.mock.calls).toEqual([[true], [false]]), 5_000);
+  const { size } = await stat(path);
+  await vi.waitFor(async () => expect((await stat(path)).size).toBeGreaterThan(size), 2_000);
+  expect(await capture.stop('session')).toMatchObject({ warning: 'The microphone was lost for a moment.' });
+  await capture.dispose();
 });
 
 test('a recorder that dies costs the moment, not the recording', async () => {

@@ -7,8 +7,9 @@ import { JsonLineProgram } from '../json-line-program.ts';
 import { mergeCaptureSegments } from './merge-segments.ts';
 
 const REQUEST_TIMEOUT_MS = 10_000;
-const RESUME_LIMIT = 5;
 const RESUME_DELAY_MS = 250;
+/** The pauses grow up to so many times the first. */
+const LONGEST_PAUSE = 8;
 const HEALTH_INTERVAL_MS = 5_000;
 const HEALTH_TIMEOUT_MS = 3_000;
 const HEALTH_FAILURE_LIMIT = 2;
@@ -29,6 +30,7 @@ interface Take {
   readonly sessionId: string;
   /** The first is the capture's staging file. */
   readonly segments: string[];
+  /** Since the recorder was last there. */
   resumes: number;
   /** Its recorder has died and none has taken over. */
   isLost: boolean;
@@ -43,6 +45,8 @@ interface NativeSpeechCaptureOptions {
   platform?: NodeJS.Platform;
   resumeDelayMs?: number;
   healthIntervalMs?: number;
+  /** The recording lacks sound from now on, or has it again. */
+  onMissing?(isMissing: boolean): void;
 }
 
 /**
@@ -54,6 +58,7 @@ export class NativeSpeechCapture {
   readonly #platform: NodeJS.Platform;
   readonly #resumeDelayMs: number;
   readonly #healthIntervalMs: number;
+  readonly #onMissing: (isMissing: boolean) => void;
   #take: Take | undefined;
 
   constructor({
@@ -61,13 +66,16 @@ export class NativeSpeechCapture {
     platform = process.platform,
     resumeDelayMs = RESUME_DELAY_MS,
     healthIntervalMs = HEALTH_INTERVAL_MS,
+    onMissing = () => undefined,
   }: NativeSpeechCaptureOptions = {}) {
     this.#platform = platform;
     this.#resumeDelayMs = resumeDelayMs;
     this.#healthIntervalMs = healthIntervalMs;
+    this.#onMissing = onMissing;
     this.#program = new JsonLineProgram({
       name: 'Native microphone recorder',
       command: async () => command,
+      onNews: ({ isMissing }) => typeof isMissing === 'boolean' && onMissing(isMissing),
       onExit: (code, signal) => this.#recorderEnded(code, signal),
     });
   }
@@ -118,6 +126,7 @@ export class NativeSpeechCapture {
     this.#take = undefined;
     clearInterval(take.watchdog);
     clearTimeout(take.resumeTimer);
+    if (take.isLost) this.#onMissing(false);
     const report = take.isLost ? { engineRestarts: 0, warning: LOST } : await this.#stopRecorder();
     if (take.segments.length === 1) return report;
     await mergeCaptureSegments(take.segments);
@@ -164,18 +173,24 @@ export class NativeSpeechCapture {
     const take = this.#take;
     Logger.dev('Native speech capture worker exited', { code, signal, session: take?.sessionId });
     if (!take) return;
-    take.isLost = true;
     Logger.error('Native microphone recorder stopped during a recording.');
+    this.#lose(take);
+  }
+
+  #lose(take: Take): void {
+    take.isLost = true;
+    this.#onMissing(true);
     this.#scheduleResume(take);
   }
 
+  /** As long as the recording runs. */
   #scheduleResume(take: Take): void {
-    if (take.resumeTimer || take.resumes >= RESUME_LIMIT) return;
-    take.resumes += 1;
+    if (take.resumeTimer) return;
+    take.resumes = Math.min(take.resumes + 1, LONGEST_PAUSE);
     take.resumeTimer = setTimeout(() => {
       delete take.resumeTimer;
       void this.#resume(take);
-    }, this.#resumeDelayMs).unref();
+    }, take.resumes * this.#resumeDelayMs).unref();
   }
 
   async #resume(take: Take): Promise<void> {
@@ -195,7 +210,9 @@ export class NativeSpeechCapture {
     }
     take.segments.push(outputPath);
     take.isLost = false;
+    take.resumes = 0;
     take.healthFailures = 0;
+    this.#onMissing(false);
     Logger.info('Native speech capture resumed after its recorder stopped', { segments: take.segments.length });
   }
 
@@ -210,9 +227,8 @@ export class NativeSpeechCapture {
       Logger.dev('Native speech capture did not answer its health check', { failures: take.healthFailures });
       if (take.healthFailures < HEALTH_FAILURE_LIMIT) return;
       Logger.error('Native microphone recorder stopped responding; resuming the take');
-      take.isLost = true;
       this.#restart();
-      this.#scheduleResume(take);
+      this.#lose(take);
     }
   }
 }

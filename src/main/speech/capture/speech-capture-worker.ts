@@ -7,7 +7,8 @@ import { CafFile, CAPTURE_SAMPLE_RATE, SAMPLE_BYTES } from './caf-file.ts';
 
 /**
  * Records the microphone with ffmpeg and is asked by lines of JSON: `arm` opens it, `start` writes to a file, `stop`
- * ends that, `disarm` closes the microphone, `ping` only answers. It ends with the app.
+ * ends that, `disarm` closes the microphone, `ping` only answers. A line with `isMissing` tells, unasked, that the
+ * recording lacks sound from now on, or has it again. It ends with the app.
  */
 
 // The sound server's own clock makes ffmpeg drop sound as late.
@@ -18,13 +19,15 @@ const MICROPHONE =
 const KEPT_MS = 3_000;
 /** An open microphone that nobody records is closed again. */
 const ARMED_MS = 10_000;
-const MAX_RESTARTS = 5;
+/** Between two tries to open a lost microphone again. */
+const REOPEN_MS = 250;
 const KEPT_ERROR_CHARS = 500;
 
 let microphone: Microphone | undefined;
 let take: CafFile | undefined;
 let restarts = 0;
 let warning: string | undefined;
+let isMissing = false;
 let recent: { at: number; samples: Buffer }[] = [];
 let armedTimer: NodeJS.Timeout | undefined;
 
@@ -84,8 +87,10 @@ function hear(samples: Buffer): void {
   if (take) {
     try {
       take.append(samples);
+      tell(false);
     } catch (error) {
       warning = errorText(error);
+      tell(true);
     }
     return;
   }
@@ -93,15 +98,23 @@ function hear(samples: Buffer): void {
   recent = [...recent.filter((each) => at - each.at < KEPT_MS), { at, samples }];
 }
 
-/** The recording goes on with what can be opened again. */
+/** The recording goes on as soon as the microphone can be opened again. */
 function lose(): void {
   microphone = undefined;
   if (!take) return;
   warning = 'The microphone was lost for a moment.';
-  if (restarts < MAX_RESTARTS) {
+  tell(true);
+  setTimeout(() => {
+    if (!take) return;
     restarts += 1;
     openMicrophone();
-  }
+  }, REOPEN_MS);
+}
+
+function tell(missing: boolean): void {
+  if (isMissing === missing) return;
+  isMissing = missing;
+  process.stdout.write(`${JSON.stringify({ isMissing })}\n`);
 }
 
 function endTake(): { framesWritten: number; engineRestarts: number; captureWarning?: string } {
@@ -109,6 +122,7 @@ function endTake(): { framesWritten: number; engineRestarts: number; captureWarn
   const { framesWritten } = take;
   take.close();
   take = undefined;
+  tell(false);
   closeMicrophone();
   return { framesWritten, engineRestarts: restarts, ...(warning !== undefined && { captureWarning: warning }) };
 }
