@@ -22,9 +22,11 @@ import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import {
+  claimThread,
   prepareTurn,
   requireActiveThread,
   storeMessage,
+  titleByFirstMessage,
   TurnUnderWayError,
   UNARCHIVE_FIRST,
 } from './turn-preparation.ts';
@@ -235,9 +237,14 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       state: { vantleChat, vantlePiRuntime },
     } = this.host;
     if (!vantleChat || !isRemoteVantleId(request.settings.vantleId)) return undefined;
-    if (request.origin === 'user' && thread.sessionId)
-      publishWorkingNote(this.host, thread.sessionId, 'Sending to the Vantle…');
-    const vantlePath = await bindVantlePiTurn(this.host, thread, request);
+    if (request.origin === 'internal') await claimThread(this.host, thread);
+    else if (thread.sessionId) publishWorkingNote(this.host, thread.sessionId, 'Sending to the Vantle…');
+    const vantlePath = await bindVantlePiTurn(this.host, thread, request).catch(async (error: unknown) => {
+      // Whoever tries again sends what stands in the conversation.
+      await titleByFirstMessage(this.host, request, thread);
+      await storeMessage(this.host, request);
+      throw error;
+    });
     if (vantlePath === null || !vantlePiRuntime) return sendVantleTurn(this.host, vantleChat, request, thread);
     request.settings = { ...request.settings, vantlePath };
     request.remote = { driver: await vantlePiRuntime.driver(), projectPath: vantlePath };

@@ -5,7 +5,6 @@ import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.
 import { featureArtifactDirectory } from '../../../../lib/slug.ts';
 import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
-import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type {
   AgentMessage,
   MessageReference,
@@ -128,7 +127,7 @@ export async function prepareTurn(
   const { projectId, threadId, settings, origin } = request;
   const { units, threadManager } = host;
   const startTitle = await titleByFirstMessage(host, request, before);
-  if (origin === 'internal') await claimThread(host, projectId, threadId, before.status);
+  if (origin === 'internal') await claimThread(host, before);
   const message = await timer.step('storeMessage', () => storeMessage(host, request));
 
   const thread = await requireActiveThread(host, projectId, threadId);
@@ -317,15 +316,13 @@ export async function titleByFirstMessage(
 }
 
 /** From here on the thread can no longer be archived; one that was a moment ago gets its status back. */
-async function claimThread(
-  host: ChatEngine,
-  projectId: string,
-  threadId: string,
-  earlier: ThreadStatus,
+export async function claimThread(
+  { threadManager }: ChatEngine,
+  { projectId, id, status: earlier }: Thread,
 ): Promise<void> {
-  const claimed = await host.threadManager.setStatus(projectId, threadId, 'executing');
+  const claimed = await threadManager.setStatus(projectId, id, 'executing');
   if (!claimed.archived) return;
-  await host.threadManager.setStatus(projectId, threadId, earlier);
+  await threadManager.setStatus(projectId, id, earlier);
   throw new Error(UNARCHIVE_FIRST);
 }
 

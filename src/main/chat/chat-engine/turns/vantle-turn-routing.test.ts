@@ -5,6 +5,7 @@ import type { RemotePrompt } from '../engine-services.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
+import { sendContinuation } from './continuation-turn.ts';
 
 const PREPARED = { root: '/srv/checkout', dataRoot: '/srv/data', sessionsRoot: '/srv/sessions', environment: {} };
 
@@ -122,3 +123,41 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   expect(prompts).toHaveBeenCalledOnce();
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });
+
+test.each(['pi', 'codex'])(
+  '%s gets the whole task with another try, and its thread is at work from then on',
+  async (harnessId) => {
+    await using running = await testEngine([new ScriptedDriver({ id: harnessId })]);
+    const { engine } = running;
+    const { prepareForTurn, send } = reachVantle(running);
+    const there = Object.assign(new ScriptedDriver(), { adoptSessionPath: async () => {} });
+    engine.attachDriver(there);
+    engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {} };
+    await running.createThread('thread');
+    const current = async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))!;
+    const isPi = harnessId === 'pi';
+    const lost = new Error('Connection lost.');
+    if (isPi) prepareForTurn.mockRejectedValueOnce(lost);
+    else send.mockRejectedValueOnce(lost);
+    const settings = { harnessId, vantleId: 'attic' };
+    await expect(engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof')).rejects.toThrow(lost);
+    const failed = await current();
+    expect(failed).toMatchObject({ title: 'Mend the roof', status: 'failed' });
+
+    const statuses: string[] = [];
+    const said: string[] = [];
+    prepareForTurn.mockImplementationOnce(async () => {
+      statuses.push((await current()).status);
+      return PREPARED;
+    });
+    send.mockImplementationOnce(async (_thread, _settings, { message, text }) => {
+      statuses.push((await current()).status);
+      said.push(text);
+      return message;
+    });
+    const prompts = vi.spyOn(there, 'sendPrompt');
+    await sendContinuation(engine, failed);
+    expect(statuses).toEqual(['executing']);
+    expect(isPi ? prompts.mock.calls[0]?.[1].text : said[0]).toContain('Mend the roof');
+  },
+);
