@@ -176,12 +176,12 @@ export class FakeWindow extends WindowBase implements AppWindow {
   /** The browser has started, or started again. */
   open(): void {
     this.contents.load();
-    if (this.#visible) this.focus();
+    if (this.#visible && !this.options.unfocused) this.focus();
   }
 
   show(): void {
     this.#visible = true;
-    this.focus();
+    if (!this.options.unfocused) this.focus();
   }
 
   hide(): void {

@@ -18,6 +18,8 @@ export interface WindowOptions {
   readonly y?: number;
   /** False: painted but hidden until `show()`. */
   readonly show?: boolean;
+  /** Appears without the keyboard, which only `focus` gives it. */
+  readonly unfocused?: boolean;
   /** Absolute path of the built script that runs before the page's own code; without one the page has no channels. */
   readonly bridge?: string;
   /** `--name=value` switches for the bridge script. */

@@ -49,6 +49,8 @@ interface DesktopLifeOptions {
   pipeline: ShutdownPipeline;
   services: Services;
   splash: Splash;
+  /** The app comes back after an update, while its user may type elsewhere. */
+  returnsByItself: boolean;
 }
 
 interface DesktopLife {
@@ -72,6 +74,7 @@ export function createDesktopLife({
   pipeline,
   services,
   splash,
+  returnsByItself,
 }: DesktopLifeOptions): DesktopLife {
   const { app, windows, dialogs } = shell;
   const { database, storage, instances, openWith } = services;
@@ -167,6 +170,7 @@ export function createDesktopLife({
           : 'production',
     },
     shippedBuild: !isUnpackagedLaunch(),
+    returnsByItself,
     isTrustedNavigation: services.isTrustedNavigation,
     openExternal: services.openExternal,
     onCreated(window) {

@@ -1,5 +1,8 @@
 import { isUnpackagedLaunch } from '../base/config-root.ts';
 
+/** On the command line of a start that nobody waits for: the window comes without the keyboard. */
+export const WITHOUT_FOCUS = '--without-focus';
+
 export interface LaunchOptions {
   /** The browser program that draws the windows. */
   browser?: string;

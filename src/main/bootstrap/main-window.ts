@@ -40,6 +40,8 @@ interface MainWindowCollaborators {
   bridge: string;
   windowInfo: Pick<WindowInfo, 'trafficLight' | 'buildEnvironment'>;
   shippedBuild: boolean;
+  /** The app comes back by itself, while its user may type elsewhere. */
+  returnsByItself: boolean;
   isTrustedNavigation(url: string): boolean;
   openExternal(url: string): Promise<void>;
   /** Called for each new window, before its page runs. */
@@ -68,8 +70,8 @@ export class MainWindow {
     return this.#creating;
   }
 
-  /** Shows the window, made anew if there is none, in front of the others. */
-  async reveal(): Promise<AppWindow | null> {
+  /** Shows the window, made anew if there is none, in front of the others and with the keyboard. */
+  async reveal({ focus = true } = {}): Promise<AppWindow | null> {
     const { state } = this.#with;
     // While a failed start is being mended there is nothing to show yet.
     if (state.quitCleanupStarted || state.startupRecovery) return null;
@@ -78,7 +80,7 @@ export class MainWindow {
     if (state.quitCleanupStarted || window.isDestroyed()) return null;
     if (window.isMinimized()) window.restore();
     window.show();
-    window.focus();
+    if (focus) window.focus();
     state.backgroundLifecycle?.windowOpened();
     return window;
   }
@@ -110,7 +112,7 @@ export class MainWindow {
   }
 
   async #create(): Promise<AppWindow> {
-    const { state, shell, quit, windowState, zoomFactor, bridge, windowInfo } = this.#with;
+    const { state, shell, quit, windowState, zoomFactor, bridge, windowInfo, returnsByItself } = this.#with;
     const [{ bounds, maximized }, zoom] = await Promise.all([windowState.restore(), zoomFactor()]);
     const window = shell.windows.create({
       url: pathToFileURL(join(shell.app.paths.pages, 'index.html')).href,
@@ -119,6 +121,7 @@ export class MainWindow {
       leastSize: LEAST_SIZE,
       icon: join(shell.app.paths.app, 'resources/icon.png'),
       show: false,
+      unfocused: returnsByItself,
       bridge,
       pageArguments: [
         `--tdl-traffic-light=${encodeURIComponent(JSON.stringify(windowInfo.trafficLight))}`,

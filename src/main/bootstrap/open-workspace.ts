@@ -14,6 +14,7 @@ import { createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
 import { describeDamageAtWork, describeStoreFailure } from './recovery/fatal-problem.ts';
 import { FeatureHost } from './feature-host.ts';
+import { WITHOUT_FOCUS } from './launch-options.ts';
 import { installFeatures } from './features.ts';
 import { PostPaintBoot } from './post-paint-boot.ts';
 import { createServices, type Services } from './services.ts';
@@ -46,6 +47,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   pipeline.add('before', 'features', () => features.close());
   const services = createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot, features });
   const splash = new Splash(shell);
+  const returnsByItself = process.argv.includes(WITHOUT_FOCUS);
   const { mainWindow, quit, updates, recover, recovered } = createDesktopLife({
     shell,
     external,
@@ -56,6 +58,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
     pipeline,
     services,
     splash,
+    returnsByItself,
   });
   const conversationReady = awaitConversation(services);
   const reportWhenComplete = (): void =>
@@ -69,7 +72,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   const [window, storeFailure] = await Promise.all([
     browser
       .then(() => {
-        if (hasDisplay()) splash.showLater();
+        if (hasDisplay() && !returnsByItself) splash.showLater();
         return mainWindow.create();
       })
       .then((created) => watchFirstDocument(created, reportWhenComplete)),
@@ -97,7 +100,7 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   await recovered();
   // An update that was asked for where there was no window brings none.
   const staysInBackground = consumeBackgroundRelaunchMarker(root);
-  const revealed = staysInBackground || (await mainWindow.reveal());
+  const revealed = staysInBackground || (await mainWindow.reveal({ focus: !returnsByItself }));
   splash.close();
   // A quit or a recovery has come first.
   if (!revealed) return;

@@ -26,8 +26,8 @@ export function launchCommand(): string[] {
 }
 
 /** Starts the app again as soon as this process has ended. */
-export function queueAppRelaunch(): void {
-  const command = launchCommand();
+export function queueAppRelaunch(...args: string[]): void {
+  const command = [...launchCommand(), ...args];
   const starter = spawn(process.execPath, ['-e', STARTER, ...command], {
     detached: true,
     stdio: ['pipe', 'inherit', 'inherit'],

@@ -49,6 +49,7 @@ async function setUp() {
     bridge: '/bridge.js',
     zoomFactor: async () => 1,
     shippedBuild: false,
+    returnsByItself: true,
     windowInfo: { trafficLight: { present: false, side: null, offset: 0 }, buildEnvironment: 'dev' },
     isTrustedNavigation: () => true,
     openExternal: async () => {},
@@ -124,4 +125,12 @@ test('a page that crashes is lost; a window that has gone comes back for whoever
     expect(next?.contents.received.map(({ channel }) => channel)).toContain('window:openSettings'),
   );
   expect(next?.isVisible()).toBe(true);
+});
+
+test('a window that comes back by itself leaves the keyboard where it is', async () => {
+  const { mainWindow, window } = await setUp();
+  await mainWindow.reveal({ focus: false });
+  expect([window.isVisible(), window.isFocused()]).toEqual([true, false]);
+  await mainWindow.reveal();
+  expect(window.isFocused()).toBe(true);
 });

@@ -16,6 +16,7 @@ import type { DictationActivity, InstallActivity } from '../updates/install-acti
 import { terminalWork, type TerminalWork } from '../updates/local-ai-downloads.ts';
 import type { UpdaterService } from '../updates/updater-service.ts';
 import type { BootstrapState } from './boot-state.ts';
+import { WITHOUT_FOCUS } from './launch-options.ts';
 import type { RecoveryUpdater } from './recovery/fatal-recovery.ts';
 import { queueAppRelaunch } from './relaunch.ts';
 
@@ -153,7 +154,7 @@ export class StartupUpdater {
       programRoot,
       installedFile: INSTALLED_FILE,
       quit,
-      relaunch: queueAppRelaunch,
+      relaunch: () => queueAppRelaunch(WITHOUT_FOCUS),
       hasOpenWindow: () => state.mainWindow !== null,
       isPersonPresent: () =>
         state.mainWindow !== null && !state.startupRecovery && Date.now() - this.#presentAt < AWAY_MS,

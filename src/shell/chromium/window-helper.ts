@@ -9,6 +9,7 @@ export interface NewWindow {
   readonly top?: number;
   readonly width: number;
   readonly height: number;
+  readonly focused?: boolean;
 }
 
 /** Only an extension can open windows without tabs and hear of every move; this one is empty, the shell fills it in. */

@@ -75,7 +75,7 @@ export class ChromiumWindow extends WindowBase implements AppWindow {
   show(): void {
     this.#visible = true;
     this.#command(({ desktop }) => desktop.show());
-    this.focus();
+    if (!this.options.unfocused) this.focus();
   }
 
   hide(): void {

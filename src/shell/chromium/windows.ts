@@ -122,11 +122,14 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
 
   async #request(browser: Browser, window: ChromiumWindow): Promise<BrowserPage> {
     const { x: left, y: top, width, height } = window.getNormalBounds();
-    const url = this.#services.addresses.toBrowser(window.contents.getURL());
+    const request = {
+      url: this.#services.addresses.toBrowser(window.contents.getURL()),
+      width,
+      height,
+      ...(window.options.unfocused && { focused: false }),
+    };
     // The browser refuses a place that is mostly off the screens, as after a monitor was taken away.
-    return await browser
-      .openWindow({ url, left, top, width, height })
-      .catch(() => browser.openWindow({ url, width, height }));
+    return await browser.openWindow({ ...request, left, top }).catch(() => browser.openWindow(request));
   }
 
   #shownIn(targetId: string): ChromiumWindow | undefined {
