@@ -88,11 +88,16 @@ export async function recordHere(
       await ended;
       microphone.close();
     };
+    let failed: Promise<unknown> | undefined;
+    /** What was stored can still be written down. */
+    const fail = async (message: string) => {
+      await stored.catch(() => undefined);
+      await (failed ??= api.invoke('speech:failCapture', sessionId, message));
+    };
     const lose = async (message: string) => {
       if (isOver) return;
       await end();
-      await stored.catch(() => undefined);
-      await api.invoke('speech:failCapture', sessionId, message);
+      await fail(message);
       onLost(message);
     };
     const store = async (piece: Blob) => {
@@ -115,7 +120,12 @@ export async function recordHere(
       async finish() {
         const durationMs = Date.now() - startedAt;
         await end();
-        await stored;
+        try {
+          await stored;
+        } catch (error) {
+          await fail(errorText(error));
+          throw error;
+        }
         return valueOf(api.invoke('speech:finishCapture', sessionId, durationMs));
       },
       async discard() {
