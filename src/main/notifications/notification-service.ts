@@ -25,6 +25,7 @@ import type { Database } from '../database/database.ts';
 import { AssignmentRepo } from '../database/repositories/assignment-repo.ts';
 import { unarchivedThreadSql } from '../database/repositories/history-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
+import { HAS_STATUS, IS_UNREAD_NEWS } from '../database/repositories/thread-repo-queries.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -181,8 +182,7 @@ export class NotificationService implements ThreadNotifications {
 
   /** The window goes, and with it all that showed who waits for an answer. */
   async remindOfQuestions(): Promise<void> {
-    for (const thread of await this.#threads.listAllViaWorker({}, false)) {
-      if (thread.status !== 'awaiting_approval') continue;
+    for (const thread of await this.#threads.listAllViaWorker({ among: HAS_STATUS('awaiting_approval') }, false)) {
       const key = keyOf(thread);
       const payload = await this.#payloadOf(thread);
       // Others are told of by the instance they run in, or were answered meanwhile.
@@ -440,7 +440,7 @@ export class NotificationService implements ThreadNotifications {
   }
 
   async #listWaiting(): Promise<string[]> {
-    const threads = await this.#threads.listAllViaWorker({}, false);
+    const threads = await this.#threads.listAllViaWorker({ among: IS_UNREAD_NEWS }, false);
     return threads.filter((thread) => isUnseen(thread) && !this.#isPrematureCompletion(thread)).map(keyOf);
   }
 

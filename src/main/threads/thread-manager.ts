@@ -192,8 +192,8 @@ export class ThreadManager {
     return this.#repo.get(threadId);
   }
 
-  listAllThreads(): Promise<Thread[]> {
-    return this.#repo.listAllViaWorker();
+  listAllThreads(among?: ThreadListOptions['among']): Promise<Thread[]> {
+    return this.#repo.listAllViaWorker({ among });
   }
 
   listThreads(projectId: string, options: ThreadListOptions = {}): Promise<Thread[]> {

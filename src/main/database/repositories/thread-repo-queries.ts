@@ -1,7 +1,8 @@
-import { DONE_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
+import { DONE_THREAD_STATUSES, NOTIFIABLE_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { SqlValue, Statement } from '../../../lib/types/database.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, HIDDEN_CONTAINER_PROJECT_IDS } from '../../../lib/types/thread.ts';
+import type { ThreadStatus } from '../../../lib/types/thread.ts';
 import { unarchivedSubtreeSql, unarchivedThreadSql } from './history-repo.ts';
 
 export interface ThreadListOptions {
@@ -10,6 +11,8 @@ export interface ThreadListOptions {
   limit?: number;
   /** Counts only together with `limit`. */
   offset?: number;
+  /** Leaves out every thread to which this does not apply. */
+  among?: Query | undefined;
   /** Newest activity first; absent, pinned threads lead and a dragged thread keeps its place. */
   order?: 'activity';
 }
@@ -37,11 +40,44 @@ export const REAL_PROJECTS: Query = {
   params: [...HIDDEN_CONTAINER_PROJECT_IDS],
 };
 
-export function threadListQuery(filter: Query, { includeArchived, limit, offset, order }: ThreadListOptions): Query {
-  const where = includeArchived === true ? filter.sql : `${filter.sql} AND ${unarchivedThreadSql()}`;
+/**
+ * Narrow lists, for whoever looks for a few threads among all: the whole of a long history is too much to read for that.
+ * Where only the record tells for sure, these let a few threads too many pass.
+ */
+export const HAS_STATUS = (status: ThreadStatus): Query => ({ sql: 'status = ?', params: [status] });
+export const IS_UNREAD_NEWS: Query = {
+  sql: `read = 0 AND status IN (${placeholders([...NOTIFIABLE_STATUSES])})`,
+  params: [...NOTIFIABLE_STATUSES],
+};
+export const HAS_WAITING_MESSAGES: Query = {
+  sql: "id IN (SELECT thread_id FROM agent_messages WHERE unread IS NOT NULL AND unread <> 'stopped')",
+  params: [],
+};
+export const HAS_CHOSEN_STAGES: Query = {
+  sql: "id IN (SELECT thread_id FROM engineering_lifecycle WHERE selection <> 'none')",
+  params: [],
+};
+export const DRIVES_WORKFLOW: Query = {
+  sql: `audit_state = 'running' OR instr(settings, '"loopMode":true') > 0
+    OR id IN (SELECT coordinator_thread_id FROM assignment_workflow)`,
+  params: [],
+};
+export const USES_ACCOUNT = (accountId: string): Query => ({
+  sql: 'session_account_id = ? OR instr(settings, ?) > 0',
+  params: [accountId, JSON.stringify(accountId)],
+});
+
+export function threadListQuery(
+  filter: Query,
+  { includeArchived, among, limit, offset, order }: ThreadListOptions,
+): Query {
+  const params = [...filter.params, ...(among?.params ?? [])];
+  const where = [filter.sql, among && `(${among.sql})`, includeArchived !== true && unarchivedThreadSql()]
+    .filter(Boolean)
+    .join(' AND ');
   const sql = `SELECT * FROM threads WHERE ${where} ORDER BY ${order === 'activity' ? ACTIVITY_ORDER : LIST_ORDER}`;
-  if (limit === undefined) return { sql, params: filter.params };
-  return { sql: `${sql} LIMIT ? OFFSET ?`, params: [...filter.params, wholeCount(limit), wholeCount(offset ?? 0)] };
+  if (limit === undefined) return { sql, params };
+  return { sql: `${sql} LIMIT ? OFFSET ?`, params: [...params, wholeCount(limit), wholeCount(offset ?? 0)] };
 }
 
 /** Whatever a threads view sorts above the finished rows, however far back it lies. */

@@ -5,6 +5,14 @@ import { rowToThread } from '../thread-row.ts';
 import { testDatabase } from '../test-database.ts';
 import { AgentMessageRepo } from './agent-message-repo.ts';
 import { buildThreadSearchSql } from './thread-repo-search.ts';
+import {
+  DRIVES_WORKFLOW,
+  HAS_CHOSEN_STAGES,
+  HAS_STATUS,
+  HAS_WAITING_MESSAGES,
+  IS_UNREAD_NEWS,
+  USES_ACCOUNT,
+} from './thread-repo-queries.ts';
 import { ThreadRepo } from './thread-repo.ts';
 
 async function threads() {
@@ -171,6 +179,41 @@ test('lists bound, order and filter', async () => {
   fixture.database.run("UPDATE threads SET archived = 1 WHERE id = 'worker'");
   expect(await repo.isUntouchedRunViaWorker('e')).toBe(false);
   expect(await repo.listTitlesViaWorker(['', 'a', 'a', 'nobody'])).toEqual(new Map([['a', 'a']]));
+});
+
+test('whoever looks for a few threads reads only those', async () => {
+  using fixture = await threads();
+  const { database, repo, add } = fixture;
+  add('plain');
+  add('loop', { settings: { loopMode: true } });
+  add('audited', { auditState: 'running' });
+  add('coordinator', { settings: { loopMode: false, accountId: 'work' } });
+  add('asked', { status: 'awaiting_approval', read: false, sessionAccountId: 'work' });
+  add('broken off', { status: 'interrupted', read: false });
+  add('staged');
+  for (const [id, mark] of Object.entries({ plain: 'stopped', loop: 'turn', asked: 'step' }))
+    database.run(
+      `INSERT INTO agent_messages (id, thread_id, role, parts, created_at, unread) VALUES (?, ?, 'user', '[]', 1, ?)`,
+      id,
+      id,
+      mark,
+    );
+  database.run("INSERT INTO assignment_workflow VALUES ('p', 'coordinator', 'a', 1, 1, 'running', 1)");
+  for (const [id, selection] of Object.entries({ plain: 'none', staged: 'spec' }))
+    database.run(
+      "INSERT INTO engineering_lifecycle (project_id, thread_id, selection, updated_at) VALUES ('p', ?, ?, 1)",
+      id,
+      selection,
+    );
+  for (const [among, found] of [
+    [HAS_STATUS('interrupted'), ['broken off']],
+    [IS_UNREAD_NEWS, ['asked']],
+    [HAS_WAITING_MESSAGES, ['asked', 'loop']],
+    [HAS_CHOSEN_STAGES, ['staged']],
+    [DRIVES_WORKFLOW, ['coordinator', 'audited', 'loop']],
+    [USES_ACCOUNT('work'), ['asked', 'coordinator']],
+  ] as const)
+    expect(ids(await repo.listAllViaWorker({ among }))).toEqual(found);
 });
 
 test('the lists that decide what is deleted go on past a cut answer, and what could not be read is never absent', async () => {

@@ -7,6 +7,7 @@ import { validateBoundedString, validateEntityId } from '../../../lib/validation
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
+import { HAS_STATUS } from '../../database/repositories/thread-repo-queries.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
@@ -211,8 +212,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
     try {
       if (host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('interrupted Brainstorm entries'))
         return;
-      for (const { projectId, id, status } of await host.threadManager.listAllThreads()) {
-        if (status !== 'planning') continue;
+      for (const { projectId, id } of await host.threadManager.listAllThreads(HAS_STATUS('planning'))) {
         const { engine } = this.#services;
         if (engine.isDrafting(projectId, id) && !engine.getActive(projectId, id))
           await host.threadManager.setStatus(projectId, id, 'failed', { read: false });

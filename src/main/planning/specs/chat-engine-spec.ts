@@ -10,6 +10,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { initialSpecWorkingStatus } from '../../chat/chat-engine/pure/document-repair.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
+import { HAS_CHOSEN_STAGES } from '../../database/repositories/thread-repo-queries.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
 import { brainstormInput } from '../documents/authorship.ts';
@@ -130,7 +131,7 @@ export class ChatEngineSpec extends EngineUnit {
     const { threadManager, engineeringLifecycle, log, units } = this.host;
     if (units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('ready specifications')) return;
     try {
-      for (const { projectId, id: threadId, sessionId } of await threadManager.listAllThreads()) {
+      for (const { projectId, id: threadId, sessionId } of await threadManager.listAllThreads(HAS_CHOSEN_STAGES)) {
         if (!engineeringLifecycle.isActive(projectId, threadId)) continue;
         const pending = await this.#lifecycle.readPendingInitialSpec(projectId, threadId);
         if (!pending || pending.state === 'failed') continue;

@@ -3,6 +3,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { mapInBatches } from '../../../../lib/async/work-queue.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { legacyHarnessAccountId } from '../../../agents/harness-account-registry.ts';
+import { USES_ACCOUNT } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
@@ -30,7 +31,7 @@ export async function removeHarnessAccount(host: ChatEngine, accountId: string):
   // Where only hidden ones are left, there is no heir, and the next turn says so.
   const heir =
     others.length === 0 ? legacyHarnessAccountId(account.harnessId) : others.find(({ hidden }) => !hidden)?.id;
-  const threads = (await host.threadManager.listAllThreads()).filter(
+  const threads = (await host.threadManager.listAllThreads(USES_ACCOUNT(accountId))).filter(
     ({ settings, sessionAccountId }) => settings?.accountId === accountId || sessionAccountId === accountId,
   );
   await mapInBatches(threads, THREADS_AT_A_TIME, (thread) =>

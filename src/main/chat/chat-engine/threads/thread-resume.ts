@@ -7,6 +7,7 @@ import {
   isWorkflowCoordinatorThread,
 } from '../../../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { HAS_WAITING_MESSAGES } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
@@ -48,7 +49,7 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
 /** A turn may have ended well, and the app with it, before the messages that waited for that began the next one. */
 export async function sendWaitingMessages(host: ChatEngine): Promise<void> {
   if (!(await resumesWork(host))) return;
-  const threads = await host.threadManager.listAllThreads();
+  const threads = await host.threadManager.listAllThreads(HAS_WAITING_MESSAGES);
   for (const thread of threads.filter(({ status }) => status === 'completed'))
     await succeeds(withTimeout(host.units['turns-steer'].settleWaiting(thread), LONGEST_START_MS, ''));
 }

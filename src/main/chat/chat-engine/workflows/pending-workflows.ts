@@ -1,4 +1,5 @@
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { DRIVES_WORKFLOW } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { claimWorkflowForDrive } from './workflow-drive.ts';
 
@@ -12,7 +13,8 @@ export async function resumePendingWork(host: ChatEngine): Promise<void> {
     await assignment?.recoverAssignmentDrafts(resumes);
     if (!resumes) return;
     await spec?.recoverReadyInitialSpecs();
-    for (const thread of await host.threadManager.listAllThreads()) await resumePendingWorkflow(host, thread);
+    for (const thread of await host.threadManager.listAllThreads(DRIVES_WORKFLOW))
+      await resumePendingWorkflow(host, thread);
     await assignment?.restoreCoordinatorHandoffQueues();
   } catch (error) {
     host.log.error('Achievement recovery failed:', error);
