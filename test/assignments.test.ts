@@ -48,6 +48,10 @@ class Crew {
   readonly workers = new Map<string, string>();
   /** Tasks on which workers hang instead of finishing. */
   readonly stuck = new Set<string>();
+  /** Those whose worker was told to go on, and hangs now. */
+  readonly hanging = new Set<string>();
+  /** Tasks that the next review fails. */
+  readonly unfit = new Set<string>();
   #operations = 0;
 
   constructor(home: TestHome, plan: () => Promise<AssignmentPlan | null>) {
@@ -67,7 +71,10 @@ class Crew {
     const taskId = /Assignment task: Total (\w+)/.exec(request.text)?.[1] ?? '';
     const isNew = !this.workers.has(threadId);
     this.workers.set(threadId, taskId);
-    if (this.stuck.has(taskId)) return { text: `Adding up ${taskId}`, hang: true };
+    if (this.stuck.has(taskId)) {
+      this.hanging.add(taskId);
+      return { text: `Adding up ${taskId}`, hang: true };
+    }
     if (!isNew && request.text.includes('200 ')) return { text: `Total ${taskId} is right.` };
     const assignmentId = /"assignmentId\W+([\w-]{20,})|assignmentId\W+([\w-]{20,})/.exec(request.text);
     const own = { assignmentId: assignmentId?.[1] ?? assignmentId?.[2], taskId, workerThreadId: threadId };
@@ -96,11 +103,12 @@ class Crew {
   #decide({ id: assignmentId, coordinatorThreadId }: AssignmentPlan, each: AssignmentTask): [string, object][] {
     const { id: taskId, status, report } = each;
     const operationId = this.#operation();
-    if (status === 'ready' || (status === 'attention' && !report))
+    if (status === 'ready' || status === 'failed' || (status === 'attention' && !report))
       return [['assign-task', { assignmentId, taskId, operationId }]];
     if (status !== 'reported') return [];
-    const checklistResults = [{ item: 'It adds up', passed: true, evidence: 'check' }];
-    const review = { decision: 'pass', checklistResults, notes: 'Good' };
+    const fails = this.unfit.delete(taskId);
+    const checklistResults = [{ item: 'It adds up', passed: !fails, evidence: 'check' }];
+    const review = { decision: fails ? 'fail' : 'pass', checklistResults, notes: 'Checked' };
     return [['review-task', { assignmentId, taskId, coordinatorThreadId, review, operationId }]];
   }
 
@@ -170,17 +178,20 @@ test(
       await page.evaluate((of) => api.invoke('agent:stopAssignment', ...of).then(() => undefined), ids);
       expect(await statuses()).toBe('completed stopped stopped');
       expect(new Set((await threads()).map(({ status }) => status))).not.toContain('executing');
+      crew.hanging.clear();
       await page.evaluate((of) => api.invoke('agent:resumeAssignment', ...of).then(() => undefined), ids);
       await reach('completed running running');
-      await waitFor(() => (workersOf('b').length === 2 && workersOf('c').length === 2 ? true : undefined), 60_000);
+      await waitFor(() => (crew.hanging.size === 2 ? true : undefined), 60_000);
       await app.stop('SIGKILL');
     }
     crew.stuck.clear();
+    crew.unfit.add('c');
     await using app = await RunningApp.start(home, { environment });
     ({ page } = app);
     await reach('completed completed completed');
     expect(await active()).toMatchObject({ status: 'completed', auditCycle: expect.anything() });
-    expect(workersOf('a')).toHaveLength(1);
+    // Whoever was stopped went on with its task; only one that failed is done by another.
+    expect(['a', 'b', 'c'].map((id) => workersOf(id).length)).toEqual([1, 1, 2]);
     // Each task belongs to one thread; those before it can report no more.
     const linked = (await threads()).flatMap(
       ({ assignmentId, assignmentTaskId }) => (assignmentId && assignmentTaskId) || [],
@@ -189,8 +200,8 @@ test(
     // All of them are found below their lead, also those from before the restart.
     await page.getByRole('button', { name: 'More tabs' }).click();
     await page.getByRole('menuitem', { name: 'Plan' }).click();
-    const replaced = page.getByRole('region', { name: 'Replaced workers' }).getByText('Total b');
-    await expect.poll(() => replaced.count()).toBe(workersOf('b').length - 1);
+    const replaced = page.getByRole('region', { name: 'Replaced workers' }).getByText('Total c');
+    await expect.poll(() => replaced.count()).toBe(1);
     await app.screenshot('assignment-completed');
   },
 );

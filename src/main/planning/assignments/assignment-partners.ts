@@ -7,7 +7,6 @@ import type {
   AssignmentTask,
   AssignmentTaskReport,
   AssignmentTaskResult,
-  AssignmentTaskReview,
 } from '../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 
@@ -37,8 +36,8 @@ export interface WaitingHandoff {
  */
 export interface AssignmentPartners {
   workers: {
-    /** With the review that sent the task back, if one did. */
-    dispatchAssignmentWorker(assigned: AssignmentTaskResult, rework?: AssignmentTaskReview): Promise<void>;
+    /** With the task as it was before: who did it, and what the worker and its reviewer said. */
+    dispatchAssignmentWorker(assigned: AssignmentTaskResult, before?: AssignmentTask): Promise<void>;
     /** Answers the Assignment with the worker's task at work. */
     steerAssignmentWorker(context: WorkerContext, instruction: string): Promise<AssignmentPlan>;
     /** Its task went to another worker. */

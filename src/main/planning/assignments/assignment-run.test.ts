@@ -192,8 +192,11 @@ test('each key opens its own doors', async () => {
     status: 401,
   });
 
-  // A stopped worker is replaced, and its key with it.
+  // A worker that failed is replaced, and its key with it.
   expect(await post(coordinator, 'stop-worker', own)).toMatchObject({ status: 200 });
+  const review = { decision: 'fail', checklistResults: [] };
+  const failed = { ...own, coordinatorThreadId: COORDINATOR, review };
+  expect(await post(coordinator, 'review-task', failed)).toMatchObject({ status: 200 });
   expect(await post(coordinator, 'assign-task', { ...own, operationId: '2' })).toMatchObject({ status: 200 });
   expect(await post(worker, 'report-task', own)).toMatchObject({ status: 401 });
   await run.closeAssignmentApi();

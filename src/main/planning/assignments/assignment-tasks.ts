@@ -66,15 +66,14 @@ export class AssignmentTasks {
     if (done) return done;
     const plan = this.#requireSigned(assignmentId);
     const task = requireTask(plan, taskId);
-    const isRetry = task.status === 'failed' || (task.status === 'attention' && !task.report);
-    if (!isRetry && task.status !== 'ready' && task.status !== 'rework')
+    const wasStopped = task.status === 'attention' && !task.report;
+    if (!wasStopped && task.status !== 'ready' && task.status !== 'rework' && task.status !== 'failed')
       throw invalidTransition(`Task ${taskId} is ${task.status}, not ready or retryable for assignment`);
     const coordinator = await threads.getThread(plan.projectId, plan.coordinatorThreadId);
     const settings = coordinator?.settings;
     if (!settings) throw invalidTransition('Coordinator settings are missing');
 
     return operation.run(async () => {
-      if (isRetry) await this.#retireWorker(plan, task);
       const { report: _report, review: _review, threadId, workerName, ...definition } = task;
       const open: AssignmentTask = { ...definition, status: 'running' };
       const begin = async (worker: Partial<AssignmentTask>) => {
@@ -88,10 +87,12 @@ export class AssignmentTasks {
       };
 
       if (task.owner === 'senior') return { ...(await begin({ threadId: coordinator.id })), thread: coordinator };
-      // A worker that the user deleted meanwhile is replaced as well.
-      const earlier = threadId && !isRetry ? await threads.getThread(plan.projectId, threadId) : undefined;
+      // Its thread holds what it has done so far, unless the user deleted it meanwhile.
+      const earlier =
+        threadId && task.status !== 'failed' ? await threads.getThread(plan.projectId, threadId) : undefined;
       if (earlier)
         return { ...(await begin({ threadId: earlier.id, ...(workerName && { workerName }) })), thread: earlier };
+      await this.#retireWorker(plan, task);
       const { thread, ...worker } = await this.#createWorker(plan, open, coordinator, settings);
       try {
         await artifacts.writeAuditChecklist(plan, { ...open, threadId: thread.id });

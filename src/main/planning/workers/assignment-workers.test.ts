@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
+import type { ScriptedTurn } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
-import { testTask } from '../assignments/test-assignments.ts';
+import { COORDINATOR, testTask } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { joinWorkers } from './start-workers.ts';
 
@@ -29,8 +30,9 @@ async function atWork(driver: ScriptedDriver, ...tasks: AssignmentTask[]) {
     threadOf: async (threadId: string) => (await threads.getThread(TEST_PROJECT, threadId))!,
     /** As the coordinator's call does it. */
     async assign(name: string) {
+      const before = assignments.getActive(...HERE)?.content.tasks.find((task) => task.id === name);
       const result = await assignments.tasks.assignTask(id, name, `assign-${name}-${Date.now()}`);
-      await unit.workers.dispatch(result);
+      await unit.workers.dispatch(result, before);
       return result.thread!.id;
     },
     [Symbol.asyncDispose]: () => started[Symbol.asyncDispose](),
@@ -189,10 +191,14 @@ test('a worker that does not report has no key until the user hands it back', as
   await expect(work.unit.workers.handBack(...HERE, worker)).rejects.toThrow('A stopped Assignment');
 });
 
-test('a task goes to another worker when its own is gone, and the former one stays away', async () => {
+test('a stopped worker goes on with its task, and one that failed makes room for another and stays away', async () => {
   const driver = new ScriptedDriver();
   await using work = await atWork(driver, testTask('a'));
-  driver.play((turn) => turn.accept());
+  const half = (turn: ScriptedTurn) => {
+    turn.accept();
+    turn.say('The first half is done.');
+  };
+  driver.play(half);
   const former = await work.assign('a');
   const key = driver.prompts[0]!.text;
   await work.threads.setStatus(TEST_PROJECT, former, 'working-paused');
@@ -203,10 +209,25 @@ test('a task goes to another worker when its own is gone, and the former one sta
   await work.unit.reconcileUnavailableAssignmentWorkers(plan());
   expect(work.task('a')?.status).toBe('attention');
 
+  await work.host.abort(TEST_PROJECT, former);
+  driver.play(half);
+  expect(await work.assign('a')).toBe(former);
+  expect(driver.prompts.at(-1)?.text).toMatch(/^Continue the task “Task a”[^]*Bearer/);
+  expect(await work.threads.wasStoppedByUser(TEST_PROJECT, former)).toBe(false);
+
+  const failed = { status: 'failed' as const, summary: 'No disk', evidence: ['df'], reportedAt: Date.now() };
+  await work.assignments.tasks.reportTask(work.id, 'a', former, failed, '7');
+  const review = { decision: 'fail' as const, checklistResults: [], notes: 'Somebody else', reviewedAt: Date.now() };
+  await work.assignments.tasks.reviewTask(work.id, 'a', COORDINATOR, review, '8');
   // Its agent waits for an answer, whatever the thread's status says.
+  await work.threads.setStatus(TEST_PROJECT, former, 'interrupted');
   expect(driver.busySessions.size).toBe(1);
+  driver.play((turn) => turn.accept());
   const next = await work.assign('a');
   expect(next).not.toBe(former);
+  expect(driver.prompts.at(-1)?.text).toMatch(
+    /^# Assignment task: Task a\n[^]*Earlier work[^]*No disk[^]*Somebody else/,
+  );
   expect(driver.busySessions).not.toContain((await work.threadOf(former)).sessionId);
   const { status, assignmentId } = await work.threadOf(former);
   expect([status, assignmentId]).toEqual(['interrupted', undefined]);

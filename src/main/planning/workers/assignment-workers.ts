@@ -9,7 +9,6 @@ import type {
   AssignmentTask,
   AssignmentTaskReport,
   AssignmentTaskResult,
-  AssignmentTaskReview,
 } from '../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
@@ -31,6 +30,7 @@ import {
   reportParagraph,
   resumedReportParagraph,
   retriedTask,
+  takenOverTask,
 } from './worker-prompts.ts';
 import type { WorkerCompletion, WorkerIds } from './worker-prompts.ts';
 
@@ -57,21 +57,32 @@ export class AssignmentWorkers {
   }
 
   /** The first prompt of a new worker, or the one that sends an earlier worker back to its task. */
-  async dispatch({ assignment, task, thread }: AssignmentTaskResult, review?: AssignmentTaskReview): Promise<void> {
+  async dispatch({ assignment, task, thread }: AssignmentTaskResult, before?: AssignmentTask): Promise<void> {
     const { settings } = thread ?? {};
     if (task.owner !== 'worker' || !thread || !settings) return;
     const { assignments, assignmentRun } = this.#services;
     const ids = { assignmentId: assignment.id, taskId: task.id, threadId: thread.id };
-    const isResuming = thread.sessionId !== undefined;
     await this.#delivering(thread.id, async () => {
+      await this.#host.threadManager.clearStoppedByUser(thread.projectId, thread.id);
+      const isResuming = await this.#holdsBrief(thread);
       let report = await this.#reportInstruction(ids, settings, 'When the work is complete');
       if (isResuming && workerReportsToCoordinator(settings)) {
         const token = assignmentRun.assignmentApiCapability(capabilityOf(ids));
         report = `${resumedReportParagraph(ids)}\n\n${assignmentRun.assignmentApiReconnectInstructions(token)}`;
       }
-      const brief = isResuming ? continuedTask(task, review) : assignments.workerPrompt(assignment, task);
-      await this.#prompt(thread, settings, `${brief}\n\n${report}`, { visiblePrompt: true });
+      const paragraphs = isResuming
+        ? [continuedTask(task, before?.review?.decision === 'rework' ? before.review : undefined)]
+        : [assignments.workerPrompt(assignment, task)];
+      if (before?.threadId && before.threadId !== thread.id) paragraphs.push(takenOverTask(before));
+      await this.#prompt(thread, settings, [...paragraphs, report].join('\n\n'), { visiblePrompt: true });
     });
+  }
+
+  /** The app may have ended before its agent heard the first prompt. */
+  async #holdsBrief({ projectId, id, sessionId }: Thread): Promise<boolean> {
+    if (!sessionId) return false;
+    const messages = await this.#host.threadManager.loadMessageRecords(projectId, id);
+    return messages.some(({ role }) => role === 'assistant');
   }
 
   async steer({ assignment, task, worker }: WorkerContext, instruction: string): Promise<AssignmentPlan> {

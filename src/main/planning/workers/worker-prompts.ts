@@ -46,6 +46,18 @@ export function continuedTask(task: AssignmentTask, review?: AssignmentTaskRevie
   return paragraphs.join('\n\n');
 }
 
+/** For a worker that takes a task over, which is given as its former worker left it. */
+export function takenOverTask({ workerName, report, review }: AssignmentTask): string {
+  const { status, summary, evidence, commitHash } = report ?? {};
+  return [
+    '## Earlier work on this task',
+    `${workerName || 'Another worker'} worked on this task before you. Look at the files as they are now before you change them, keep what holds, and correct or finish the rest.`,
+    ...(report || review
+      ? [JSON.stringify({ report: report && { status, summary, evidence, commitHash }, review }, null, 2)]
+      : []),
+  ].join('\n\n');
+}
+
 export function forwardedUpdate(task: AssignmentTask, instruction: string, report: string): string {
   return [
     `The Sr. Engineer forwarded an update for your task ${quoted(task)}.`,

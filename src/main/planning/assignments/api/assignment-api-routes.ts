@@ -62,17 +62,14 @@ export class AssignmentApiRoutes {
     const { engine, partners } = this.#services;
     const taskId = text(body, 'taskId');
     const operationId = operationOf(body);
-    const { result, rework } = await this.#inOrder(assignmentId, async () => {
-      const { review } = requireTask(this.#plan(assignmentId), taskId);
-      return {
-        rework: review?.decision === 'rework' ? review : undefined,
-        result: await engine.tasks.assignTask(assignmentId, taskId, operationId),
-      };
-    });
+    const { result, before } = await this.#inOrder(assignmentId, async () => ({
+      before: requireTask(this.#plan(assignmentId), taskId),
+      result: await engine.tasks.assignTask(assignmentId, taskId, operationId),
+    }));
     const { task } = result;
     if (result.idempotent || task.owner !== 'worker') return result;
     try {
-      await partners.workers.dispatchAssignmentWorker(result, rework);
+      await partners.workers.dispatchAssignmentWorker(result, before);
     } catch (error) {
       // Nobody would ever report for it, unless it was stopped meanwhile.
       await engine.tasks.stopWorker(assignmentId, task.threadId ?? '').catch(() => undefined);
