@@ -8,6 +8,13 @@ const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
 const TIMEOUT_MS = 30_000;
 const NEWEST = 30;
 
+/** The list was read, and offers nothing. */
+export class NothingPublishedError extends Error {
+  constructor() {
+    super('No release has been published yet');
+  }
+}
+
 /** The published versions of the app. */
 export class GitHubReleases {
   readonly #page: string;
@@ -61,13 +68,13 @@ export class GitHubReleases {
       maxBytes: MAX_ANSWER_BYTES,
       timeoutMs: TIMEOUT_MS,
     });
-    if (status === 404) throw new Error('No release has been published yet');
+    if (status === 404) throw new NothingPublishedError();
     if (status < 200 || status >= 300) throw new Error(`The list of releases could not be read (${status})`);
     return JSON.parse(body.toString());
   }
 
   async #readFeed(tag: unknown): Promise<UpdateInfo> {
-    if (typeof tag !== 'string') throw new Error('No release has been published yet');
+    if (typeof tag !== 'string') throw new NothingPublishedError();
     const address = `${this.downloads}/${encodeURIComponent(tag)}/${this.#feedName}`;
     const { status, body } = await fetchBounded(address, { maxBytes: MAX_ANSWER_BYTES, timeoutMs: TIMEOUT_MS });
     if (status < 200 || status >= 300)

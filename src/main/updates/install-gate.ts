@@ -98,11 +98,6 @@ export class InstallGate {
     clearTimeout(this.#transferRetry);
   }
 
-  /** Whether this version has failed to install before. */
-  hasFailed(version: string): boolean {
-    return this.#failure?.version === version;
-  }
-
   /** A newer offer makes an old failure pointless. */
   async forgetOtherFailures(version: string): Promise<void> {
     if (!this.#failure || this.#failure.version === version) return;

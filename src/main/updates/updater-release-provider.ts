@@ -1,18 +1,12 @@
 import { Logger } from '../base/logger.ts';
-import type { GitHubReleases } from './github-releases.ts';
+import { type GitHubReleases, NothingPublishedError } from './github-releases.ts';
 import type { UpdateInfo } from './update-files.ts';
 import { compareVersions } from './versions.ts';
-
-export interface CachedRelease {
-  info: UpdateInfo;
-  /** It failed to install, so a newer release is wanted more. */
-  hasFailed: boolean;
-}
 
 interface ProviderOptions {
   releases: Pick<GitHubReleases, 'newestStable' | 'newestNightly'>;
   /** An update that lies complete on this machine. */
-  cached(): Promise<CachedRelease | null>;
+  cached(): Promise<UpdateInfo | null>;
 }
 
 /** Tells the newest version for the user's channel. */
@@ -23,17 +17,15 @@ export class UpdaterReleaseProvider {
     this.#options = options;
   }
 
+  /** A release may have been withdrawn since it was loaded, so what lies here counts only when nobody can be asked. */
   async getLatestVersion(nightly: boolean): Promise<UpdateInfo> {
-    const cached = await this.#options.cached().catch((error: unknown) => {
-      Logger.error('Updater: failed to read the cached update', error);
-      return null;
-    });
-    if (cached && !cached.hasFailed) return useCached(cached);
     try {
       return await (nightly ? this.#newestOfBoth() : this.#options.releases.newestStable());
     } catch (error) {
+      const cached = error instanceof NothingPublishedError ? null : await this.#options.cached();
       if (!cached) throw error;
-      return useCached(cached);
+      Logger.dev('Updater: using the update already downloaded to this machine');
+      return cached;
     }
   }
 
@@ -53,9 +45,4 @@ export class UpdaterReleaseProvider {
     }
     throw new AggregateError([nightly.reason, stable.reason], 'Could not read either update channel');
   }
-}
-
-function useCached({ info }: CachedRelease): UpdateInfo {
-  Logger.dev('Updater: using the update already downloaded to this machine');
-  return info;
 }

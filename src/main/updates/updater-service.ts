@@ -13,7 +13,6 @@ import { InstallRecords } from './install-records.ts';
 import type { UpdateClient, UpdateReport } from './update-client.ts';
 import { selectUpdateArtifact, type UpdateInfo } from './update-files.ts';
 import { cachedArtifactReady, seedUpdaterCache, type UpdaterCacheLocation } from './updater-cache.ts';
-import type { CachedRelease } from './updater-release-provider.ts';
 import { compareVersions } from './versions.ts';
 
 const UPDATE_CHECK_INTERVAL_MS = 4 * 3_600_000;
@@ -184,13 +183,13 @@ export class UpdaterService {
   }
 
   /** The update that lies complete on this machine, if there is one. */
-  async cachedUpdateInfo(): Promise<CachedRelease | null> {
+  async cachedUpdateInfo(): Promise<UpdateInfo | null> {
     try {
       const { cache } = this.#options;
       const info = await this.#records.cachedUpdate();
       const artifact = info && this.#selectArtifact(info);
       if (!info || !artifact || !cache || !(await cachedArtifactReady(cache.pendingDir, artifact))) return null;
-      return { info, hasFailed: this.installs.hasFailed(info.version) };
+      return info;
     } catch (error) {
       Logger.error('Updater: failed to read the cached update', error);
       return null;
