@@ -1,4 +1,4 @@
-/** Display totals of a message; `input` counts cached input too, `output` counts reasoning too. */
+/** Display totals of a message; `input` counts what was read from a cache, not what was written to one, `output` counts reasoning. */
 export interface MessageTokens {
   input: number;
   output: number;

@@ -1,4 +1,5 @@
-import type { MessageTokens, PricingProvenance, UsageCategories, UsageEvent } from '../../lib/types/usage.ts';
+import { messageTokens } from '../../lib/conversation/message-tokens.ts';
+import type { PricingProvenance, UsageEvent } from '../../lib/types/usage.ts';
 import type { LedgerRow, UsagePricing } from '../database/usage-ledger-repairs.ts';
 import { isFreeTierId, type ModelPrices } from './model-price.ts';
 import { readPriceSnapshot } from './model-pricing-service.ts';
@@ -21,7 +22,7 @@ export function catalogCostForRun(
   { modelId, providerId, createdAt, tokens }: PricedRun,
 ): CatalogCost | undefined {
   if (!modelId || isFreeTierId(modelId) || Object.values(tokens).every((count) => !count)) return undefined;
-  const estimate = prices.estimateModelCost(modelId, providerId ?? undefined, reportedTotals(tokens), createdAt);
+  const estimate = prices.estimateModelCost(modelId, providerId ?? undefined, messageTokens(tokens), createdAt);
   if (!estimate || estimate.costUsd <= 0) return undefined;
   const { costUsd, entryId, rates, priceVersion, window } = estimate;
   return {
@@ -56,24 +57,5 @@ export function upgradePricing(root: string, prices: ModelPrices): UsagePricing 
     registerModelPricing: (entries) => prices.register(entries, version),
     needsCatalogPrice,
     catalogCostForRun: (row) => catalogCostForRun(prices, row),
-  };
-}
-
-/** Prices are reckoned from an input that counts cached tokens too. */
-export function reportedTotals({
-  uncachedInput,
-  cachedInput,
-  cacheWrite,
-  output,
-  reasoning,
-}: UsageCategories): MessageTokens {
-  const [fresh, cacheRead, written, answered] = [uncachedInput ?? 0, cachedInput ?? 0, cacheWrite ?? 0, output ?? 0];
-  return {
-    input: fresh + cacheRead,
-    cacheRead,
-    cacheWrite: written,
-    output: answered,
-    reasoning: reasoning ?? 0,
-    total: fresh + cacheRead + written + answered,
   };
 }

@@ -24,7 +24,7 @@ export function RunningFigures({ thread, conversation, rate }: Props & { rate: n
     <>
       {used && (
         <>
-          <span className="roomy">{tokens(used.input + used.cacheRead + used.cacheWrite)} in</span>
+          <span className="roomy">{tokens(used.input + used.cacheWrite)} in</span>
           <span className="roomy">{tokens(used.output)} out</span>
         </>
       )}

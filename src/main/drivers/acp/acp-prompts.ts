@@ -1,6 +1,8 @@
 import { parseDataUrl } from '../../../lib/formats/image-bytes.ts';
+import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
+import type { UsageFigures } from '../../../lib/types/agent-event.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
-import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
+import type { NormalizedUsage } from '../../../lib/types/usage.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { attachmentTarget } from '../attachment-reference.ts';
 import { acpArray, acpNumber, type AcpPromptCapabilities, acpRecord, acpString } from './acp-protocol.ts';
@@ -100,22 +102,10 @@ export function acpTurnOutcomeError(result: unknown, cancelledByApp: boolean): A
   }
 }
 
-export function acpTokens(usage: UnknownRecord): MessageTokens {
-  const count = (field: string): number => acpNumber(usage[field]) ?? 0;
-  return {
-    input: count('inputTokens'),
-    output: count('outputTokens'),
-    reasoning: count('thoughtTokens'),
-    cacheRead: count('cachedReadTokens'),
-    cacheWrite: count('cachedWriteTokens'),
-    total: count('totalTokens'),
-  };
-}
-
-/** The same figures for the ledger, where what an agent does not report is unknown, not zero. */
-export function acpNormalizedUsage(usage: UnknownRecord): NormalizedUsage {
+/** What an agent does not report is unknown, not zero. */
+export function acpUsage(usage: UnknownRecord): Required<Pick<UsageFigures, 'tokens' | 'normalizedUsage'>> {
   const count = (field: string): number | null => acpNumber(usage[field]) ?? null;
-  return {
+  const normalizedUsage: NormalizedUsage = {
     uncachedInput: count('inputTokens'),
     cachedInput: count('cachedReadTokens'),
     cacheWrite: count('cachedWriteTokens'),
@@ -125,4 +115,5 @@ export function acpNormalizedUsage(usage: UnknownRecord): NormalizedUsage {
     rawTotal: count('totalTokens'),
     totalSemantics: 'provider_defined',
   };
+  return { tokens: messageTokens(normalizedUsage, normalizedUsage.rawTotal), normalizedUsage };
 }

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentEvent, MessageCompletedEvent } from '../../../lib/types/agent-event.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { acpNormalizedUsage, acpTokens } from './acp-prompts.ts';
+import { acpUsage } from './acp-prompts.ts';
 import { acpRecord } from './acp-protocol.ts';
 import type { AcpProcess, AcpSessionBinding } from './acp-session-binding.ts';
 import { AcpTurnFold } from './acp-turn-fold.ts';
@@ -98,7 +98,7 @@ export class AcpTurn {
       sessionId: this.sessionId,
       messageId: this.messageId,
       ...failure,
-      ...(usage && { tokens: acpTokens(usage), normalizedUsage: acpNormalizedUsage(usage) }),
+      ...(usage && acpUsage(usage)),
       ...(contextWindow > 0 && { contextWindow }),
       ...(contextUsed > 0 && { contextUsed }),
     };

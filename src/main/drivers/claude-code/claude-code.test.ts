@@ -151,7 +151,7 @@ describe('usage', () => {
       b: { inputTokens: 2, cacheReadInputTokens: 3, costUSD: 1 },
     });
     expect(usage).toMatchObject({
-      tokens: { input: 3, output: 10, reasoning: 4, cacheRead: 3, total: 16 },
+      tokens: { input: 6, output: 10, reasoning: 4, cacheRead: 3, total: 16 },
       cost: 1.5,
       contextWindow: 5,
       normalizedUsage: { reasoning: 4, cacheWrite: null },

@@ -1,3 +1,4 @@
+import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { AccountUsageReading, RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
@@ -178,8 +179,8 @@ function totals({
   cacheWrite = 0,
   reasoning = 0,
 }: Partial<Record<Category, number>>): MessageTokens | undefined {
-  const total = input + output + cacheRead + cacheWrite;
-  return total > 0 ? { input, output, reasoning, cacheRead, cacheWrite, total } : undefined;
+  const tokens = messageTokens({ uncachedInput: input, cachedInput: cacheRead, cacheWrite, output, reasoning });
+  return tokens.total > 0 ? tokens : undefined;
 }
 
 function modelUsageRecords(modelUsage: unknown): UnknownRecord[] {

@@ -161,7 +161,7 @@ export class ClineTurn {
     if (!usage) return NOTHING;
     this.#hasCounted = true;
     this.#usage = this.#usage ? sumOf(this.#usage, usage) : usage;
-    if (isOwn) this.#contextUsed = usage.tokens.input;
+    if (isOwn) this.#contextUsed = usage.tokens.input + usage.tokens.cacheWrite;
     const { sessionId, id: messageId } = this.#message;
     return {
       messages: [this.#message.snapshot(this.#cost())],
@@ -179,7 +179,7 @@ export class ClineTurn {
     const total = this.#hasCounted ? undefined : mapClineUsage(recordOf(record, 'usage') ?? {}, 'totalCost');
     if (total?.tokens.total) {
       this.#usage = total;
-      if ((numberOf(record, 'iterations') ?? 1) <= 1) this.#contextUsed = total.tokens.input;
+      if ((numberOf(record, 'iterations') ?? 1) <= 1) this.#contextUsed = total.tokens.input + total.tokens.cacheWrite;
     }
     if (record['finishReason'] === 'error') this.#failure = text || 'Cline turn failed';
     const answer = { id: `${message.id}:text`, messageID: message.id, type: 'text' } as const;
@@ -235,7 +235,7 @@ function outputText(output: unknown): string | undefined {
 function sumOf(first: ClineUsage, second: ClineUsage): ClineUsage {
   const sum = (key: keyof ClineUsage['tokens']) => first.tokens[key] + second.tokens[key];
   const usage = {
-    inputTokens: sum('input') - sum('cacheRead') - sum('cacheWrite'),
+    inputTokens: sum('input') - sum('cacheRead'),
     outputTokens: sum('output') - sum('reasoning'),
     reasoningTokens: sum('reasoning'),
     cacheReadTokens: sum('cacheRead'),

@@ -1,3 +1,4 @@
+import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf } from '../../../lib/wire-readers.ts';
@@ -19,17 +20,13 @@ export function mapClineUsage(usage: UnknownRecord, costKey: 'cost' | 'totalCost
   // Releases that keep running totals count the cache inside the input, the earlier ones beside it.
   const cachedInside = 'totalInputTokens' in usage ? cacheRead + cacheWrite : 0;
   const uncachedInput = Math.max(0, (input ?? 0) - cachedInside);
-  const read = uncachedInput + cacheRead + cacheWrite;
-  const written = (output ?? 0) + reasoning;
+  const counts = { uncachedInput, cachedInput: cacheRead, cacheWrite, output: (output ?? 0) + reasoning };
   const rawTotal = numberOf(usage, 'totalTokens', 'total_tokens') ?? null;
   const cost = numberOf(usage, costKey);
   return {
-    tokens: { input: read, output: written, reasoning, cacheRead, cacheWrite, total: read + written },
+    tokens: messageTokens({ ...counts, reasoning }),
     normalizedUsage: {
-      uncachedInput,
-      cachedInput: cacheRead,
-      cacheWrite,
-      output: written,
+      ...counts,
       reasoning: reasoning || null,
       rawProviderUsage: { ...usage },
       rawTotal,

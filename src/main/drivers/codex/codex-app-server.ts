@@ -44,8 +44,6 @@ export interface ActiveAppServerTurn {
   readonly messageOffset: number;
   /** Figures without a message to land on. */
   pendingUsage?: CodexUsage;
-  /** The conversation's running total, by which a reading that comes twice is told. */
-  countedTotal?: number;
   /** Codex waits to try a request again. */
   isWaiting?: boolean;
   /** Running turns of agents it started: native thread to turn id. */

@@ -10,8 +10,10 @@ import type { CliTurnCommand, TurnSendOptions } from '../../../lib/types/driver.
 import type { Utility } from '../../../lib/types/utility.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
-import type { AppServerHost } from './codex-app-server.ts';
+import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
+import type { CodexBaseHost } from './codex-base-host.ts';
 import { CodexDriver } from './codex-driver.ts';
+import { CodexNotifications } from './codex-notifications.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'codex-driver-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -180,28 +182,53 @@ test('a command keeps its place, however late it ends', () => {
   expect(session.messages).toMatchObject([{ id: 'command', createdAt: 0 }, { id: 'words' }]);
 });
 
-test('an answer that comes as the turn ends is not lost', async () => {
-  const driver = new TestDriver();
-  const session: CliSessionRecord = {
-    id: 's',
-    title: '',
-    projectPathHash: '',
-    messages: [],
-    createdAt: 0,
-    updatedAt: 0,
-  };
-  const host = {} as AppServerHost;
-  const active = {
+function runningTurn(host: AppServerHost, turnId: string): ActiveAppServerTurn {
+  return {
     host,
-    session,
+    session: { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 },
     nativeThreadId: 'n',
-    turnId: 't',
+    turnId,
     messageOffset: 0,
     children: new Map(),
     begun: Promise.withResolvers<void>(),
     completionReceived: false,
     finished: false,
   };
+}
+
+test('a turn that begins with a compaction does not count the turn before again', () => {
+  const driver = new TestDriver();
+  const notifications = new CodexNotifications(driver, {} as CodexBaseHost);
+  const host = {} as AppServerHost;
+  const figures = (count: number) => ({
+    totalTokens: count,
+    inputTokens: count,
+    cachedInputTokens: 0,
+    outputTokens: 0,
+  });
+  const spentIn = (turnId: string, readings: [total: number, last: number][]) => {
+    const active = runningTurn(host, turnId);
+    driver.activeTurns.set('s', active);
+    for (const [total, last] of readings) {
+      const tokenUsage = { total: figures(total), last: figures(last) };
+      notifications.handle(host, 'thread/tokenUsage/updated', { threadId: 'n', turnId, tokenUsage });
+    }
+    return active.pendingUsage?.aggregateTokens?.total;
+  };
+  expect(spentIn('first', [[262_000, 262_000]])).toBe(262_000);
+  const compacted: [number, number][] = [
+    [262_000, 262_000],
+    [542_000, 280_000],
+    [542_000, 5_800],
+    [562_000, 20_000],
+  ];
+  expect(spentIn('second', compacted)).toBe(300_000);
+});
+
+test('an answer that comes as the turn ends is not lost', async () => {
+  const driver = new TestDriver();
+  const host = {} as AppServerHost;
+  const active = runningTurn(host, 't');
   driver.activeTurns.set('s', active);
   void driver.units.questions.handleServerRequest(host, 0, 'item/tool/call', {
     threadId: 'n',

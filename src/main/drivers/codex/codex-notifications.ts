@@ -21,6 +21,8 @@ const DELTAS: Readonly<Record<string, readonly [kind: string, field: string]>> =
 export class CodexNotifications {
   readonly #driver: CodexDriver;
   readonly #base: CodexBaseHost;
+  /** What each conversation has used in all, by its native id. */
+  readonly #totals = new Map<string, number>();
 
   constructor(driver: CodexDriver, base: CodexBaseHost) {
     this.#driver = driver;
@@ -34,6 +36,7 @@ export class CodexNotifications {
       return;
     }
     units.questions.noteFileChange(host, method, params);
+    const isRepeated = method === 'thread/tokenUsage/updated' && this.#isRepeated(params);
     if (this.#settleWaiters(host, method, params)) return;
     const active = units.turns.activeTurnForNotification(params, host);
     if (!active) {
@@ -45,7 +48,16 @@ export class CodexNotifications {
       active.isWaiting = false;
       this.#emit(active, { type: 'session.status', sessionId: active.session.id, status: { state: 'working' } });
     }
-    this.#handleTurn(active, method, params);
+    if (!isRepeated) this.#handleTurn(active, method, params);
+  }
+
+  /** Codex tells the figures of the last request again when it loads or compacts a conversation; its total stays the same. */
+  #isRepeated(params: UnknownRecord): boolean {
+    const threadId = textOf(params, 'threadId', 'thread_id') ?? '';
+    const total = mapCodexTotalUsage(params)?.total;
+    const before = this.#totals.get(threadId);
+    if (total !== undefined) this.#totals.set(threadId, total);
+    return total !== undefined && total === before;
   }
 
   #handleTurn(active: ActiveAppServerTurn, method: string, params: UnknownRecord): void {
@@ -144,9 +156,9 @@ export class CodexNotifications {
   /** Each reading is of one request, and belongs to the last thing that the request brought. */
   #takeUsage(active: ActiveAppServerTurn, params: UnknownRecord): void {
     const usage = mapCodexUsage(params);
-    const total = mapCodexTotalUsage(params)?.total;
-    if (!usage || (total !== undefined && total === active.countedTotal)) return;
-    if (total !== undefined) active.countedTotal = total;
+    // A conversation that was just loaded tells of the turn before.
+    const isOfTurn = (textOf(params, 'turnId') ?? active.turnId) === active.turnId;
+    if (!usage || !isOfTurn) return;
     active.pendingUsage = sumOfUsage(active.pendingUsage, usage);
     this.#landUsage(active);
   }

@@ -27,7 +27,7 @@ export interface CodexUsage extends CodexTokens {
   contextWindow?: number;
 }
 
-/** One flat record of counts. */
+/** One flat record of counts, whose input holds what was read from the cache and what was written to it. */
 export function mapCodexTokenRecord(value: unknown): CodexTokens {
   if (!isRecord(value)) return {};
   const input = numberOf(value, 'inputTokens', 'input_tokens', 'input');
@@ -45,7 +45,7 @@ export function mapCodexTokenRecord(value: unknown): CodexTokens {
   const total = numberOf(value, 'totalTokens', 'total_tokens');
   if ([input, output, reasoning, cachedInput, cacheWrite, total].every((count) => count === undefined)) return {};
   const normalizedUsage: NormalizedUsage = {
-    uncachedInput: input === undefined ? null : Math.max(0, input - (cachedInput ?? 0)),
+    uncachedInput: input === undefined ? null : Math.max(0, input - (cachedInput ?? 0) - (cacheWrite ?? 0)),
     cachedInput: cachedInput ?? null,
     cacheWrite: cacheWrite ?? null,
     output: output ?? null,
@@ -56,7 +56,7 @@ export function mapCodexTokenRecord(value: unknown): CodexTokens {
   };
   if (total === undefined) return { normalizedUsage };
   const aggregateTokens = {
-    input: input ?? 0,
+    input: Math.max(0, (input ?? 0) - (cacheWrite ?? 0)),
     output: output ?? 0,
     reasoning: reasoning ?? 0,
     cacheRead: cachedInput ?? 0,

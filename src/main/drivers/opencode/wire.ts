@@ -7,6 +7,7 @@ import {
   presentProviderError,
   type ProviderIssue,
 } from '../../../lib/providers/provider-issue.ts';
+import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { QuestionOption, ToolState } from '../../../lib/types/agent-message.ts';
 import type { ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
@@ -91,18 +92,8 @@ export function mapOpenCodeUsage(value: unknown): { tokens?: MessageTokens; norm
   const rawTotal = count(record, 'total');
   // A message begins with noughts, and keeps them when it is cut off.
   if (rawTotal === null && !Object.values(counts).some(Boolean)) return {};
-  const [cacheRead, cacheWrite, reasoning] = [counts.cachedInput ?? 0, counts.cacheWrite ?? 0, counts.reasoning ?? 0];
-  const input = counts.uncachedInput ?? 0;
-  const output = (counts.output ?? 0) + reasoning;
   return {
-    tokens: {
-      input,
-      output,
-      reasoning,
-      cacheRead,
-      cacheWrite,
-      total: rawTotal ?? input + output + cacheRead + cacheWrite,
-    },
+    tokens: messageTokens({ ...counts, output: (counts.output ?? 0) + (counts.reasoning ?? 0) }, rawTotal),
     normalizedUsage: {
       ...counts,
       rawProviderUsage: { ...record },

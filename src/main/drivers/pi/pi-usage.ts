@@ -1,3 +1,4 @@
+import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { NormalizedUsage } from '../../../lib/types/usage.ts';
@@ -11,12 +12,8 @@ type MessageUsage = Pick<AgentMessage, 'tokens' | 'normalizedUsage' | 'cost' | '
 export function usageOfMessage(usage: unknown, pricedModel: string | undefined, at: number): MessageUsage {
   const normalizedUsage = mapPiNormalizedUsage(usage);
   if (!isRecord(usage) || !normalizedUsage) return {};
-  const count = (field: string) => numberOf(usage, field) ?? 0;
-  const [output, cacheRead, cacheWrite] = [count('output'), count('cacheRead'), count('cacheWrite')];
-  // Pi counts the cache beside the input.
-  const input = count('input') + cacheRead + cacheWrite;
-  if (input + output === 0) return {};
-  const tokens = { input, output, reasoning: count('reasoning'), cacheRead, cacheWrite, total: input + output };
+  const tokens = messageTokens(normalizedUsage);
+  if (tokens.total === 0) return {};
   const cost = numberOf(recordOf(usage, 'cost') ?? {}, 'total');
   // Zero is what Pi says of a model whose price it does not know.
   if (!cost) return { tokens, normalizedUsage };

@@ -1,3 +1,4 @@
+import { messageTokens } from '../../../../lib/conversation/message-tokens.ts';
 import { estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { aggregateTurnUsage, assistantTurnCostAccounting } from '../../../../lib/conversation/turn-usage.ts';
@@ -13,7 +14,6 @@ import type {
   UsageEvent,
   UsageEventFeature,
 } from '../../../../lib/types/usage.ts';
-import { reportedTotals } from '../../../pricing/usage-cost.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** Every model attempt leaves one event in the ledger. Writing it never fails the work it tells of. */
@@ -244,7 +244,7 @@ export function recordAuxiliaryUsageEvent({ state }: ChatEngine, call: Auxiliary
       ? estimatedCost(
           state.estimateModelCost,
           settings,
-          reported ? reportedTotals(reported) : estimatedTotals(tokens),
+          reported ? messageTokens(reported) : estimatedTotals(tokens),
           createdAt,
         )
       : costOf({ costStatus: 'known', costUsd: response.cost }, undefined, createdAt);

@@ -244,7 +244,7 @@ function attemptFields({
     featureCallId: `auto-title:${providerId}:${modelId}`,
     rawProviderUsage: { ...tokens },
     tokens: {
-      uncachedInput: tokens?.input ?? null,
+      uncachedInput: tokens ? tokens.input - tokens.cacheRead : null,
       cachedInput: tokens?.cacheRead ?? null,
       cacheWrite: tokens?.cacheWrite ?? null,
       output: tokens?.output ?? null,
