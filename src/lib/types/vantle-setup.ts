@@ -132,6 +132,8 @@ export interface VantleSetupStep {
   error?: string;
   retryCount?: number;
   installProgress?: InstallProgress;
+  /** The end of what its commands printed, of a step that they did not carry out. */
+  output?: string;
 }
 
 export type VantleSetupStatus =

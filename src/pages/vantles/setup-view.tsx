@@ -28,12 +28,15 @@ export function SetupView({ vantle }: { vantle: PresentedVantleEntry }) {
   const vantles = vantlesOf(useWorkspace());
   const { id } = vantle;
   const setup = useSelected(vantles.setups, (setups) => setups.get(id));
+  const isAsked = useSelected(vantles.asked, (asked) => asked.has(id));
   const [isChoosing, setIsChoosing] = useState(false);
   const operation = setup?.operation;
   if (!setup) return null;
   if (!operation || isChoosing)
     return <SetupChoices vantle={vantle} previous={operation?.configuration} onBegun={() => setIsChoosing(false)} />;
   const isRunning = isActive(operation);
+  // The machine is looked at before the steps go on.
+  const isTrying = isAsked && !isRunning;
   // The step itself says why.
   const reason = operation.steps.some(({ status }) => status === 'failed')
     ? 'Setup stopped at the step that failed. What was done is kept.'
@@ -42,10 +45,13 @@ export function SetupView({ vantle }: { vantle: PresentedVantleEntry }) {
     <>
       <Operation
         label={`Setup of ${vantle.name}`}
-        steps={operation.steps.map((step) => stepOf(step, setup))}
+        steps={operation.steps.map((step) => {
+          const shown = stepOf(step, setup);
+          return isTrying && shown.state === 'failed' ? { id: step.id, name: step.name, ...TRYING } : shown;
+        })}
         {...(!isRunning && { onRetry: () => void vantles.retry(id) })}
       />
-      {isRunning ? (
+      {isRunning || isTrying ? (
         <p className="fact">Setup goes on when you leave this page. Cancelling keeps the steps that are done.</p>
       ) : (
         <StateLine
@@ -63,6 +69,7 @@ export function SetupView({ vantle }: { vantle: PresentedVantleEntry }) {
   );
 }
 
+const TRYING = { state: 'running', sentence: 'Trying again' } as const;
 const END_WORDS: Partial<Record<string, string>> = {
   succeeded: 'This machine is ready for agents.',
   cancelled: 'Setup was cancelled. What was done is kept.',
@@ -89,7 +96,7 @@ export function SetupBar({ vantleId }: { vantleId: string }) {
 }
 
 function stepOf(step: VantleSetupStep, { events }: FollowedSetup): OperationStep {
-  const { id, name, status, error, skippedReason, detail, installProgress, startedAt, finishedAt } = step;
+  const { id, name, status, error, skippedReason, detail, installProgress, startedAt, finishedAt, output } = step;
   const log = status === 'running' || status === 'failed' ? logOf(id, events) : [];
   const words =
     error ?? skippedReason ?? (installProgress && status === 'running' ? STAGES[installProgress.stage] : detail);
@@ -101,7 +108,7 @@ function stepOf(step: VantleSetupStep, { events }: FollowedSetup): OperationStep
     progress: installProgress?.percent === undefined ? undefined : installProgress.percent / 100,
     startedAt,
     endedAt: finishedAt,
-    ...(log.length > 1 && { log: log.join('\n') }),
+    ...((output || log.length > 1) && { log: output ?? log.join('\n') }),
   };
 }
 

@@ -29,7 +29,7 @@ export class Vantles {
   readonly api: PageApi;
   readonly #followed = new Set<string>();
   /** Machines whose set-up was just asked for something. */
-  readonly #asked = new Set<string>();
+  readonly asked = new Store<ReadonlySet<string>>(new Set());
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -161,10 +161,10 @@ export class Vantles {
 
   async #run(vantleId: string, work: () => Promise<VantleSetupOperation>): Promise<boolean> {
     // The second half of a double click asks for nothing new.
-    if (this.#asked.has(vantleId)) return false;
-    this.#asked.add(vantleId);
+    if (this.asked.get().has(vantleId)) return false;
+    this.asked.update((asked) => new Set(asked).add(vantleId));
     const operation = await this.attempt(work);
-    this.#asked.delete(vantleId);
+    this.asked.update((asked) => new Set([...asked].filter((id) => id !== vantleId)));
     if (!operation) return false;
     const { operation: known, events = [] } = this.setups.get().get(vantleId) ?? {};
     const followed = { operation, events: known?.id === operation.id ? events : [] };

@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from 'node:util';
 import { redact } from '../../../lib/secrets/redaction.ts';
 import { VANTLE_SERVICE_FILE } from '../../../lib/vantles/layout.ts';
 
@@ -100,6 +101,16 @@ export function remoteFailureDetail(stderr: string): string {
     .map((line) => line.replace(/\/(?:home|Users)\/[\w.-]+/g, '~').slice(0, MAX_LINE));
   const reports = lines.filter((line) => ERROR_REPORT.test(line));
   return (reports.length > 0 ? reports : lines).slice(-MAX_LINES).join(' · ');
+}
+
+/** What a command printed, to be read as a whole: without credentials, and without what a terminal writes over. */
+export function readableOutput(text: string): string {
+  return stripVTControlCharacters(plainPowerShellStderr(text))
+    .split('\n')
+    .map((line) => line.trimEnd().split('\r').at(-1) ?? '')
+    .filter((line) => !holdsCredential(line))
+    .join('\n')
+    .trim();
 }
 
 function holdsCredential(line: string): boolean {

@@ -1,3 +1,4 @@
+import { succeeds } from '../../../../lib/async/succeeds.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { InstallProgress, PreflightReport, VantleSetupOperation } from '../../../../lib/types/vantle-setup.ts';
 import { Logger } from '../../../base/logger.ts';
@@ -36,6 +37,8 @@ export interface RunningStep {
   isCancelled(): boolean;
   /** Shows how far the installation is. */
   showProgress(progress: InstallProgress): Promise<void>;
+  /** Takes what its commands print. */
+  hear(text: string): void;
 }
 
 /** Carries out the steps of a set-up. Each fails with a sentence for the user. */
@@ -86,7 +89,8 @@ export class SetupSteps {
     }
   }
 
-  async runShellStep(step: RunningStep): Promise<void> {
+  /** Answers why the step was skipped, if it was. */
+  async runShellStep(step: RunningStep): Promise<{ skippedReason: string } | undefined> {
     const { vantleId, planned } = step;
     const { platform } = await step.report();
     if (platform === 'win32' && planned.commands.some(({ elevated }) => elevated))
@@ -96,9 +100,18 @@ export class SetupSteps {
     const run = async (): Promise<void> => {
       for (const [index, command] of planned.commands.entries()) await this.#runCommand(step, command, index);
     };
-    if (planned.phase === 'harnesses' && planned.verify)
+    if (planned.phase !== 'harnesses' || !planned.verify) {
+      await run();
+      return undefined;
+    }
+    try {
       await this.#ports.withIdleHarness(vantleId, planned.verify.command, run);
-    else await run();
+      return undefined;
+    } catch (error) {
+      // One that is there works without its update.
+      if (step.isCancelled() || !(await succeeds(this.verify(step)))) throw error;
+      return { skippedReason: `It stays as it is, since it could not be updated. ${errorText(error)}` };
+    }
   }
 
   /** What the Vantle has now decides, not what an installer answered. */
@@ -174,8 +187,12 @@ export class SetupSteps {
     Logger.info('Vantle setup command started', about);
     const startedAt = Date.now();
     const timeoutMs = planned.id === 'packages' ? PACKAGE_TIMEOUT_MS : isHarness ? INSTALL_TIMEOUT_MS : STEP_TIMEOUT_MS;
-    const run = async (onOutput?: (text: string) => void): Promise<void> => {
-      const options = { timeoutMs, ...(onOutput && { onOutput }) };
+    const run = async (read?: (text: string) => void): Promise<void> => {
+      const onOutput = (text: string): void => {
+        step.hear(text);
+        read?.(text);
+      };
+      const options = { timeoutMs, onOutput };
       if (elevated)
         await this.#ports.ssh.executeElevated(vantleId, argv, { ...options, authenticate: privilege === 'sudo' });
       else {

@@ -85,6 +85,24 @@ test('A set-up runs its steps, tells how far it is, and is tried again from wher
   expect((await service.getOperationForVantle('v'))?.setupComplete).toBe(true);
 });
 
+test('An agent that cannot be updated keeps its version, and the set-up goes on', async () => {
+  const { ports } = machine(`${MACHINE}\nharness\tcodex|/usr/bin/codex|1.0.0`);
+  const service = new VantleSetupService(newStorage(), ports);
+  ports.ssh.execute.mockImplementationOnce(async (_id, _line, _input, { onOutput } = {}) => {
+    onOutput?.('10%\r90%\r\nnpm error network\nGITHUB_TOKEN=ghp_0123456789abcdefghijABCDEFGHIJ012345\n');
+    throw new Error('The remote command could not reach its package source.');
+  });
+  await service.startSetup('v', CONFIGURATION);
+  await ended(service, 'succeeded');
+  const { steps } = (await service.getOperationForVantle('v'))!;
+  expect(steps.find(({ id }) => id === 'harness:codex')).toMatchObject({
+    status: 'skipped',
+    skippedReason: expect.stringContaining('The remote command could not reach its package source.'),
+    output: '90%\nnpm error network',
+  });
+  expect(ports.syncAccounts).toHaveBeenCalledOnce();
+});
+
 test('A refused sudo blocks, a lost connection leaves the outcome open, and a bad machine is not begun with', async () => {
   const { ports } = machine(MACHINE.replace('curl\tpresent', 'curl\tabsent'));
   const service = new VantleSetupService(newStorage(), ports);

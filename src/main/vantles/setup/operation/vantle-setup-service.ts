@@ -8,8 +8,10 @@ import type {
   VantleSetupStep,
 } from '../../../../lib/types/vantle-setup.ts';
 import type { VantleSetupConfiguration } from '../../../../lib/types/vantle.ts';
+import { lastText } from '../../../../lib/text-bounds.ts';
 import { Logger } from '../../../base/logger.ts';
 import { isInstanceAlive } from '../../../workspaces/scope-worktree/temporary-paths.ts';
+import { readableOutput } from '../../ssh/remote-failure.ts';
 import { assessPreflight } from '../machine/assessment.ts';
 import { deviceTimezone } from '../machine/clock.ts';
 import { buildSetupPlan, type PlannedStep, plannedStepsToSetupSteps, type SetupPlan } from '../plan/setup-plan.ts';
@@ -20,6 +22,18 @@ import { type RunningStep, SetupSteps } from './setup-steps.ts';
 const INTERRUPTED = 'Reroruv closed while this step was running. Its result is re-checked before setup continues.';
 const STILL_ENDING =
   'The step that was running when setup was cancelled has not ended on the Vantle yet. Try again once it has.';
+
+const MAX_OUTPUT = 50_000;
+/** What each run of a step tells anew. */
+const FIELDS_OF_A_RUN = [
+  'finishedAt',
+  'durationMs',
+  'error',
+  'installProgress',
+  'skippedReason',
+  'detail',
+  'output',
+] as const;
 
 /** What the transport and its diagnosis say when sudo or root is missing. */
 const REFUSED_ELEVATION =
@@ -272,24 +286,29 @@ export class VantleSetupService {
     const publish = (message?: string, isLogged = true) =>
       this.#publish(vantleId, planned.phase, step.id, message, isLogged);
     const startedAt = Date.now();
-    for (const field of ['finishedAt', 'durationMs', 'error', 'installProgress', 'skippedReason', 'detail'] as const)
-      delete step[field];
+    for (const field of FIELDS_OF_A_RUN) delete step[field];
     Object.assign(step, { status: 'running', startedAt }, planned.detail !== undefined && { detail: planned.detail });
     operation.updatedAt = startedAt;
     await this.#store(setup);
     await publish();
 
+    let heard = '';
     const end = (outcome: Partial<VantleSetupStep>): void => {
       const now = Date.now();
-      Object.assign(step, outcome, { finishedAt: now, durationMs: now - startedAt });
+      const output = outcome.status === 'succeeded' ? '' : readableOutput(heard);
+      Object.assign(step, outcome, { finishedAt: now, durationMs: now - startedAt }, output && { output });
       operation.updatedAt = now;
     };
-    const running = this.#contextOf(vantleId, setup, operation, planned, step, publish);
+    const running: RunningStep = {
+      ...this.#contextOf(vantleId, setup, operation, planned, step, publish),
+      hear: (text) => void (heard = lastText(heard + text, MAX_OUTPUT)),
+    };
     try {
       const skipped = planned.handledByApp
         ? await this.#steps.runAppStep(running)
         : await this.#steps.runShellStep(running);
       if (skipped) {
+        delete step.installProgress;
         end({ status: 'skipped', ...skipped });
         const about = { vantleId, operationId: operation.id, stepId: step.id, reason: skipped.skippedReason };
         Logger.info('Vantle setup step skipped', about);
@@ -323,7 +342,7 @@ export class VantleSetupService {
     planned: PlannedStep,
     step: VantleSetupStep,
     publish: (message?: string, isLogged?: boolean) => Promise<void>,
-  ): RunningStep {
+  ): Omit<RunningStep, 'hear'> {
     const readAgain = async () => (setup.report = await this.#ports.preflight(vantleId));
     return {
       vantleId,
@@ -401,9 +420,9 @@ function isActive({ status }: VantleSetupOperation): boolean {
   return status === 'running' || status === 'preparing';
 }
 
-/** Without what carries no value: each event holds every step. */
+/** Without what carries no value, or is long: each event holds every step. */
 function summarizeStep(step: VantleSetupStep): VantleSetupStep {
-  const { id, name, status, durationMs, ...rest } = structuredClone(step);
+  const { id, name, status, durationMs, output: _output, ...rest } = structuredClone(step);
   const told = Object.fromEntries(Object.entries(rest).filter(([, value]) => Boolean(value)));
   return { id, name, status, ...told, ...(durationMs !== undefined && { durationMs }) };
 }
