@@ -1,5 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
-import { basename, isAbsolute, resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import type { OpenedPath } from '../../lib/types/project.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
@@ -7,14 +7,10 @@ import { Logger } from '../base/logger.ts';
 const MAX_PENDING_PATHS = 64;
 const MAX_GRANTED_PATHS = 1024;
 
-/** The absolute paths on a command line, once each. The app's own launch paths are none of them. */
-export function parseOpenedPathArguments(argv: readonly string[], ownPaths: readonly string[] = []): string[] {
-  const own = new Set(ownPaths.map((path) => resolve(path)));
-  const paths = argv
-    .slice(1)
-    .filter((argument) => !argument.startsWith('-') && isAbsolute(argument))
-    .map((path) => resolve(path));
-  return [...new Set(paths)].filter((path) => !own.has(path));
+/** The paths behind the program on a command line, once each, as they are meant in the folder where it was typed. */
+export function parseOpenedPathArguments(argv: readonly string[], folder: string): string[] {
+  const paths = argv.slice(2).filter((argument) => argument !== '' && !argument.startsWith('-'));
+  return [...new Set(paths.map((path) => resolve(folder, path)))];
 }
 
 /** Null for what is neither a folder nor a regular file, or is gone. */

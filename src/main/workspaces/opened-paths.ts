@@ -1,4 +1,4 @@
-import type { App, AppWindow } from '../../shell/index.ts';
+import type { App, AppWindow, Launch } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { OpenWithService, parseOpenedPathArguments } from './open-with-service.ts';
 
@@ -8,16 +8,15 @@ import { OpenWithService, parseOpenedPathArguments } from './open-with-service.t
  */
 export function installOpenWithHandling(
   app: Pick<App, 'onSecondInstance'>,
-  ownArguments: readonly string[] = process.argv,
+  own: Launch = { argv: process.argv, cwd: process.cwd() },
 ): OpenWithService {
   const openWith = new OpenWithService();
-  const takeIn = (argv: readonly string[]): void => {
-    // The second argument is the program that was started.
-    const paths = parseOpenedPathArguments(argv, argv.slice(1, 2));
+  const takeIn = ({ argv, cwd }: Launch): void => {
+    const paths = parseOpenedPathArguments(argv, cwd);
     if (paths.length > 0) void openWith.ingest(paths);
   };
-  app.onSecondInstance(({ argv }) => takeIn(argv));
-  takeIn(ownArguments);
+  app.onSecondInstance(takeIn);
+  takeIn(own);
   return openWith;
 }
 
