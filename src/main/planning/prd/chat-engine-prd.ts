@@ -62,6 +62,8 @@ export class ChatEnginePrd extends EngineUnit {
   readonly #captures = new SingleFlight<PrdDocument | null>();
   /** By `projectId:threadId`. */
   readonly #sessions = new Map<string, GenerationSession>();
+  /** Threads whose document is being written, from the request on. */
+  readonly #writing = new Set<string>();
   /** Of these threads, those that the user stopped. */
   readonly #stopped = new Set<string>();
 
@@ -71,9 +73,8 @@ export class ChatEnginePrd extends EngineUnit {
     host.sessionRetired.add((sessionId) => this.forgetPrdTurn(sessionId));
     host.threadStopped.add((projectId, threadId) => {
       const key = `${projectId}:${threadId}`;
-      const session = this.#sessions.get(key);
-      if (session) this.#stopped.add(key);
-      return session?.abort();
+      if (this.#writing.has(key)) this.#stopped.add(key);
+      return this.#sessions.get(key)?.abort();
     });
   }
 
@@ -116,9 +117,19 @@ export class ChatEnginePrd extends EngineUnit {
 
   /** In a session of its own, from all that was said. A failure is shown on the thread. */
   async generatePrd(projectId: string, threadId: string, instructions = ''): Promise<PrdDocument> {
-    const { threadManager } = this.host;
     const key = `${projectId}:${threadId}`;
-    if (this.#sessions.has(key)) throw new Error('The Sr. Engineer is already writing these product requirements');
+    if (this.#writing.has(key)) throw new Error('The Sr. Engineer is already writing these product requirements');
+    this.#writing.add(key);
+    try {
+      return await this.#generate(projectId, threadId, instructions);
+    } finally {
+      this.#writing.delete(key);
+      this.#stopped.delete(key);
+    }
+  }
+
+  async #generate(projectId: string, threadId: string, instructions: string): Promise<PrdDocument> {
+    const { threadManager } = this.host;
     const thread = await threadManager.getThread(projectId, threadId);
     const settings = thread?.settings;
     if (!settings) throw new Error('Sr. Engineer settings are missing');
@@ -130,7 +141,7 @@ export class ChatEnginePrd extends EngineUnit {
       return document;
     } catch (error) {
       const text = errorText(error);
-      if (this.#stopped.delete(key)) {
+      if (this.#stopped.has(`${projectId}:${threadId}`)) {
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
       } else {
         const { engineeringLifecycle: lifecycle } = this.host;
@@ -243,6 +254,7 @@ export class ChatEnginePrd extends EngineUnit {
     const session = await GenerationSession.open(this.host, { projectId, threadId, settings, title: 'PRD generation' });
     this.#sessions.set(key, session);
     try {
+      if (this.#stopped.has(key)) throw new Error('The product requirements were stopped by the user.');
       return await generateDocument(session, {
         prompt: { text, systemPrompt: PRD_GENERATION_SYSTEM_PROMPT, schema: PRD_DOCUMENT_JSON_SCHEMA },
         attempts: ATTEMPTS,

@@ -78,7 +78,9 @@ test('a document is written in a session of its own, and mended there', async ()
   await using _chat = chat;
   prds.chooseEntry(P, T, 'start_prd');
   driver.play(answer('I would rather talk.'), answer(`\`\`\`json\n${JSON.stringify(prd('Lists'))}\n\`\`\``));
-  await expect(unit.generatePrd(P, T, 'For families.')).resolves.toMatchObject({ version: 1 });
+  const written = unit.generatePrd(P, T, 'For families.');
+  await expect(unit.generatePrd(P, T, 'For everybody.')).rejects.toThrow('already writing');
+  await expect(written).resolves.toMatchObject({ version: 1 });
   expect(driver.prompts.map(({ text }) => text)).toEqual([
     expect.stringContaining('For families.'),
     expect.stringContaining('The previous PRD output failed deterministic validation.'),

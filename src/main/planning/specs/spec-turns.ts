@@ -22,6 +22,9 @@ import type { PendingSpecRevision } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
 import { engineeringSpecUtility } from './spec-utility.ts';
 
+/** Ends a sentence, and stands neither in an address nor in code. */
+const QUESTION_MARK = /[^\s\p{P}]\?["'”’»)\]*_]*\s|\?["'”’»)\]*_]*$|[？؟]/mu;
+
 /** What a session's running turn has handed in. */
 interface Submission {
   refused: number;
@@ -104,7 +107,7 @@ export class SpecTurns implements DocumentTurnKind {
       await spec.finalizeInitialSpec(written, owner);
       return true;
     }
-    if (active && !outcome?.rejected) return false;
+    if (!outcome?.rejected && (active || (answer && asksSomething(answer)))) return false;
     await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
     // Writing takes minutes. The thread shows how it fares.
     if (outcome?.rejected && active) void this.#mend(owner, outcome.rejected, outcome.format);
@@ -198,6 +201,12 @@ export class SpecTurns implements DocumentTurnKind {
       await this.#host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: message });
     }
   }
+}
+
+/** What it said on the way to its last words was meant for itself. */
+function asksSomething({ parts, error }: AgentMessage): boolean {
+  const last = parts.findLast((part) => part.type === 'text');
+  return !error && last !== undefined && QUESTION_MARK.test(last.text);
 }
 
 /** An agent without the app's tools ends its turn with the document. Any other answer is part of the conversation. */

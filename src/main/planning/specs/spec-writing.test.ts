@@ -93,6 +93,19 @@ test('a document in the talk becomes the next version, and other words change no
   expect(specs.getActive(P, T)).toMatchObject({ version: 2, provenance: { parentVersion: 1 } });
 });
 
+test('a question of the first turn is waited for', async () => {
+  const { chat, driver, specs, reaches, say } = await start();
+  await using _chat = chat;
+  driver.play(answer('Which currencies does it need?\n\n- EUR (recommended)\n- All of them'));
+  await say('Exports need a currency');
+  await reaches('completed');
+  expect(driver.prompts).toHaveLength(1);
+  driver.play(answer('EUR it is.'), answer(document));
+  await say('The first');
+  await reaches('spec');
+  expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
+});
+
 test('what fails, or is stopped, is written when it is asked for again', async () => {
   const { chat, host, driver, unit, thread, reaches, say } = await start();
   await using _chat = chat;
