@@ -1,3 +1,4 @@
+import { isFreeTierId } from '../../lib/providers/free-tier.ts';
 import type { MessageTokens, PricingProvenance, TokenRates } from '../../lib/types/usage.ts';
 import type { CostEstimate } from '../drivers/cli-session.ts';
 import {
@@ -148,10 +149,6 @@ export class ModelPrices {
       rated: schedule.peakMultiplier !== undefined,
     };
   }
-}
-
-export function isFreeTierId(id: string): boolean {
-  return /[-:]free$/i.test(id.trim());
 }
 
 export function scalePrice(price: TokenRates, multiplier: number): TokenRates {

@@ -1,7 +1,8 @@
 import { messageTokens } from '../../lib/conversation/message-tokens.ts';
+import { isFreeTierId } from '../../lib/providers/free-tier.ts';
 import type { PricingProvenance, UsageEvent } from '../../lib/types/usage.ts';
 import type { LedgerRow, UsagePricing } from '../database/usage-ledger-repairs.ts';
-import { isFreeTierId, type ModelPrices } from './model-price.ts';
+import type { ModelPrices } from './model-price.ts';
 import { readPriceSnapshot } from './model-pricing-service.ts';
 
 export interface CatalogCost {

@@ -22,6 +22,18 @@ test('thinking counts as output, and what is not reported is not nought', () => 
   expect(mapOpenCodeUsage({ input: '7' })).toEqual({});
 });
 
+test('nothing is a price only for a free model', () => {
+  const costs = (modelID: string, cost: number) => [
+    mapOpenCodeMessage({ id: 'm', role: 'assistant', modelID, cost }, [])?.cost,
+    mapOpenCodeV2Message({ id: 'm', type: 'assistant', model: { id: modelID }, cost })?.cost,
+  ];
+  expect([costs('mine', 0), costs('some-free', 0), costs('mine', 0.5)]).toEqual([
+    [undefined, undefined],
+    [0, 0],
+    [0.5, 0.5],
+  ]);
+});
+
 test("a limit's own reset time beats OpenCode's next try", () => {
   const retry = { retryable: true, retryAt: 5 };
   expect(openCodeIssue('Usage limit reached. Resets in 2 hours', '', retry).retryAt).toBeGreaterThan(Date.now());

@@ -1,4 +1,5 @@
 import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
+import { isFreeTierId } from '../../../lib/providers/free-tier.ts';
 import {
   classifyProviderIssue,
   extractProviderErrorEnvelope,
@@ -75,6 +76,11 @@ export function openCodeIssue(error: unknown, fallback: string, overrides: Parti
 /** How events carry a failure. */
 export function failureOf(issue: ProviderIssue): { error: string; rawError?: string; issue: ProviderIssue } {
   return { error: issue.message, ...(issue.rawError && { rawError: issue.rawError }), issue };
+}
+
+/** OpenCode also reports a cost of nothing for a model whose price it does not know. */
+export function reportedCost(record: UnknownRecord, modelId = ''): number | undefined {
+  return numberOf(record, 'cost') || (isFreeTierId(modelId) ? numberOf(record, 'cost') : undefined);
 }
 
 /** OpenCode counts thinking apart from output, and what was cached apart from input. */

@@ -2,7 +2,7 @@ import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-messag
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { numberOf, textOf } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { errorMessageOf, fieldsOf, isAbortError, mapOpenCodeUsage, requestUsage } from '../wire.ts';
+import { errorMessageOf, fieldsOf, isAbortError, mapOpenCodeUsage, reportedCost, requestUsage } from '../wire.ts';
 import { isCompactionContinuePart, mapOpenCodePart } from './parts.ts';
 
 export function isCompactionSummary(info: UnknownRecord): boolean {
@@ -27,6 +27,7 @@ export function mapOpenCodeMessage(info: UnknownRecord, received: readonly Unkno
   }));
   const parts = received.flatMap((part) => mapOpenCodePart(part) ?? []);
   if (role === 'user' && received.length > 0 && parts.length + transportParts.length === 0) return undefined;
+  const modelId = textOf(info, 'modelID') ?? textOf(fieldsOf(info, 'model'), 'modelID');
   return withoutAbsent<AgentMessage>({
     id,
     role,
@@ -37,11 +38,11 @@ export function mapOpenCodeMessage(info: UnknownRecord, received: readonly Unkno
       transportOrigin: 'harness',
     }),
     parts: isSummary ? parts.map(asSummary) : parts,
-    modelId: textOf(info, 'modelID') ?? textOf(fieldsOf(info, 'model'), 'modelID'),
+    modelId,
     providerId: textOf(info, 'providerID') ?? textOf(fieldsOf(info, 'model'), 'providerID'),
     createdAt: numberOf(fieldsOf(info, 'time'), 'created') ?? 0,
     completedAt: numberOf(fieldsOf(info, 'time'), 'completed'),
-    cost: numberOf(info, 'cost'),
+    cost: reportedCost(info, modelId),
     ...(isSummary ? mapOpenCodeUsage : requestUsage)(info['tokens']),
     error: isAbortError(error) ? undefined : errorMessageOf(error),
     structuredOutput: info['structured'] ?? info['structured_output'],

@@ -11,7 +11,7 @@ import {
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
-import { fieldsOf, mapOpenCodeUsage, questionOption, recordsIn, withStop } from '../wire.ts';
+import { fieldsOf, mapOpenCodeUsage, questionOption, recordsIn, reportedCost, withStop } from '../wire.ts';
 
 const DELEGATED_TASK = 'Delegated task';
 const TASK_ENVELOPE =
@@ -81,7 +81,7 @@ export function mapOpenCodePart(part: unknown): AgentPart | undefined {
         type: 'step-finish',
         ...ids,
         reason: textOf(part, 'reason') ?? '',
-        cost: numberOf(part, 'cost'),
+        cost: reportedCost(part),
         ...mapOpenCodeUsage(part['tokens']),
       });
     case 'compaction':

@@ -19,6 +19,7 @@ import {
   isAbortError,
   mapOpenCodeUsage,
   recordsIn,
+  reportedCost,
   requestUsage,
   withStop,
 } from '../wire.ts';
@@ -50,13 +51,14 @@ export function mapOpenCodeV2Message(record: UnknownRecord): AgentMessage | unde
   const createdAt = numberOf(fieldsOf(record, 'time'), 'created') ?? 0;
   if (record['type'] === 'user') return { id, role: 'user', parts: userParts(record, id), createdAt };
   const { error, status } = record;
+  const modelId = textOf(fieldsOf(record, 'model'), 'id');
   const answer = {
     id,
     role: 'assistant',
-    modelId: textOf(fieldsOf(record, 'model'), 'id'),
+    modelId,
     providerId: textOf(fieldsOf(record, 'model'), 'providerID'),
     createdAt,
-    cost: numberOf(record, 'cost'),
+    cost: reportedCost(record, modelId),
   } as const;
   if (record['type'] === 'assistant') {
     return withoutAbsent({

@@ -1,0 +1,3 @@
+export function isFreeTierId(id: string): boolean {
+  return /[-:]free$/i.test(id.trim());
+}
