@@ -246,6 +246,8 @@ export interface VideoJobRecord {
   projectId: string;
   threadId: string;
   operation: string;
+  /** The folder of the film that is exported. */
+  film?: string;
   state: VideoJobState;
   /** A short text for the user. */
   stage: string;

@@ -14,7 +14,7 @@ const STATES = {
   failed: 'failed',
 } as const satisfies Record<VideoJobRecord['state'], OperationStep['state']>;
 
-/** The conversation's last export, which goes on while nobody looks. */
+/** The film's last export, which goes on while nobody looks. */
 export function useExport({ projectId, threadId, directory }: WorkPlace): {
   job: VideoJobRecord | undefined;
   /** Answers whether one has begun. `prepare` answers whether there is something to export. */
@@ -29,7 +29,7 @@ export function useExport({ projectId, threadId, directory }: WorkPlace): {
     const look = async (): Promise<void> => {
       const jobs = await api.invoke('video:jobs', projectId, threadId).catch(() => []);
       if (!isShown) return;
-      const last = jobs.findLast(({ operation }) => operation === 'export');
+      const last = jobs.findLast((each) => each.operation === 'export' && each.film === directory);
       setJob(last);
       if (last?.state === 'running') timer = setTimeout(() => void look(), LOOK_MS);
     };
@@ -38,7 +38,7 @@ export function useExport({ projectId, threadId, directory }: WorkPlace): {
       isShown = false;
       clearTimeout(timer);
     };
-  }, [api, projectId, threadId, looks]);
+  }, [api, projectId, threadId, directory, looks]);
   const isStarting = useRef(false);
   const start = async (prepare?: () => Promise<boolean>): Promise<boolean> => {
     // The second click of a double click wants no second film.

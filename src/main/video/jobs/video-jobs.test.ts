@@ -8,11 +8,12 @@ const untilAborted = ({ signal }: { signal: AbortSignal }) =>
 it('runs one job at a time, tells how each ended, and keeps the last ones', async () => {
   const jobs = new VideoJobs(services);
   const last = () => jobs.list('p', 't').at(-1);
-  const first = jobs.start('p', 't', 'export', '/root', async ({ update }) => {
+  const draw: Parameters<VideoJobs['start']>[4] = async ({ update }) => {
     update(1.7, 'Drawing');
     return { files: ['a.mp4'] };
-  });
-  expect(first).toMatchObject({ state: 'running', stage: 'Starting', progress: 0, files: [] });
+  };
+  const first = jobs.start('p', 't', 'export', '/root', draw, 'films/a');
+  expect(first).toMatchObject({ film: 'films/a', state: 'running', stage: 'Starting', progress: 0, files: [] });
   expect(() => jobs.start('p2', 't2', 'export', '/', untilAborted)).toThrow('Another video job is running.');
   await vi.waitFor(() => expect(last()).toMatchObject({ state: 'completed', progress: 1, files: ['a.mp4'] }));
 

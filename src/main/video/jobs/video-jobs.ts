@@ -36,7 +36,7 @@ export class VideoJobs {
   }
 
   /** Answers the job as it begins. */
-  start(projectId: string, threadId: string, operation: string, root: string, run: Run): VideoJobRecord {
+  start(projectId: string, threadId: string, operation: string, root: string, run: Run, film?: string): VideoJobRecord {
     if (this.isBusy())
       throw new Error('Another video job is running. Wait for it to finish or cancel it in Video controls.');
     for (const oldest of this.#jobs.keys()) {
@@ -48,6 +48,7 @@ export class VideoJobs {
       projectId,
       threadId,
       operation,
+      ...(film !== undefined && { film }),
       state: 'running',
       stage: 'Starting',
       progress: 0,

@@ -18,7 +18,7 @@ import { VIDEO_EDIT_OPERATIONS } from '../editor/apply-operations.ts';
 import { createContainedDirectory, videoFile, videoTargetFolder } from '../files/video-paths.ts';
 import { exportFilm } from '../jobs/export-film.ts';
 import { videoWorkerJob } from '../jobs/worker-job.ts';
-import { inspectVideo, VIDEO_INSPECTIONS } from '../media/inspect-video.ts';
+import { inspectVideo, VIDEO_INSPECTIONS, type VideoJobContext } from '../media/inspect-video.ts';
 import { copyVideoStarter, listVideoStarters, startersRootOf } from '../starters/video-starters.ts';
 import type { FilmOwner } from './film-folders.ts';
 import type { VideoStudioService } from './video-studio-service.ts';
@@ -175,9 +175,9 @@ export function videoOperations(service: VideoStudioService): {
 
   const startExport = async (owner: FilmOwner, name: string): Promise<VideoJobRecord> => {
     const film = await service.folder(owner, name);
-    return jobs.start(owner.projectId, owner.threadId, 'export', film.placement.root.path, async (context) =>
-      exportFilm(video, film, await service.read(owner, name), context),
-    );
+    const { root, display } = film.placement;
+    const run = async (context: VideoJobContext) => exportFilm(video, film, await service.read(owner, name), context);
+    return jobs.start(owner.projectId, owner.threadId, 'export', root.path, run, display);
   };
 
   const run: Readonly<Record<string, Operation>> = {
