@@ -1,5 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { useCallback, useLayoutEffect, useRef } from 'react';
+import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';
 import { useSelected } from '../state/store.ts';
@@ -32,7 +33,7 @@ export function AskActions({ turn }: { turn: AskedTurn }) {
 
 const isBusy = (thread: Thread | undefined): boolean => !thread || isAtWork(thread) || thread.userInputLocked;
 
-function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEntry[] {
+export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEntry[] {
   const { drafts, harnesses, notices, outbox, threads } = workspace;
   const thread = workspace.currentThread();
   const conversation = workspace.open.get()?.conversation;
@@ -80,7 +81,7 @@ function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean): MenuEn
     await conversation.read();
   };
   return [
-    { label: 'Copy the message', run: () => copy(text) },
+    { label: 'Copy the message', run: () => copy(withoutApiAccess(text)) },
     { label: 'Copy the answer', disabled: !answer, run: () => copy(answer) },
     { label: 'Reply to the answer', disabled: !answer || thread.userInputLocked, run: reply },
     { label: 'Write it anew', disabled: busy, apart: true, run: writeAnew },

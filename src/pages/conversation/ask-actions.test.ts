@@ -1,0 +1,22 @@
+import { expect, test, vi } from 'vitest';
+import { API_CONTRACT_HEADING } from '../../lib/assignment/api-access.ts';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import { entriesOf } from './ask-actions.tsx';
+import { askOf } from './turns.ts';
+
+test("a worker's brief is copied without the key to its Assignment", () => {
+  const writeText = vi.fn<(text: string) => void>();
+  vi.stubGlobal('navigator', { clipboard: { writeText } });
+  const text = `# Assignment task: Add up\n\n${API_CONTRACT_HEADING}\n\nAuthorization header: Bearer 0123`;
+  const message: AgentMessage = {
+    id: 'm',
+    role: 'user',
+    createdAt: 0,
+    parts: [{ type: 'text', id: 't', messageID: 'm', text }],
+  };
+  const workspace = { currentThread: () => ({ id: 'worker' }), open: { get: () => ({ conversation: {} }) } };
+  const turn = { id: 'm', lastId: 'm', stretches: [], items: [], tasks: [], ask: askOf(message) };
+  const copy = entriesOf(workspace as never, turn, false).find(({ label }) => label === 'Copy the message');
+  copy?.run?.();
+  expect(writeText).toHaveBeenCalledExactlyOnceWith('# Assignment task: Add up');
+});
