@@ -128,8 +128,8 @@ export class PiDriver extends SessionDriver {
     return this.#units.catalog.listCommands(projectPath);
   }
 
-  protected override cheapCandidateModels(projectPath: string): Promise<ModelCandidate[]> {
-    return this.#units.catalog.cheapCandidateModels(projectPath);
+  protected override cheapCandidateModels(projectPath: string, settings: ThreadSettings): Promise<ModelCandidate[]> {
+    return this.#units.catalog.cheapCandidateModels(projectPath, settings.providerId);
   }
 
   readAccountUsage(projectPath: string, providerId: string, sessionId?: string): Promise<AccountUsageReading | null> {

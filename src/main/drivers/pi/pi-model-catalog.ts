@@ -58,13 +58,15 @@ export class PiModelCatalog {
     }
   }
 
-  async cheapCandidateModels(projectPath: string): Promise<ModelCandidate[]> {
+  /** Free models of the provider that a thread uses: no other one gets a word of it. */
+  async cheapCandidateModels(projectPath: string, usedProviderId: string | undefined): Promise<ModelCandidate[]> {
     const known = this.#known;
     const catalogs =
       known && known.fingerprint === (await this.providerCatalogFingerprint())
         ? known.catalogs
         : await withTimeout(this.listProviders(projectPath), CHEAP_DISCOVERY_TIMEOUT_MS, 'Too slow').catch(() => []);
     return catalogs
+      .filter((catalog) => catalog.id === usedProviderId)
       .flatMap(({ models }) => models.filter(({ id, name }) => /free/i.test(`${id} ${name}`)))
       .map(({ id, providerId }) => ({ providerId, modelId: id }));
   }
