@@ -1,5 +1,13 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempDisposableSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempDisposableSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -37,4 +45,25 @@ test.for(['start', '--prefix . start'])('`npm %s` starts the app with the enviro
   });
   const { PWD: _folder, SHLVL: _level, _: _program, ...seen } = JSON.parse(output.slice(output.indexOf('{')));
   expect(seen).toEqual(env);
+});
+
+test('an older Node.js leaves every script to the pinned one', () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'reroruv-scripts-'));
+  const write = (path: string, text: string, mode = 0o644) => writeFileSync(join(folder.path, path), text, { mode });
+  for (const each of ['scripts', 'node_modules/.bin']) mkdirSync(join(folder.path, each), { recursive: true });
+  write('package.json', '{ "type": "module" }');
+  for (const file of readdirSync(join(root, 'scripts'))) {
+    if (file.endsWith('.ts')) write(`scripts/${file}`, 'const ran: string = "ran"; console.log(ran);');
+    else copyFileSync(join(root, 'scripts', file), join(folder.path, 'scripts', file));
+  }
+  for (const tool of ['oxfmt', 'oxlint', 'knip']) write(`node_modules/.bin/${tool}`, 'console.log("ran");');
+  write('pinned', `#!/bin/sh\nunset NODE_OPTIONS\nexec ${process.execPath} "$@"\n`, 0o755);
+  write('scripts/setup.js', `export const setUp = () => ${JSON.stringify(join(folder.path, 'pinned'))};`);
+  const { scripts }: { scripts: Record<string, string> } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  // An older one reads no TypeScript.
+  const env = { PATH: `${dirname(process.execPath)}:/usr/bin:/bin`, NODE_OPTIONS: '--no-strip-types' };
+  for (const [name, script] of Object.entries(scripts)) {
+    const { stdout, stderr } = spawnSync(script, { shell: true, cwd: folder.path, env, encoding: 'utf8' });
+    expect({ name, stdout, stderr }).toEqual({ name, stdout: 'ran\n', stderr: '' });
+  }
 });
