@@ -125,7 +125,9 @@ test('a worker gets its own model, and a successor when it fails', async () => {
   await engine.tasks.reportTask(id, 'a', second.thread?.id ?? '', { ...REPORT, status: 'blocked' }, '6');
   await engine.tasks.reviewTask(id, 'a', COORDINATOR, { ...review, decision: 'rework' }, '7');
   await threads.deleteThread(PROJECT, second.thread?.id ?? '');
-  expect((await engine.tasks.assignTask(id, 'a', '8')).thread?.id).not.toBe(second.thread?.id);
+  const third = await engine.tasks.assignTask(id, 'a', '8');
+  expect(third.thread?.id).not.toBe(second.thread?.id);
+  expect([first, second].map(({ task }) => task.workerName)).not.toContain(third.task.workerName);
 });
 
 test('a task that cannot be written down is not handed out', async () => {

@@ -18,15 +18,17 @@ export class AssignmentWorkerSelection {
     this.#sources = sources;
   }
 
-  /** New among the tasks of the plan. */
-  workerName({ content: { tasks } }: AssignmentPlan): Promise<string> {
-    return this.#newName('wrk-', new Set(tasks.flatMap(({ workerName }) => workerName || [])));
+  /** New among the tasks of the plan, and among those who worked for its coordinator before. */
+  async workerName({ projectId, coordinatorThreadId, content: { tasks } }: AssignmentPlan): Promise<string> {
+    const threads = await this.#sources.threads.listThreads(projectId);
+    const crew = threads.filter((thread) => thread.coordinatorThreadId === coordinatorThreadId);
+    const current = tasks.flatMap(({ workerName }) => workerName || []);
+    return this.#newName('wrk-', new Set([...current, ...namesIn(crew)]));
   }
 
   /** New among the titles of the project's threads. */
   async auditorName({ projectId }: AssignmentPlan): Promise<string> {
-    const threads = await this.#sources.threads.listThreads(projectId);
-    return this.#newName('audit-', new Set(threads.flatMap(({ title }) => /^(audit-[^:]*):/.exec(title)?.[1] ?? [])));
+    return this.#newName('audit-', new Set(namesIn(await this.#sources.threads.listThreads(projectId))));
   }
 
   /** The coordinator's, with the first model chosen by the task, its phase and the user's defaults. */
@@ -50,6 +52,10 @@ export class AssignmentWorkerSelection {
     return name;
   }
 }
+
+/** Titles of workers and auditors begin with their names. */
+const namesIn = (threads: readonly Thread[]): string[] =>
+  threads.flatMap(({ title }) => /^((?:wrk|audit)-[^:]*):/.exec(title)?.[1] ?? []);
 
 /** For a thread that does a part of another one's work. */
 export function delegateSettings(settings: ThreadSettings, model: ThreadModelSelection | undefined): ThreadSettings {
