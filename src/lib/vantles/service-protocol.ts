@@ -51,6 +51,8 @@ export interface VantleRun {
   /** Null when a signal ended it. */
   exitCode?: number | null;
   finishedAt?: number;
+  /** What ended it in the middle of its work, as a clause for the user. */
+  failure?: string;
 }
 
 export interface VantleRunStart {

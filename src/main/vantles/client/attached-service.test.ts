@@ -13,6 +13,7 @@ const PROGRAM = `
       process.stdout.write('late\\n');
     }
     if (word === 'fail') { process.stderr.write('No room\\n'); process.exit(3); }
+    if (word === 'lose') { process.stderr.write('Timeout, server far not responding.\\n'); process.exit(255); }
     if (word === 'flood') for (let at = 0; at < 17; at += 1) process.stdout.write('x'.repeat(1024 ** 2));
   }
 })();`;
@@ -50,6 +51,7 @@ test('A request has its time from when its turn comes, and one that takes longer
 test('Whoever waits learns why it ended', async () => {
   for (const [line, reason] of [
     ['fail', 'No room'],
+    ['lose', 'The connection to the Vantle was lost.'],
     ['flood', 'The Vantle answer exceeded the size limit.'],
   ] as const) {
     const { service } = await start();

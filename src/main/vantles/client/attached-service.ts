@@ -3,6 +3,7 @@ import type { Readable, Writable } from 'node:stream';
 import { errorText } from '../../../lib/error-text.ts';
 import { MAX_ROOT_OPERATION_BYTES } from '../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../base/logger.ts';
+import { connectionLoss } from '../ssh/connection-failure.ts';
 import { withoutClientNotes } from '../ssh/remote-failure.ts';
 import type { SshLaunch } from '../ssh/ssh-launch.ts';
 
@@ -61,8 +62,10 @@ export class AttachedService {
     stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#stderr = (this.#stderr + text).slice(-STDERR_TAIL);
     });
-    const gone = (code: number | null): void =>
-      this.close(withoutClientNotes(this.#stderr).trim() || `The Vantle channel closed (${code ?? 'no exit code'}).`);
+    const gone = (code: number | null): void => {
+      const words = withoutClientNotes(this.#stderr).trim();
+      this.close(connectionLoss(words, code) ?? (words || `The Vantle channel closed (${code ?? 'no exit code'}).`));
+    };
     this.#child.on('close', gone);
     this.#child.on('exit', (code) => setTimeout(gone, LAST_WORDS_MS, code).unref());
     signal.addEventListener('abort', abort);

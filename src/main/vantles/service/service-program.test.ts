@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { VANTLE_GIT_IDENTITY } from '../../../lib/vantles/layout.ts';
 import { encodeArguments, type VantleRunPage } from '../../../lib/vantles/service-protocol.ts';
 import { processExists } from '../../base/process-exists.ts';
+import { RunJournal } from './runs/run-journal.ts';
 import { TestService } from './test-service.ts';
 
 let service: TestService;
@@ -110,6 +111,18 @@ test('a harness that reads nothing holds up no other request', async () => {
   expect(await ended('deaf')).toMatchObject({ status: 'stopped', exitCode: null });
 });
 
+test('a run that was cut short says why', async () => {
+  await start('killed', ['wait']);
+  const { pid } = JSON.parse(await readFile(join(service.dataRoot, 'runs/killed.json'), 'utf8'));
+  process.kill(pid);
+  expect(await ended('killed')).toMatchObject({ status: 'failed', failure: 'its process was killed there' });
+  const reasons: string[] = [];
+  const journal = new RunJournal('/dev/full', (reason) => reasons.push(reason));
+  journal.append('stdout', 'too much');
+  await journal.settled();
+  expect(reasons).toEqual(['the disk there is full']);
+});
+
 test('a newer service waits for running turns, and a killed one comes back and tells how they ended', async () => {
   await start('long', ['wait']);
   const { pid } = JSON.parse(await readFile(join(service.dataRoot, 'runs/long.json'), 'utf8'));
@@ -122,7 +135,11 @@ test('a newer service waits for running turns, and a killed one comes back and t
     ok: true,
     value: { serviceRevision: 'second', activeRuns: 0 },
   });
-  expect((await events('long')).run).toMatchObject({ status: 'failed', finishedAt: expect.any(Number) });
+  expect((await events('long')).run).toMatchObject({
+    status: 'failed',
+    finishedAt: expect.any(Number),
+    failure: expect.stringContaining('was restarted'),
+  });
   await expect.poll(() => processExists(pid)).toBe(false);
 
   service.revision = 'third';

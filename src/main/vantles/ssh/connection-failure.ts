@@ -5,6 +5,14 @@ export const CLIENT_FAILED = 255;
 
 export const HOST_KEY_CHANGED = 'The SSH host key changed or was revoked. Verify it before updating OpenSSH trust.';
 
+const CONNECTION_LOST = 'The connection to the Vantle was lost. Check the network, then try again.';
+const LOST = /Timeout, server .* not responding|Broken pipe|closed by remote host|Connection reset/;
+
+/** What the client's end says of a connection that had stood. */
+export function connectionLoss(stderr: string, exitCode: number | null): string | undefined {
+  return exitCode === CLIENT_FAILED && (stderr === '' || LOST.test(stderr)) ? CONNECTION_LOST : undefined;
+}
+
 /** Whether a host key may be the reason. Of a host on the way the client only says that it closed the connection. */
 export function mayLackTrust(stderr: string): boolean {
   return /Host key verification failed|kex_exchange_identification/.test(stderr);
@@ -41,10 +49,7 @@ const ISSUES: readonly [RegExp, string][] = [
     /Permission denied \(|Too many authentication failures|No supported authentication methods/,
     'The Vantle refused the login. Check the user name and the key or password in its connection settings.',
   ],
-  [
-    /Timeout, server .* not responding|Broken pipe|closed by remote host|Connection reset/,
-    'The connection to the Vantle was lost. Check the network, then try again.',
-  ],
+  [LOST, CONNECTION_LOST],
 ];
 
 const UNREACHABLE =

@@ -164,6 +164,10 @@ test('what the permission level allows passes; a card is answered into the run, 
   turn.follow();
   await expect.poll(() => turn.cards.permissions().map(({ id }) => id)).toEqual(['ask']);
   expect(turn.cards.permissions()[0]?.policy?.risk).toBe('critical');
+  vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
+  await expect(turn.cards.settlePermission('ask', 'once')).rejects.toThrow(
+    'The answer did not reach the agent on Attic. Connection lost.',
+  );
   await Promise.all([turn.cards.settlePermission('ask', 'once'), turn.cards.settlePermission('ask', 'reject')]);
   expect(run.inputs.map(([line]) => JSON.parse(line).response)).toEqual([
     { subtype: 'success', request_id: 'change', response: { behavior: 'allow', updatedInput: change } },
@@ -192,6 +196,14 @@ const ENDS: [string, (run: ScriptedRun) => void, [TurnOutcome, Partial<TurnFailu
       run.end('failed', 3);
     },
     ['failed', { error: 'Vantle harness exited with code 3.', errorDetail: 'no such model' }],
+  ],
+  [
+    'killed',
+    (run) => {
+      run.run.failure = 'its process was killed there';
+      run.end('failed', 143);
+    },
+    ['failed', { error: 'The agent on Attic stopped: its process was killed there. Try again to let it go on.' }],
   ],
   [
     'told of a failure in its records',

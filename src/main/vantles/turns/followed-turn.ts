@@ -38,6 +38,8 @@ const FULL_PAGE_LENGTH = 200_000;
 const MAX_RECORD_BYTES = 1_048_576;
 const ERROR_TAIL_LENGTH = 4_000;
 
+type RunEnd = Pick<VantleRun, 'status' | 'exitCode' | 'failure'>;
+
 export type TurnOutcome = 'completed' | 'failed' | 'interrupted';
 
 export interface TurnFailure {
@@ -204,15 +206,14 @@ export class FollowedTurn {
   }
 
   async #take({ run, events }: VantleRunPage): Promise<boolean> {
-    let end: Pick<VantleRun, 'status' | 'exitCode'> | undefined =
-      run.status !== 'running' && events.length === 0 ? run : undefined;
+    let end: RunEnd | undefined = run.status !== 'running' && events.length === 0 ? run : undefined;
     for (const { sequence, stream, text } of events) {
       if (sequence <= this.#after) continue;
       // Whatever goes wrong from here on, no word counts twice.
       this.#after = sequence;
       if (stream === 'stdout') this.#print(text);
       else if (stream === 'stderr') this.#errors = lastText(this.#errors + text, ERROR_TAIL_LENGTH);
-      else end = endOf(text);
+      else end = { ...endOf(text), ...(run.failure && { failure: run.failure }) };
     }
     if (end) {
       const rest = this.#isDoomed ? undefined : this.#lines.end();
@@ -362,7 +363,7 @@ export class FollowedTurn {
     this.#input = 'closed';
   }
 
-  async #end({ status, exitCode }: Pick<VantleRun, 'status' | 'exitCode'>): Promise<void> {
+  async #end({ status, exitCode, failure }: RunEnd): Promise<void> {
     if (this.#isParked && !this.#isDoomed) {
       // The run stays, so that a later start of the app finds the question.
       this.#released.abort();
@@ -375,7 +376,9 @@ export class FollowedTurn {
     }
     if (status === 'failed')
       this.#failure ??= {
-        error: `Vantle harness exited with code ${exitCode ?? 'unknown'}.`,
+        error: failure
+          ? `The agent on ${this.binding.vantleLabel} stopped: ${failure}. Try again to let it go on.`
+          : `Vantle harness exited with code ${exitCode ?? 'unknown'}.`,
         ...(this.#errors.trim() && { errorDetail: this.#errors.trim() }),
       };
     return this.#finish(this.#failure ? 'failed' : 'completed');
@@ -399,7 +402,7 @@ export class FollowedTurn {
   }
 }
 
-function endOf(text: string): Pick<VantleRun, 'status' | 'exitCode'> {
+function endOf(text: string): RunEnd {
   const exit = parseJson(text);
   const { status, code } = isRecord(exit) ? exit : {};
   return {

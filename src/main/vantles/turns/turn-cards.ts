@@ -1,3 +1,4 @@
+import { errorText } from '../../../lib/error-text.ts';
 import type { AgentEvent, QuestionAskedEvent } from '../../../lib/types/agent-event.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
@@ -115,7 +116,9 @@ export class TurnCards {
   async settlePermission(requestId: string, reply: PermissionReply, message?: string): Promise<void> {
     if (!this.#permissions.has(requestId) || this.#settling.has(requestId)) return;
     const { id: sessionId } = this.#binding.session;
-    await this.#settle(requestId, () => this.#claude.replyPermission(requestId, reply, message, sessionId));
+    await this.#settle(requestId, () =>
+      this.#deliver(this.#claude.replyPermission(requestId, reply, message, sessionId)),
+    );
     this.#parts.publish({ type: 'permission.replied', sessionId, requestId, reply });
   }
 
@@ -123,10 +126,22 @@ export class TurnCards {
   async settleQuestion(requestId: string, answers: string[][] | undefined): Promise<void> {
     const { id: sessionId } = this.#binding.session;
     await this.resolveQuestion(requestId, answers, () =>
-      answers
-        ? this.#claude.replyToQuestion(sessionId, requestId, answers)
-        : this.#claude.rejectQuestion(sessionId, requestId),
+      this.#deliver(
+        answers
+          ? this.#claude.replyToQuestion(sessionId, requestId, answers)
+          : this.#claude.rejectQuestion(sessionId, requestId),
+      ),
     );
+  }
+
+  /** Whoever answered learns that it did not arrive. */
+  async #deliver(answer: Promise<unknown>): Promise<void> {
+    try {
+      await answer;
+    } catch (error) {
+      const { vantleLabel } = this.#binding;
+      throw new Error(`The answer did not reach the agent on ${vantleLabel}. ${errorText(error)}`, { cause: error });
+    }
   }
 
   async resolveQuestion(

@@ -19,7 +19,7 @@ export class HarnessRun {
 
   constructor(record: VantleRun, journalPath: string) {
     this.record = record;
-    this.journal = new RunJournal(journalPath, () => this.#fail());
+    this.journal = new RunJournal(journalPath, (reason) => this.#fail(reason));
   }
 
   get isAlive(): boolean {
@@ -50,8 +50,10 @@ export class HarnessRun {
       this.journal.append('stderr', `${error.message}\n`);
     });
     child.on('exit', () => this.#closeOutput(child));
-    child.on('close', (code) => {
+    child.on('close', (code, signal) => {
       const { record } = this;
+      // A program that takes the signal itself tells of it by its code.
+      if (signal !== null || code === 137 || code === 143) this.#tellFailure('its process was killed there');
       if (record.status === 'running') record.status = code === 0 ? 'completed' : 'failed';
       record.exitCode = child.pid === undefined ? null : code;
       record.finishedAt = Date.now();
@@ -101,8 +103,12 @@ export class HarnessRun {
     }, LEFT_OPEN_MS).unref();
   }
 
-  #fail(): void {
-    if (this.record.status === 'running') this.record.status = 'failed';
+  #tellFailure(failure: string): void {
+    if (this.record.status === 'running') Object.assign(this.record, { status: 'failed', failure });
+  }
+
+  #fail(reason: string): void {
+    this.#tellFailure(reason);
     if (this.#child !== undefined) this.#terminate(this.#child);
   }
 

@@ -48,6 +48,7 @@ export class HarnessRuns {
         const run = this.#hold(record);
         if (record.status !== 'running') continue;
         record.status = 'failed';
+        record.failure = 'the machine, or the service that agents run in there, was restarted';
         record.finishedAt = Date.now();
         // First: a full disk keeps the record from being stored.
         if (pid !== undefined) await stopLeftOver(pid, record.createdAt);

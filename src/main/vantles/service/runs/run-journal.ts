@@ -1,5 +1,5 @@
 import { appendFile, open, rm } from 'node:fs/promises';
-import { onErrorCode } from '../../../../lib/error-code.ts';
+import { errorCode, onErrorCode } from '../../../../lib/error-code.ts';
 import type { VantleRunEvent } from '../../../../lib/vantles/service-protocol.ts';
 
 const MAX_JOURNAL_BYTES = 512 * 1024 * 1024;
@@ -13,7 +13,7 @@ const NEWLINE = 10;
 /** What one run printed, on disk: the app reads it page by page whenever it is there. */
 export class RunJournal {
   readonly #path: string;
-  readonly #onFailure: () => void;
+  readonly #onFailure: (reason: string) => void;
   readonly #maxBytes: number;
   #sequence = 0;
   #bytes = 0;
@@ -24,8 +24,8 @@ export class RunJournal {
   /** Where the line after an event begins, for readers that come back with its number. */
   readonly #offsets = new Map([[0, 0]]);
 
-  /** `onFailure` hears when something is lost. */
-  constructor(path: string, onFailure: () => void, maxBytes = MAX_JOURNAL_BYTES) {
+  /** `onFailure` hears why something is lost. */
+  constructor(path: string, onFailure: (reason: string) => void, maxBytes = MAX_JOURNAL_BYTES) {
     this.#path = path;
     this.#onFailure = onFailure;
     this.#maxBytes = maxBytes;
@@ -47,7 +47,7 @@ export class RunJournal {
     const bytes = Buffer.byteLength(line);
     // The end of a run is always told.
     if (this.#bytes + bytes > this.#maxBytes && stream !== 'exit') {
-      this.#onFailure();
+      this.#onFailure('it printed more than is kept there');
       return;
     }
     this.#bytes += bytes;
@@ -98,8 +98,10 @@ export class RunJournal {
     this.#waiting = [];
     try {
       await appendFile(this.#path, lines, { mode: 0o600 });
-    } catch {
-      this.#onFailure();
+    } catch (error) {
+      this.#onFailure(
+        errorCode(error) === 'ENOSPC' ? 'the disk there is full' : 'what it printed could not be stored there',
+      );
     }
     this.#waitingBytes -= Buffer.byteLength(lines);
     if (!this.isBehind) for (const resolve of this.#drained.splice(0)) resolve();

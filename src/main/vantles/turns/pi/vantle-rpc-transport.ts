@@ -62,7 +62,7 @@ export function vantleRpcTransport(
         if (stream === 'stdout') for (const line of lines.push(Buffer.from(text))) onLine.forEach((tell) => tell(line));
         else if (stream === 'stderr') onStderr.forEach((tell) => tell(text));
       }
-      if (run.status !== 'running' && events.length === 0) return exit(run.exitCode ?? null);
+      if (run.status !== 'running' && events.length === 0) return exit(run.exitCode ?? null, run.failure);
       if (events.length > 0) continue;
       const isIdle = Date.now() - heardAt > IDLE_AFTER_MS;
       await pause(isIdle ? IDLE_POLL_MS : pollMs);
