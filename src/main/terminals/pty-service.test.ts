@@ -204,6 +204,20 @@ it('survives a reload of the page', async () => {
   await vi.waitFor(() => expect(again.output['s']).toContain('42after'));
 });
 
+it('shows what a command has written to whoever looks later, and waits for no earlier reader', async () => {
+  const { ask, output, exits, contents } = await terminals();
+  contents.page.on('pty:data:c', () => undefined);
+  const script = `head -c ${2 * WINDOW_SIZE} /dev/zero | tr '\\0' x; echo; echo 'Password?'; read -r word; echo "<$word>"`;
+  const command = ['sh', ['-c', script], ...SIZE] as const;
+  const { pid } = (await contents.page.invoke('pty:createCommand', 'c', ...command)) as TerminalStart;
+  await sleep(200);
+  expect(await ask('pty:createCommand', 'c', ...command)).toEqual({ id: 'c', pid });
+  await vi.waitFor(() => expect(output['c']).toContain('Password?'), 8_000);
+  contents.page.send('pty:write', 'c', 'open\r');
+  await shows(() => exits, { c: 0 });
+  expect(output['c']).toContain('<open>');
+});
+
 it('shows an action again after a reload, and never runs it a second time', async () => {
   const { ask, exits, contents } = await terminals();
   await ask('pty:createAction', 'a', 'p', 't', 'echo run >> runs; echo built; exit 3', {}, ...SIZE);

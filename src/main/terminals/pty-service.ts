@@ -600,9 +600,8 @@ export class PtyService {
     session.output.forgive();
   }
 
-  /** A document that has nothing of the terminal yet gets what is kept of it. */
+  /** Whoever asks for a terminal has nothing of it yet, also in a document that has heard it before. */
   #showAgain(session: TerminalSession): void {
-    if (session.audience === 'here') return;
     if (this.#page?.isLoadingMainFrame()) {
       session.audience = 'loading';
       return;

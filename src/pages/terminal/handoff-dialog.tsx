@@ -23,7 +23,7 @@ export function HandoffDialog({ running }: { running: RunningHandoff }) {
     <Dialog.Root
       open
       onOpenChange={(open) => {
-        if (!open) terminals.endHandoff();
+        if (!open) terminals.leaveHandoff();
       }}
       disablePointerDismissal
     >
@@ -47,8 +47,13 @@ export function HandoffDialog({ running }: { running: RunningHandoff }) {
               </>
             )}
             <span className="push" />
+            {exitCode === null && running.unseen && (
+              <button type="button" className="plain" onClick={() => terminals.endHandoff()}>
+                Stop it
+              </button>
+            )}
             <Dialog.Close ref={close} className={exitCode === null ? 'plain' : 'primary'}>
-              {exitCode === null ? 'Stop it' : 'Close'}
+              {exitCode !== null ? 'Close' : running.unseen ? 'Go on in the background' : 'Stop it'}
             </Dialog.Close>
           </div>
         </Dialog.Popup>

@@ -49,6 +49,8 @@ export interface RunningHandoff {
   id: string;
   handoff: TerminalHandoff;
   onEnd: (exitCode: number) => void;
+  /** Of one that began out of sight, and goes on there when its dialog is closed. */
+  unseen?: { isOver: boolean };
 }
 
 const STORAGE_KEY = 'terminals';
@@ -156,7 +158,7 @@ export class Terminals {
 
   /** Answers the exit code; -1 when the person closed the terminal before the command had ended. */
   run(handoff: TerminalHandoff): Promise<number> {
-    this.endHandoff();
+    this.leaveHandoff();
     return new Promise((resolve) =>
       this.handoff.set({ id: `handoff-${crypto.randomUUID()}`, handoff, onEnd: resolve }),
     );
@@ -164,37 +166,49 @@ export class Terminals {
 
   /** The same out of sight; `show` brings its terminal up while it runs, should it have a question. */
   runUnseen(handoff: TerminalHandoff): UnseenRun {
-    const running = { id: `handoff-${crypto.randomUUID()}`, handoff };
     const { promise: ended, resolve } = Promise.withResolvers<number>();
-    // A command waits until somebody has read what it wrote.
+    const unseen = { isOver: false };
+    const running = { id: `handoff-${crypto.randomUUID()}`, handoff, onEnd: resolve, unseen };
+    // A command waits until somebody has read what it wrote, and its dialog comes and goes.
     const stopReading = this.#api.on(`pty:data:${running.id}`, (text) =>
       this.#api.send('pty:ack', running.id, text.length),
     );
     const stopWaiting = this.#api.on(`pty:exit:${running.id}`, resolve);
-    this.startHandoff({ ...running, onEnd: resolve }, { cols: 100, rows: 30 }, UNSEEN_IDLE_MS).catch(() => resolve(-1));
-    let isOver = false;
+    this.startHandoff(running, { cols: 100, rows: 30 }, UNSEEN_IDLE_MS).catch(() => resolve(-1));
     void ended.then(() => {
-      isOver = true;
+      unseen.isOver = true;
+      // Its terminal is not there yet, and would have nothing to show.
+      if (this.handoff.get() === running && !this.#screens.has(running.id)) this.handoff.set(null);
       stopReading();
       stopWaiting();
     });
     return {
       ended,
       show: () => {
-        if (isOver) return;
-        stopReading();
-        this.endHandoff();
-        this.handoff.set({ ...running, onEnd: resolve });
+        if (unseen.isOver || this.handoff.get() === running) return;
+        this.leaveHandoff();
+        this.handoff.set(running);
       },
     };
   }
 
-  startHandoff(
-    { id, handoff: { command, args, environment } }: RunningHandoff,
+  async startHandoff(
+    { id, handoff: { command, args, environment }, unseen }: RunningHandoff,
     { cols, rows }: TerminalSize,
     idleTimeoutMs?: number,
-  ): Promise<TerminalStart> {
+  ): Promise<TerminalStart | undefined> {
+    // It would run a second time.
+    if (unseen?.isOver) return undefined;
     return this.#api.invoke('pty:createCommand', id, command, args, cols, rows, idleTimeoutMs, environment);
+  }
+
+  /** Closes its dialog. What began out of sight goes on; anything else ends. */
+  leaveHandoff(): void {
+    const running = this.handoff.get();
+    if (!running?.unseen) return this.endHandoff();
+    this.handoff.set(null);
+    this.#screens.get(running.id)?.dispose();
+    this.#screens.delete(running.id);
   }
 
   endHandoff(): void {
