@@ -9,6 +9,9 @@ import type {
 } from '../../lib/types/run-receipt.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { StepRow } from '../conversation/steps/step-row.tsx';
+import { crewOf } from '../state/crew.ts';
+import { placeOfThread, restOf, type FilePlace } from '../state/file-place.ts';
+import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
@@ -17,7 +20,9 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
+import { readCrewRecord } from './crew-record.ts';
 import { ThreadPictures } from './thread-pictures.tsx';
+import { CrewUsage } from '../usage/crew-usage.tsx';
 import { ThreadUsage } from '../usage/thread-usage.tsx';
 
 const LETTERS: Record<ReceiptFileStatus, string> = {
@@ -35,11 +40,13 @@ const OUTCOMES: Record<ReceiptCheck['outcome'], MarkName> = { passed: 'done', fa
 /** What a thread has done since it began: its commits, the files in them and beside them, and how its commands ended. */
 export function RunReceiptView({ thread }: { thread: Thread }) {
   const { api } = useWorkspace();
+  const place = placeOfThread(thread);
   const answer = useAnswer(
     thread.id,
     () => api.invoke('receipt:read', thread.projectId, thread.id, undefined, true),
     thread.status,
   );
+  const crew = useCrewRecord(thread);
   if (!answer)
     return (
       <div className="dock-state">
@@ -54,14 +61,30 @@ export function RunReceiptView({ thread }: { thread: Thread }) {
     );
   return (
     <div className="scroll receipt">
-      <Receipt receipt={answer.value} />
+      <Receipt receipt={answer.value} place={place} />
+      {crew?.value?.elsewhere.map(({ worker, receipt }) => (
+        <Receipt key={worker.id} receipt={receipt} place={placeOfThread(worker)} scope={receipt.scope.name} />
+      ))}
+      {crew?.failure && <StateLine mark="fail">{crew.failure}</StateLine>}
       <ThreadPictures thread={thread} />
       <ThreadUsage thread={thread} />
+      {crew?.value && <CrewUsage crew={crew.value.used} />}
     </div>
   );
 }
 
-function Receipt({ receipt }: { receipt: RunReceipt }) {
+function useCrewRecord(thread: Thread) {
+  const { api, threads } = useWorkspace();
+  const statuses = useSelected(threads.all, (all) =>
+    crewOf(all, thread.id)
+      .map(({ id, status }) => `${id} ${status}`)
+      .join(),
+  );
+  return useAnswer(thread.id, () => readCrewRecord(api, threads, thread), `${thread.status} ${statuses}`);
+}
+
+/** `scope` names a checkout that is not the thread's own. */
+function Receipt({ receipt, place, scope }: { receipt: RunReceipt; place: FilePlace; scope?: string }) {
   const { commits, files, uncommitted, checks, totals, uncommittedTotals, checkCounts, truncated, state, reason } =
     receipt;
   const ended = [
@@ -71,29 +94,35 @@ function Receipt({ receipt }: { receipt: RunReceipt }) {
   ]
     .filter(Boolean)
     .join(', ');
+  const title = (what: string) => (scope === undefined ? what : `${what} in ${scope}`);
   return (
     <>
-      {state !== 'ready' && reason && <StateLine mark={state === 'unavailable' ? 'fail' : 'todo'}>{reason}</StateLine>}
-      {state === 'ready' && !commits.length && !uncommitted.length && !checks.length && (
+      {state !== 'ready' && reason && (
+        <StateLine mark={state === 'unavailable' ? 'fail' : 'todo'}>
+          {scope === undefined ? reason : `${scope}: ${reason}`}
+        </StateLine>
+      )}
+      {scope === undefined && state === 'ready' && !commits.length && !uncommitted.length && !checks.length && (
         <StateLine mark="todo">This thread has run nothing yet, and changed no tracked file.</StateLine>
       )}
       {checks.length > 0 && (
-        <Group title="Commands" fact={ended}>
+        <Group title={title('Commands')} fact={ended}>
           {checks.toReversed().map((check, index) => (
             <Check key={checks.length - index} check={check} />
           ))}
         </Group>
       )}
       {commits.length > 0 && (
-        <Group title="Commits" fact={`${commits.length}${truncated.commits ? ' and more' : ''}`}>
+        <Group title={title('Commits')} fact={`${commits.length}${truncated.commits ? ' and more' : ''}`}>
           {commits.map((commit) => (
             <Commit key={commit.hash} commit={commit} now={receipt.readAt} />
           ))}
         </Group>
       )}
-      <Files title="Committed" files={files} totals={totals} more={truncated.files} />
+      <Files title={title('Committed')} place={place} files={files} totals={totals} more={truncated.files} />
       <Files
-        title="Tracked files not committed yet"
+        title={title('Tracked files not committed yet')}
+        place={place}
         files={uncommitted}
         totals={uncommittedTotals}
         more={truncated.uncommitted}
@@ -146,16 +175,20 @@ function Commit({ commit: { shortHash, subject, author, at }, now }: { commit: R
 
 function Files({
   title,
+  place,
   files,
   totals,
   more,
 }: {
   title: string;
+  place: FilePlace;
   files: readonly ReceiptFile[];
   totals: ReceiptTotals;
   more: boolean;
 }) {
-  const workspace = useWorkspace();
+  const { api, notices } = useWorkspace();
+  const open = (path: string) =>
+    notices.attempt(() => api.invoke('projectFiles:openInEditor', place.projectId, path, ...restOf(place)));
   return (
     files.length > 0 && (
       <Group
@@ -170,7 +203,7 @@ function Files({
             className="done-line"
             title={oldPath ? `${oldPath} → ${path}` : path}
             disabled={status === 'deleted'}
-            onClick={() => void workspace.openInEditor(path)}
+            onClick={() => void open(path)}
           >
             <span className="kind">{LETTERS[status]}</span>
             <span className="cut">

@@ -3,8 +3,8 @@ import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecyc
 import type { Thread } from '../../lib/types/thread.ts';
 import { isDedicatedAssignmentAuditorThread, isKeptSideChat, isPawnThread } from '../../lib/workspace/thread-roles.ts';
 import { ThreadPlan } from '../notes/thread-plan.tsx';
+import { crewOf } from '../state/crew.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import type { ThreadMap } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
 import { Operation, type OperationStep } from '../ui/patterns/operation.tsx';
@@ -203,9 +203,6 @@ function Goal({ thread }: { thread: Thread }) {
 
 const isAuditor = (thread: Thread): boolean =>
   thread.achievementRole === 'auditor' || isDedicatedAssignmentAuditorThread(thread);
-
-const crewOf = (all: ThreadMap, leadId: string): Thread[] =>
-  [...all.values()].filter((each) => each.coordinatorThreadId === leadId && !isKeptSideChat(each));
 
 /** The threads that work for this one: its workers, the agents that it spawned, and its auditor. */
 function Crew({ thread }: { thread: Thread }) {
