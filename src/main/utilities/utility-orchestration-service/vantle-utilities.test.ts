@@ -5,7 +5,8 @@ import type {
   ResolvedUtility,
   UtilityCredential,
 } from '../../../lib/types/utility.ts';
-import { snapshotVantleUtilities } from './vantle-utilities.ts';
+import type { UtilityTurnState } from './turn-state.ts';
+import { describeVantleTurn, snapshotVantleUtilities } from './vantle-utilities.ts';
 
 const credential = (environmentVariable: string, required = true): UtilityCredential => ({
   id: environmentVariable,
@@ -79,4 +80,12 @@ test('another machine is told of the skills and servers that it can serve, with 
     },
   ]);
   expect(services.log.error).toHaveBeenCalledTimes(2);
+
+  // The checkout there, whose technologies its search weighs.
+  const request = { threadId: 'thread', projectPath: '/srv/roof', permissionLevel: 'auto_review' };
+  const turn = { id: 'turn', request, grantedTools: [], eligible: new Map(), activated: new Map() };
+  expect(await describeVantleTurn(turn as unknown as UtilityTurnState, 'token', services)).toMatchObject({
+    projectPath: '/srv/roof',
+    reviewsTools: true,
+  });
 });

@@ -32,6 +32,7 @@ export async function describeVantleTurn(
     utilities: await snapshotVantleUtilities(turn, services),
     client: APP_SLUG,
     threadId: turn.request.threadId,
+    projectPath: turn.request.projectPath,
     reviewsTools: !isUnrestrictedLevel(turn.request.permissionLevel),
   };
 }
