@@ -72,6 +72,16 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     truncated: { commits: false, files: false, uncommitted: false },
   });
   expect(store.setRunBase).toHaveBeenCalledOnce();
+
+  // What changed in the folder here is not the work of an agent elsewhere.
+  thread.settings = { vantleId: 'attic' };
+  expect(await receipts.read(request)).toMatchObject({
+    state: 'unavailable',
+    reason: expect.stringContaining('works on another machine'),
+    commits: [],
+    uncommitted: [],
+    checkCounts: { passed: 1 },
+  });
 });
 
 it('counts the commands that came to an end', () => {

@@ -2,6 +2,7 @@ import { errorText } from '../../lib/error-text.ts';
 import type { ReceiptCheck, ReceiptCommit, ReceiptFile, RunReceipt } from '../../lib/types/run-receipt.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, type ScopeBoard } from '../../lib/types/scope.ts';
 import type { Thread, ThreadRunBase } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import type { Database } from '../database/database.ts';
 import type { ReceiptGit } from './receipt-git.ts';
@@ -112,6 +113,8 @@ export function createChecksReader(database: Pick<Database, 'queryViaWorker'>): 
   };
 }
 
+const ELSEWHERE = 'This thread works on another machine. The Git panel shows the commits and files there.';
+
 export interface RunReceiptOptions {
   git: ReceiptGit;
   threads: Pick<RunBaseStore, 'getThread'>;
@@ -142,6 +145,8 @@ export class RunReceiptService {
     const scope = { id: scopeId, name: board.buckets.find(({ id }) => id === scopeId)?.name ?? scopeId };
     const facts = { projectId, threadId, scope, readAt: Date.now() };
     const ran = await checks(threadId);
+    if (isRemoteVantleId(thread.settings?.vantleId))
+      return shapeRunReceipt({ ...facts, state: 'unavailable', checks: ran, reason: ELSEWHERE });
 
     try {
       const projectPath = await resolveRoot(
