@@ -4,7 +4,7 @@ import type { ThreadIndexPage, ThreadIndexRecord } from '../../../lib/types/thre
 import type { Log } from '../../base/logger.ts';
 import { writeWhole } from '../../base/stored-files.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
-import { embeddingBatches, encodeIndexHeader, MAX_INDEX_BYTES } from './thread-index-format.ts';
+import { embeddingBatches, encodeIndexHeader, recordsThatFit } from './thread-index-format.ts';
 
 /** The index on disk, which a background thread decodes and encodes. */
 export class IndexSnapshot {
@@ -59,15 +59,10 @@ export class IndexSnapshot {
     await mkdir(dirname(this.#path), { recursive: true });
     await writeWhole(this.#path, async (temporary) => {
       await using file = await open(temporary, 'wx', 0o600);
-      const header = encodeIndexHeader(records.length);
-      await file.writeFile(header);
-      let size = header.length;
-      for (const page of embeddingBatches(records)) {
-        const bytes = await this.#io({ kind: 'index-encode', records: page });
-        size += bytes.length;
-        if (size > MAX_INDEX_BYTES) throw new Error('Search index cache exceeds 64 MiB');
-        await file.writeFile(bytes);
-      }
+      const kept = recordsThatFit(records);
+      await file.writeFile(encodeIndexHeader(kept.length));
+      for (const page of embeddingBatches(kept))
+        await file.writeFile(await this.#io({ kind: 'index-encode', records: page }));
     });
   }
 }

@@ -4,7 +4,13 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ThreadIndexRecord } from '../../../lib/types/thread-index.ts';
 import { IndexLoads } from './index-loads.ts';
-import { decodeThreadIndex, embeddingBatches, encodeThreadIndex, rankIndexPage } from './thread-index-format.ts';
+import {
+  decodeThreadIndex,
+  embeddingBatches,
+  encodeThreadIndex,
+  rankIndexPage,
+  recordsThatFit,
+} from './thread-index-format.ts';
 
 function record(threadId: string, ...vectors: number[][]): ThreadIndexRecord {
   return {
@@ -48,6 +54,18 @@ test('an index comes back from its file as it went in, and files of older versio
       width: 0,
     },
   ]);
+});
+
+test('of more than a file holds, the newest threads are kept', () => {
+  const [old, newest, middle] = [1, 3, 2].map((updatedAt) => ({
+    ...record(`wände ${updatedAt}`, [1, 2], [3]),
+    updatedAt,
+  }));
+  const records = [old!, newest!, middle!];
+  const limit = encodeThreadIndex([newest!, middle!]).length;
+  expect(recordsThatFit(records, limit)).toEqual([newest, middle]);
+  expect(recordsThatFit(records, limit - 1)).toEqual([newest]);
+  expect(recordsThatFit(records)).toHaveLength(3);
 });
 
 test('a damaged file is no index', () => {

@@ -159,6 +159,19 @@ function bigEndian(vector: Float32Array): Buffer {
   return SWAP ? bytes.swap32() : bytes;
 }
 
+/** Those of the newest threads, as many as one file holds. */
+export function recordsThatFit(records: readonly ThreadIndexRecord[], limit = MAX_INDEX_BYTES): ThreadIndexRecord[] {
+  let size = HEADER_BYTES;
+  const newest = records.toSorted((one, other) => other.updatedAt - one.updatedAt);
+  const tooMany = newest.findIndex((record) => (size += encodedLength(record)) > limit);
+  return tooMany === -1 ? newest : newest.slice(0, tooMany);
+}
+
+function encodedLength({ threadId, windows }: ThreadIndexRecord): number {
+  const ofWindows = windows.map(({ contentHash, vector }) => 8 + Buffer.byteLength(contentHash) + vector.byteLength);
+  return ofWindows.reduce((sum, length) => sum + length, 28 + Buffer.byteLength(threadId));
+}
+
 /** Splits the records, so that neither a message between threads nor a buffer grows large. */
 export function* embeddingBatches(records: Iterable<ThreadIndexRecord>): Generator<ThreadIndexRecord[]> {
   let page: ThreadIndexRecord[] = [];
