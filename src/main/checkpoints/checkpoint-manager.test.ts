@@ -485,6 +485,16 @@ test('turns that nothing can end are closed once they are old', async () => {
   ]).toEqual([1, 0]);
 });
 
+test('files are kept before a turn begins, which still has them as it found them', async () => {
+  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  await manager.prepareTurn({ projectId: 'p', projectPath: project, includeGitMetadata: true });
+  expect(readdirSync(join(root, 'config/projects/p/blobs'))).toHaveLength(2);
+  write({ 'b.txt': 'edited before the turn' });
+  const { id } = await turn(() => write({ 'a.txt': 'A', 'b.txt': 'B' }));
+  await manager.rollback('p', 't', id);
+  expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'edited before the turn']);
+});
+
 test('contents go with the last checkpoint that needs them', async () => {
   write({ 'a.txt': 'a', 'b.txt': 'b' });
   const first = await turn(() => write({ 'a.txt': 'A' }));

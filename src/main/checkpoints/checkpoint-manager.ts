@@ -13,6 +13,7 @@ import type {
   LiveForeignClaims,
   TurnCheckpoints,
   TurnEnd,
+  TurnPlace,
   TurnStart,
 } from './turn-checkpoints.ts';
 import { Logger } from '../base/logger.ts';
@@ -64,6 +65,10 @@ export class CheckpointManager implements TurnCheckpoints {
   }
 
   // The life of a turn. The records hold the files of their changes, not of the whole project.
+
+  prepareTurn(place: TurnPlace): Promise<void> {
+    return this.#run('prepareTurn', place);
+  }
 
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint> {
     return this.#run('beginTurn', turn);

@@ -11,6 +11,7 @@ import {
   beginTurn,
   markActive,
   markFailed,
+  prepareTurn,
   rebindActiveSource,
   reopenTurn,
   settleOrphanedThreadCheckpoints,
@@ -28,6 +29,7 @@ export const CHECKPOINT_OPERATIONS = {
   list: async (store: CheckpointStore, projectId: string, threadId: string) =>
     (await store.list(projectId, threadId)).map((record) => cutToChanges(record)),
   getActive,
+  prepareTurn,
   rebindActiveSource,
   settleOrphanedThreadCheckpoints,
   rollback,

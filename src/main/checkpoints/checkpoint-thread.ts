@@ -1,7 +1,15 @@
 import { Worker } from 'node:worker_threads';
 import { entryUrl } from '../entry-url.ts';
 import type { Log } from '../base/logger.ts';
-import type { CheckpointMessage, CheckpointRequest, CheckpointWorkerData } from './checkpoint-operations.ts';
+import type {
+  CheckpointMessage,
+  CheckpointOperation,
+  CheckpointRequest,
+  CheckpointWorkerData,
+} from './checkpoint-operations.ts';
+
+/** What nobody has to wait for when the app ends. */
+const UPKEEP: ReadonlySet<CheckpointOperation> = new Set(['maintainOnLaunch', 'pruneUnusedBlobs', 'prepareTurn']);
 
 /** Runs the operations on checkpoints on a thread of their own, which begins with the first one. */
 export class CheckpointThread {
@@ -20,7 +28,7 @@ export class CheckpointThread {
     const worker = (this.#worker ??= this.#start());
     const answer = {
       ...Promise.withResolvers<unknown>(),
-      isUpkeep: request.operation === 'maintainOnLaunch' || request.operation === 'pruneUnusedBlobs',
+      isUpkeep: UPKEEP.has(request.operation),
     };
     this.#lastId += 1;
     this.#waiting.set(this.#lastId, answer);

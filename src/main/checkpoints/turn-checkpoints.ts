@@ -35,12 +35,15 @@ export interface CompleteTurnOptions {
   excludedPaths?: ReadonlySet<string>;
 }
 
-export interface TurnStart {
+export interface TurnPlace {
   projectId: string;
-  threadId: string;
   projectPath: string;
-  label: string;
   includeGitMetadata: boolean;
+}
+
+export interface TurnStart extends TurnPlace {
+  threadId: string;
+  label: string;
   sourceMessageId?: string | undefined;
 }
 
@@ -57,6 +60,8 @@ export interface TurnEnd {
 
 /** The file state around each turn. A checkpoint's id is its turn's. */
 export interface TurnCheckpoints {
+  /** For a turn that will begin soon: the files of a large project take a while to read and keep. */
+  prepareTurn(place: TurnPlace): Promise<void>;
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint>;
   completeTurn(turn: TurnEnd): Promise<TurnCheckpoint>;
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;

@@ -12,7 +12,7 @@ import {
 import type { Row } from '../../lib/types/database.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import type { CompleteTurnOptions, TurnStart } from './turn-checkpoints.ts';
+import type { CompleteTurnOptions, TurnPlace, TurnStart } from './turn-checkpoints.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT, usablePid } from './checkpoint-store.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import {
@@ -34,6 +34,14 @@ const ORPHANED_CHECKPOINT_SETTLE_LIMIT = 50;
 const USER_STOPPED_TURN_MESSAGE = 'You stopped this turn.';
 const ABANDONED_CHECKPOINT_MESSAGE = 'This turn never finished, because the Reroruv that ran it is gone.';
 const ORPHANED_CHECKPOINT_MESSAGE = 'Reroruv stopped following this turn before it finished.';
+
+export function prepareTurn(
+  store: CheckpointStore,
+  { projectId, projectPath, includeGitMetadata }: TurnPlace,
+): Promise<void> {
+  assertId(projectId);
+  return store.withBlobLock(projectId, () => store.tracker(projectId).prepare(projectPath, { includeGitMetadata }));
+}
 
 /** A prompt that is sent again goes on with the record of its stopped attempt. */
 export async function beginTurn(store: CheckpointStore, request: TurnStart): Promise<TurnCheckpoint> {

@@ -180,6 +180,12 @@ export class ChangeTrackingService {
     };
   }
 
+  /** Reads a folder that was not captured yet, or not since its blobs were pruned: its next snapshot then goes fast. */
+  async prepare(projectPath: string, options: SnapshotOptions): Promise<void> {
+    await this.#forgetWhatMayBeGone();
+    if (!this.#captures.has(await resolveProjectRoot(projectPath))) await this.snapshot(projectPath, options);
+  }
+
   knownFiles(): KnownFiles | undefined {
     const last = [...this.#captures.values()].at(-1);
     return last && { ...last, revision: this.#revision };

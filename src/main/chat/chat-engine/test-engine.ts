@@ -16,7 +16,13 @@ import { turnStreamPath } from '../../threads/turn-stream-log.ts';
 import { ChatEngine } from './chat-engine.ts';
 import type { EngineServices } from './engine-services.ts';
 import { PLAIN_OPTIONS, plainServices, takeDrivers } from './test-services.ts';
-import type { LiveForeignClaims, TurnCheckpoints, TurnEnd, TurnStart } from '../../checkpoints/turn-checkpoints.ts';
+import type {
+  LiveForeignClaims,
+  TurnCheckpoints,
+  TurnEnd,
+  TurnPlace,
+  TurnStart,
+} from '../../checkpoints/turn-checkpoints.ts';
 
 export const TEST_PROJECT = 'project';
 
@@ -125,6 +131,12 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   readonly all: TurnCheckpoint[] = [];
   /** Turn ids in the order they were closed; one that is closed twice is there twice. */
   readonly closed: string[] = [];
+  /** Folders whose files were read ahead. */
+  readonly prepared: string[] = [];
+
+  async prepareTurn({ projectPath }: TurnPlace): Promise<void> {
+    this.prepared.push(projectPath);
+  }
 
   async beginTurn({ projectId, threadId, projectPath, label, sourceMessageId }: TurnStart): Promise<TurnCheckpoint> {
     const id = `turn-${this.all.length + 1}`;

@@ -3,7 +3,9 @@ import { isAbsolute, join, normalize, resolve } from 'node:path';
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { featureArtifactDirectory, featureSlugFromTitle } from '../../../../lib/slug.ts';
 import type { CompactionContext } from '../../../../lib/types/driver.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
+import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { isFile } from '../../../base/stored-files.ts';
@@ -12,6 +14,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { EndingThread } from './thread-teardown.ts';
 import { ensureSession, resolveAccountId } from './thread-session.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
+import { isChat } from '../turns/turn-access.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 
 /** The folder a thread's harness works in. */
@@ -104,6 +107,16 @@ async function threadWorkDirectory(
   return undefined;
 }
 
+/** Whoever waits for the first turn in a large project waits for its files. Never rejects: the turn reads what is missing. */
+async function readFilesAhead(host: ChatEngine, { projectId, id }: Thread): Promise<void> {
+  try {
+    const projectPath = await resolveThreadPath(host, projectId, id);
+    await host.checkpointManager.prepareTurn({ projectId, projectPath, includeGitMetadata: !isChat(projectId) });
+  } catch (error) {
+    host.log.dev('The files of a project were not read ahead:', error);
+  }
+}
+
 /** Brings a thread's harness up before its first prompt. False when there was nothing to warm. */
 export async function warmThreadSession(host: ChatEngine, projectId: string, threadId: string): Promise<boolean> {
   validateEntityId(projectId, 'Project ID');
@@ -116,6 +129,7 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
       return true;
     }
     const { harnessId = DEFAULT_AGENT_ID, providerId, accountId } = thread.settings ?? {};
+    if (!drivesPiOnVantle(thread.settings)) void readFilesAhead(host, thread);
     if (harnessId === OPENCODE_HARNESS_ID && host.state.openCodeDriverIsV2) return false;
     const { driver, projectPath } = await host.units.turns.resolve(
       projectId,
