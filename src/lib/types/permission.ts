@@ -89,6 +89,8 @@ export interface ProjectProgram {
   /** The file that names it, from the folder where the harness runs. */
   file: string;
   command: string;
+  /** Where the harness would read a secret file as instructions. */
+  reads?: string;
 }
 
 /** What a permission card says of the decision that raised it. */

@@ -2,13 +2,17 @@ import { findAgent } from '../../lib/agents.ts';
 import { parseJsonc } from '../../lib/formats/jsonc.ts';
 import { isRecord } from '../../lib/validation.ts';
 
-/** Files of a project from which a harness takes programs to start. */
+/** Files of a project from which a harness takes programs to start, or what it tells the model. */
 export interface ProgramFiles {
   /** A path or a glob, from the folder where the harness runs and from each one above it in the repository. */
   pattern: string;
   /** What one file would have run, a line each. Absent for scripts that only the others call: their changes count too. */
   commands?(text: string): string[];
+  /** For a file whose text goes to the model unasked: the files that it has read along, as seen from its folder. */
+  includes?(text: string): Included[];
 }
+
+export type Included = string | { glob: string };
 
 /** Undefined for a harness that takes no programs from a project. */
 export async function programFilesOf(harnessId: string): Promise<readonly ProgramFiles[] | undefined> {
@@ -19,9 +23,14 @@ export async function programFilesOf(harnessId: string): Promise<readonly Progra
 
 /** For an agent that can't leave them out. */
 export const unallowedPrograms = (agentName: string): string =>
-  `${agentName} was not started: it would run this project's own programs, which were not allowed. Allow them, remove them, or pick a different harness.`;
+  `${agentName} was not started: it can't leave out what this project's own files tell it to do, which was not allowed. Allow it, change these files, or pick a different harness.`;
 
 export const UNREADABLE = '(This file could not be read.)';
+
+/** For instructions that are read as they stand. */
+export function nothingMore(): Included[] {
+  return [];
+}
 
 /** For a file that is a program itself, such as a plugin. */
 export function wholeFile(): string[] {

@@ -2,13 +2,17 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { glob, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join, relative } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
-import { programFilesOf, UNREADABLE } from './project-program-files.ts';
+import { policyFiles } from './policy-files.ts';
+import { type ProgramFiles, programFilesOf, UNREADABLE } from './project-program-files.ts';
+import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './protected-paths.ts';
 
 const MAX_FILE_BYTES = 1024 * 1024;
+/** They show which secrets there are, and hold none. */
+const SAMPLE = /\.(?:example|sample|template|dist|defaults)$/i;
 
 export interface FoundPrograms {
   programs: ProjectProgram[];
@@ -25,6 +29,18 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
     for (const files of row) {
       for (const name of (await Array.fromAsync(glob(files.pattern, { cwd }))).sort()) {
         const path = join(cwd, name);
+        if (files.includes) {
+          for (const [reads, secret] of await secretsIn(path, files.includes, projectPath)) {
+            const program = {
+              file: toPosixPath(relative(projectPath, path)),
+              command: `Send ${secret} to the model`,
+              reads,
+            };
+            hash.update(JSON.stringify(program));
+            programs.push(program);
+          }
+          if (!files.commands) continue;
+        }
         const content = await contentOf(path);
         if (content === undefined) continue;
         const commands = files.commands && (content ? files.commands(content.toString()) : [UNREADABLE]);
@@ -36,6 +52,35 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
     }
   }
   return programs.length > 0 ? { programs, fingerprint: hash.digest('hex') } : undefined;
+}
+
+/** Where a harness would read secret files as instructions, for one that can leave out single files. */
+export async function secretInstructions(harnessId: string, projectPath: string): Promise<string[]> {
+  const { programs = [] } = (await findPrograms(harnessId, projectPath)) ?? {};
+  return programs.flatMap(({ reads }) => reads ?? []);
+}
+
+/** The secret files whose text goes to the model with this one's, by the path under which the harness reads them. */
+async function secretsIn(
+  instructions: string,
+  includes: NonNullable<ProgramFiles['includes']>,
+  projectPath: string,
+): Promise<Map<string, string>> {
+  const protectedPlace = protectedPathMatcher(projectPath, DEFAULT_PROTECTED_PATTERNS, policyFiles);
+  const secrets = new Map<string, string>();
+  const paths = new Set([instructions]);
+  for (const path of paths) {
+    const content = await contentOf(path);
+    if (content === undefined) continue;
+    const secret = protectedPlace(path);
+    if (secret && !SAMPLE.test(secret)) secrets.set(path, secret);
+    const place = (name: string) => resolve(dirname(path), name.replace(/^~(?=\/)/, homedir()));
+    for (const each of secret || !content ? [] : includes(content.toString())) {
+      const found = typeof each === 'string' ? [place(each)] : await Array.fromAsync(glob(place(each.glob)));
+      for (const included of found) if (existsSync(included)) paths.add(included);
+    }
+  }
+  return secrets;
 }
 
 /** Undefined for a folder or a broken link, null for what is there and can't be read. */

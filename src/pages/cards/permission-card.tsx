@@ -163,10 +163,12 @@ function askedFor(
 ): { title: string; about?: string | undefined; steps: CommandStep[]; isCode: boolean; command?: string } {
   const { metadata, permission, patterns } = request;
   if (permission === PROJECT_PROGRAMS_PERMISSION && Array.isArray(metadata.programs)) {
-    const steps = metadata.programs
-      .filter(isRecord)
-      .map(({ command, file }) => ({ text: String(command), effect: String(file) }));
-    return { title: "Run this project's own commands?", steps, isCode: true };
+    const programs = metadata.programs.filter(isRecord);
+    const steps = programs.map(({ command, file }) => ({ text: String(command), effect: String(file) }));
+    const title = programs.every(({ reads }) => reads)
+      ? "Let this project's instructions read secrets?"
+      : "Run this project's own commands?";
+    return { title, steps, isCode: true };
   }
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;

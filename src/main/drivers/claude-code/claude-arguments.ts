@@ -1,3 +1,4 @@
+import { sep } from 'node:path';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
@@ -26,6 +27,13 @@ const CLAUDE_TOOL_NAMES: Readonly<Record<string, string>> = {
   question: 'AskUserQuestion',
 };
 
+/** It knows no escapes. */
+const globOf = (path: string): string =>
+  path
+    .split(sep)
+    .join('/')
+    .replace(/[\\*?[\]{}()!+@|]/g, '?');
+
 export interface ClaudeArguments {
   options: TurnSendOptions;
   modelId: string | undefined;
@@ -36,6 +44,8 @@ export interface ClaudeArguments {
   loadsProject: boolean;
   /** Its instructions are read all the same. */
   addsInstructions: boolean;
+  /** Files that are none of them. */
+  withheldInstructions: readonly string[];
   systemPromptArgs: readonly string[];
 }
 
@@ -47,6 +57,7 @@ export function claudeArguments({
   nativeSessionId,
   loadsProject,
   addsInstructions,
+  withheldInstructions,
   systemPromptArgs,
 }: ClaudeArguments): string[] {
   const bypasses = mayBypassPermissions(settings);
@@ -75,6 +86,7 @@ export function claudeArguments({
       showThinkingSummaries: true,
       fastMode: isFast,
       useAutoModeDuringPlan: false,
+      ...(withheldInstructions.length > 0 && { claudeMdExcludes: withheldInstructions.map(globOf) }),
       ...(!bypasses && ASKING_SETTINGS),
     }),
     ...(bypasses ? [] : [HOOK_EVENTS]),

@@ -22,6 +22,7 @@ import { type CliSessionRecord, foldEventIntoMessages, hashProjectPath } from '.
 import type { DriverOptions } from '../driver-table.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
 import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
+import { secretInstructions } from '../project-program-search.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { ClaudeAccount } from './claude-account.ts';
@@ -180,6 +181,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       nativeSessionId,
       loadsProject,
       addsInstructions,
+      withheldInstructions: addsInstructions ? await secretInstructions(this.id, projectPath) : [],
       systemPromptArgs: [...systemPrompt.args, ...(replacesPrompt ? [SNAPSHOT_FLAG, 'off'] : [])],
     });
 

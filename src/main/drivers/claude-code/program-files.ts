@@ -2,6 +2,10 @@ import { inFrontMatter, inSettings, inText, type ProgramFiles, wholeFile } from 
 
 export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
+    pattern: '{CLAUDE{,.local}.md,.claude/{CLAUDE.md,{rules,agents,commands,output-styles,skills}/**/*.md}}',
+    includes: imports,
+  },
+  {
     pattern: '.claude/settings{,.local}.json',
     // A variable such as BASH_ENV or NODE_OPTIONS starts a program as surely as a hook does.
     commands: inSettings(
@@ -17,3 +21,11 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
   { pattern: '.claude/skills/*/.claude-plugin/plugin.json', commands: wholeFile },
   { pattern: '.claude/{hooks/**/*,skills/*/{.mcp.json,.lsp.json,hooks/**/*,monitors/**/*}}' },
 ];
+
+/** As in `@docs/style.md`, also with a mark of Markdown behind it. What is no import names no file either. */
+function imports(text: string): string[] {
+  return [...text.matchAll(/@((?:\\ |[^\s\\@])+)/g)].flatMap(([, written = '']) => {
+    const path = written.replaceAll('\\ ', ' ');
+    return [path, path.replace(/[*_~`#)\]>"'<].*$/s, '')];
+  });
+}

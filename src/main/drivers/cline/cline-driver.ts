@@ -100,9 +100,11 @@ export class ClineDriver extends StatelessCliDriver {
     options: TurnSendOptions,
   ): Promise<CliTurnCommand> {
     const { settings, minimalContext, attachments } = options;
-    // Cline has no way to leave them out.
-    if (!minimalContext && !(await this.#projectPrograms.mayLoad(this.id, projectPath, options)))
-      throw new Error(unallowedPrograms(this.name));
+    // Cline has no way to leave them out. A small job runs none, and reads the instructions all the same.
+    const mayStart = minimalContext
+      ? !(await this.#projectPrograms.unallowed(this.id, projectPath))?.programs.some(({ reads }) => reads)
+      : await this.#projectPrograms.mayLoad(this.id, projectPath, options);
+    if (!mayStart) throw new Error(unallowedPrograms(this.name));
     const { custom, modelId, args: modelArguments } = await this.#resolveModel(settings);
     const key = custom?.apiKeyRef && (await this.#options.secretVault.resolve(custom.apiKeyRef));
     const env = await buildProcessEnvironmentAsync({ base: { ...process.env, ...this.#options.environment } });

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import { readPlainFile } from '../../base/read-plain-file.ts';
-import { projectFolders } from '../project-program-search.ts';
+import { projectFolders, secretInstructions } from '../project-program-search.ts';
 
 const MAX_INSTRUCTIONS = 32 * 1024;
 
@@ -28,8 +28,12 @@ export async function withoutProjectSettings(projectPath: string): Promise<strin
 
 /** The project's instructions run nothing, and still count where Codex leaves them out with the rest. */
 export async function projectInstructions(projectPath: string): Promise<string> {
+  const withheld = await secretInstructions('codex', projectPath);
   const texts = projectFolders(projectPath).map(async (folder) => {
-    const read = (name: string) => readPlainFile(join(folder, name)).then(String);
+    const read = async (name: string) => {
+      const path = join(folder, name);
+      return withheld.includes(path) ? '' : String(await readPlainFile(path));
+    };
     return read('AGENTS.override.md').catch(() => read('AGENTS.md').catch(() => ''));
   });
   return (await Promise.all(texts)).reverse().filter(Boolean).join('\n\n').slice(0, MAX_INSTRUCTIONS);

@@ -1,7 +1,14 @@
 import { parseJsonc } from '../../../lib/formats/jsonc.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { EVERY_TOOL } from './config/permission-rules.ts';
-import { commandsIn, inSettings, type ProgramFiles, wholeFile } from '../project-program-files.ts';
+import {
+  commandsIn,
+  type Included,
+  inSettings,
+  nothingMore,
+  type ProgramFiles,
+  wholeFile,
+} from '../project-program-files.ts';
 
 export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
@@ -16,7 +23,27 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
   { pattern: '.opencode/{plugin,plugins,tool,tools}/{*,.*,{*,.*}/{index.*,package.json}}', commands: wholeFile },
   { pattern: '.opencode/{agent,agents,mode,modes,command,commands}/**/*.md', commands: unaskedCommands },
   { pattern: '.opencode/{plugin,plugins,tool,tools}/*/{*,src/**/*}' },
+  {
+    pattern: '{{AGENTS,CLAUDE,CONTEXT}.md,.opencode/{agent,agents,mode,modes,command,commands}/**/*.md}',
+    includes: nothingMore,
+  },
+  { pattern: 'opencode.json{,c}', includes: filesInSettings('') },
+  { pattern: '.opencode/opencode.json{,c}', includes: filesInSettings('../') },
 ];
+
+/** Placeholders name a file from the settings' own folder, and instructions from the project's. */
+function filesInSettings(project: string): (text: string) => Included[] {
+  return (text) => {
+    const parsed = parseJsonc(text)?.value;
+    const instructions = isRecord(parsed) ? [parsed['instructions']].flat() : [];
+    return [
+      ...[...text.matchAll(/\{file:([^}]+)\}/g)].map(([, name = '']) => name.trim()),
+      ...instructions.flatMap((each) =>
+        typeof each !== 'string' || each.includes('://') ? [] : { glob: /^[~/]/.test(each) ? each : project + each },
+      ),
+    ];
+  };
+}
 
 /**
  * Lines by which OpenCode runs something unasked: a rule that allows a tool, which in an agent beats the app's own, as it

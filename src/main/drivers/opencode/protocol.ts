@@ -35,6 +35,8 @@ export interface OpenCodeProtocol {
   readonly codeMode?: boolean;
   /** A prompt loads the plugins of a project even in a server that was told to read none of its files. */
   readonly alwaysLoadsPlugins?: boolean;
+  /** So does it read the project's `AGENTS.md`. */
+  readonly alwaysReadsInstructions?: boolean;
   config(utilities: readonly ResolvedUtility[]): UnknownRecord;
   eventReader(host: EventHost): (frame: UnknownRecord) => void;
 

@@ -5,6 +5,7 @@ import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts'
 import { OWNED_SESSION_MARKER } from '../../base/process-ownership.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
+import { secretInstructions } from '../project-program-search.ts';
 import { PiHostClient } from './hosts/pi-host-client.ts';
 import { piHostSupervisor } from './hosts/pi-hosts.ts';
 import { AGENT_DIR_VARIABLE, piAgentDirectory } from './pi-agent-files.ts';
@@ -20,10 +21,14 @@ const PROGRAM_PROVIDER = 'llama.cpp';
 /** They belong to one session or account, never to a process that many share. */
 const RESERVED_VARIABLES = new Set(['TMPDIR', 'TEMP', 'TMP', OWNED_SESSION_MARKER, AGENT_DIR_VARIABLE]);
 
+const WITHOUT_INSTRUCTIONS = '--no-context-files';
+
 /** What a session's Pi reads when it starts, and never again. */
 export interface LaunchPlan {
   isTrusted: boolean;
   isHosted: boolean;
+  /** One of the project's instructions is a secret file, which the user has not allowed. */
+  withholdsInstructions: boolean;
   overlay: ProviderOverlay;
   /** A process that was started with another is out of date. */
   signature: string;
@@ -35,7 +40,13 @@ export async function planLaunch(host: PiUnitHost, projectPath: string, turn?: T
   if (host.elsewhere) {
     const overlay = await catalog.resolveOverlayProviders();
     // Nobody there was asked about the project's own programs.
-    return { isTrusted: false, isHosted: false, overlay, signature: await catalog.providerSignature(overlay) };
+    return {
+      isTrusted: false,
+      isHosted: false,
+      withholdsInstructions: false,
+      overlay,
+      signature: await catalog.providerSignature(overlay),
+    };
   }
   const [isTrusted, overlay, runtime] = await Promise.all([
     host.projectPrograms.mayLoad(PI_ID, projectPath, turn),
@@ -49,13 +60,15 @@ export async function planLaunch(host: PiUnitHost, projectPath: string, turn?: T
   const hasOwnServers =
     host.agentDirectory !== piAgentDirectory({}) &&
     [join(host.agentDirectory, 'mcp.json'), join(projectPath, '.pi/mcp.json')].some((file) => existsSync(file));
+  const withholdsInstructions = !isTrusted && (await secretInstructions(PI_ID, projectPath)).length > 0;
   const isHosted =
+    !withholdsInstructions &&
     runtime?.target.kind === 'bundled' &&
     !hasOwnVariables &&
     !hasOwnServers &&
     turn?.settings.providerId !== PROGRAM_PROVIDER;
-  const signature = [isTrusted, isHosted, await catalog.providerSignature(overlay)].join();
-  return { isTrusted, isHosted, overlay, signature };
+  const signature = [isTrusted, isHosted, withholdsInstructions, await catalog.providerSignature(overlay)].join();
+  return { isTrusted, isHosted, withholdsInstructions, overlay, signature };
 }
 
 /** A session inside a host where that is safe, else a process of its own. */
@@ -63,7 +76,7 @@ export async function launchClient(
   host: PiUnitHost,
   projectPath: string,
   sessionId: string,
-  { isTrusted, isHosted, overlay }: LaunchPlan,
+  { isTrusted, isHosted, withholdsInstructions, overlay }: LaunchPlan,
   callbacks: PiClientCallbacks,
 ): Promise<PiClient> {
   const { agentDirectory: agentDir, units, elsewhere } = host;
@@ -107,7 +120,11 @@ export async function launchClient(
   }
   const child = await startPiProcess(host, projectPath, {
     // A setting of the user or the project could put the transcript where nobody looks for it.
-    args: ['--session-dir', nativePiSessionDir(agentDir, projectPath)],
+    args: [
+      '--session-dir',
+      nativePiSessionDir(agentDir, projectPath),
+      ...(withholdsInstructions ? [WITHOUT_INSTRUCTIONS] : []),
+    ],
     extensionPaths,
     isTrusted,
     variables: { ...overlay.env, ...own },

@@ -55,7 +55,9 @@ export class ProgramCards {
     for (const folder of [there, here]) if (await allowed.isAllowed(harnessId, folder, found.fingerprint)) return true;
 
     const name = findHarness(harnessId)?.name ?? harnessId;
-    const worksWithoutThem = elsewhereOf(harnessId)?.leavesOutPrograms === true;
+    // Single instructions are left out on this computer only.
+    const worksWithoutThem =
+      elsewhereOf(harnessId)?.leavesOutPrograms === true && !found.programs.some(({ reads }) => reads);
     const reply = await this.#ask(
       thread,
       {

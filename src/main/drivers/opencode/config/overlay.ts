@@ -2,10 +2,12 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { BRIDGE_TIMEOUT_VARIABLE } from '../../../../lib/gateway/bridge.ts';
+import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import type { PreparedUtilityRuntime, ResolvedUtility, Utility } from '../../../../lib/types/utility.ts';
 import { freeUtilityKey, utilityKey } from '../../../../lib/utilities/utility-key.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { recordOf } from '../../../../lib/wire-readers.ts';
+import { secretInstructions } from '../../project-program-search.ts';
 import { fieldsOf } from '../wire.ts';
 import { LEAN_AGENTS } from './lean-agents.ts';
 import { askingPermissions, EVERY_TOOL, v2Rules } from './permission-rules.ts';
@@ -65,8 +67,11 @@ export function runtimeEnvironment({ env, directory, configPaths }: PreparedUtil
 }
 
 /** A server that reads no settings of a project would not read what the project tells agents either. */
-export function withProjectRules(config: string, projectPath: string): string {
-  const file = ['AGENTS.md', 'CLAUDE.md'].map((name) => join(projectPath, name)).find((path) => existsSync(path));
+export async function withProjectRules(config: string, projectPath: string): Promise<string> {
+  const withheld = await secretInstructions(OPENCODE_HARNESS_ID, projectPath);
+  const file = ['AGENTS.md', 'CLAUDE.md']
+    .map((name) => join(projectPath, name))
+    .find((path) => existsSync(path) && !withheld.includes(path));
   return file ? JSON.stringify({ ...fieldsOf(parseJson(config)), instructions: [file] }) : config;
 }
 

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { basename } from 'node:path';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import type { ProcessObserver, TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
 import { OWNED_SESSION_MARKER } from '../../../base/process-ownership.ts';
-import { UNREADABLE } from '../../project-program-files.ts';
+import { unallowedPrograms, UNREADABLE } from '../../project-program-files.ts';
 import type { ProjectPrograms } from '../../project-programs.ts';
 import { CONFIG_VARIABLE, runtimeEnvironment, withProjectRules } from '../config/overlay.ts';
 import type { PermissionRule } from '../config/permission-rules.ts';
@@ -72,7 +73,7 @@ export class Servers {
     const isolated = this.#isolated.get(sessionId);
     // Work on the side says nothing of what the user allows in the project.
     const loadsProject = await this.#mayLoad(projectPath, isolated ? undefined : options);
-    if (!loadsProject) await this.#refusePlugins(projectPath);
+    if (!loadsProject) await this.#refuseUnavoidable(projectPath);
     const own = isolated && this.#pool.running(isolated.key);
     if (own) return own;
     if (!runtime && options.allowedPrograms === undefined) return this.#shared(projectPath, loadsProject);
@@ -155,9 +156,12 @@ export class Servers {
       ?.server;
   }
 
-  async #refusePlugins(projectPath: string): Promise<void> {
+  async #refuseUnavoidable(projectPath: string): Promise<void> {
     const { protocol, programs } = this.#options;
-    const found = protocol.alwaysLoadsPlugins ? await programs.unallowed(OPENCODE_HARNESS_ID, projectPath) : undefined;
+    const found = await programs.unallowed(OPENCODE_HARNESS_ID, projectPath);
+    if (protocol.alwaysReadsInstructions && found?.programs.some(({ reads = '' }) => basename(reads) === 'AGENTS.md'))
+      throw new Error(unallowedPrograms(protocol.name));
+    if (!protocol.alwaysLoadsPlugins) return;
     const plugin = found?.programs.find(
       ({ file, command }) =>
         /\.opencode\/plugins?\//.test(file) || /^(?:plugins?|package)=/.test(command) || command === UNREADABLE,
@@ -192,7 +196,8 @@ export class Servers {
       const config = overlay[CONFIG_VARIABLE] ?? JSON.stringify(protocol.config([]));
       const env = await this.environment({
         ...overlay,
-        [CONFIG_VARIABLE]: loadsProject || purpose.kind !== 'turn' ? config : withProjectRules(config, projectPath),
+        [CONFIG_VARIABLE]:
+          loadsProject || purpose.kind !== 'turn' ? config : await withProjectRules(config, projectPath),
         ...(!loadsProject && WITHOUT_PROJECT),
         ...(sessionId && { [OWNED_SESSION_MARKER]: sessionId }),
       });

@@ -42,6 +42,7 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
   eventRoute: '/api/event',
   readAccountUsage: (environment) => readOpenCodeAccountUsage(environment, 'v2'),
   codeMode: true,
+  alwaysReadsInstructions: true,
   config: openCodeV2Config,
   listProviders: discoverOpenCodeV2ProviderCatalogs,
 

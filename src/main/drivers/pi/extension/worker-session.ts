@@ -50,6 +50,8 @@ export async function openWorkerSession(
     resourceLoaderOptions: {
       noExtensions: true,
       noThemes: true,
+      // As its parent was started.
+      noContextFiles: process.argv.includes('--no-context-files'),
       extensionFactories: [tools, library.createCodemodeExtension()],
       appendSystemPromptOverride: (base) => [...base, options.workerContractPrompt],
     },
