@@ -20,7 +20,7 @@ import type { BootstrapState } from './boot-state.ts';
 import { CleanShutdownStore } from './clean-shutdown-store.ts';
 import { describeLostPage, type FatalProblem } from './recovery/fatal-problem.ts';
 import { handleFatalStartup } from './recovery/fatal-recovery.ts';
-import { readLaunchOptions } from './launch-options.ts';
+import { readLaunchOptions, WITHOUT_WINDOW } from './launch-options.ts';
 import { MainWindow } from './main-window.ts';
 import { QuitController } from './quit.ts';
 import { launchCommand, queueAppRelaunch } from './relaunch.ts';
@@ -220,7 +220,9 @@ export function createDesktopLife({
     releaseWindowServices: services.releaseWindowServices,
     ...(!isUnpackagedLaunch() && {
       setLoginItem: (enabled: boolean) =>
-        setLoginItem({ name: APP_NAME, id: APP_ID, command: launchCommand() }, enabled, { home: homedir() }),
+        setLoginItem({ name: APP_NAME, id: APP_ID, command: [...launchCommand(), WITHOUT_WINDOW] }, enabled, {
+          home: homedir(),
+        }),
     }),
   });
   state.backgroundLifecycle = background;
@@ -248,7 +250,7 @@ export function createDesktopLife({
   ipc.on('app:setUnsavedFiles', (_event, paths) => updates.setUnsavedFiles(paths));
   ipc.on('app:notePresence', () => updates.notePresence());
   ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
-  app.onSecondInstance(() => void mainWindow.reveal());
+  app.onSecondInstance(({ argv }) => argv.includes(WITHOUT_WINDOW) || void mainWindow.reveal());
   openWith.onPaths(() => flushOpenedPathsToRenderer({ state, openWith, reveal: () => void mainWindow.reveal() }));
   app.onBrowserLost(({ reason, recovered }) => {
     if (recovered) Logger.error('The browser was lost and has been started again', { reason });

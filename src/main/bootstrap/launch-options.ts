@@ -3,6 +3,9 @@ import { isUnpackagedLaunch } from '../base/config-root.ts';
 /** On the command line of a start that nobody waits for: the window comes without the keyboard. */
 export const WITHOUT_FOCUS = '--without-focus';
 
+/** On that of a start at sign-in: the app only lives in the panel. */
+export const WITHOUT_WINDOW = '--without-window';
+
 export interface LaunchOptions {
   /** The browser program that draws the windows. */
   browser?: string;

@@ -14,7 +14,7 @@ import { createBootstrapState } from './boot-state.ts';
 import { createDesktopLife } from './desktop-life.ts';
 import { describeDamageAtWork, describeStoreFailure } from './recovery/fatal-problem.ts';
 import { FeatureHost } from './feature-host.ts';
-import { WITHOUT_FOCUS } from './launch-options.ts';
+import { WITHOUT_FOCUS, WITHOUT_WINDOW } from './launch-options.ts';
 import { installFeatures } from './features.ts';
 import { PostPaintBoot } from './post-paint-boot.ts';
 import { createServices, type Services } from './services.ts';
@@ -98,8 +98,8 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
 
   await waitForConversation(conversationReady, window.painted);
   await recovered();
-  // An update that was asked for where there was no window brings none.
-  const staysInBackground = consumeBackgroundRelaunchMarker(root);
+  // An update brings no window where there was none.
+  const staysInBackground = consumeBackgroundRelaunchMarker(root) || process.argv.includes(WITHOUT_WINDOW);
   const revealed = staysInBackground || (await mainWindow.reveal({ focus: !returnsByItself }));
   splash.close();
   // A quit or a recovery has come first.

@@ -155,9 +155,8 @@ export class StartupUpdater {
       installedFile: INSTALLED_FILE,
       quit,
       relaunch: () => queueAppRelaunch(WITHOUT_FOCUS),
-      hasOpenWindow: () => state.mainWindow !== null,
-      isPersonPresent: () =>
-        state.mainWindow !== null && !state.startupRecovery && Date.now() - this.#presentAt < AWAY_MS,
+      hasOpenWindow: () => state.startupRecovery || (state.mainWindow?.isVisible() ?? false),
+      isPersonPresent: () => !state.startupRecovery && Date.now() - this.#presentAt < AWAY_MS,
       markBackgroundRelaunch: () => markBackgroundRelaunch(storage.root),
       announceWaiting: (waiting) => {
         for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:waiting', waiting);

@@ -5,8 +5,8 @@ import { Logger } from '../base/logger.ts';
 /** A plain file, because it is read before there is a store. */
 const MARKER_PATH = 'updater/relaunch-in-background';
 
-/** The next start shows no window: the user asked for the update where there was none. */
-export function markBackgroundRelaunch(root: string): void {
+/** The next start shows no window, as there is none now. Answers what takes that back. */
+export function markBackgroundRelaunch(root: string): () => void {
   const marker = join(root, MARKER_PATH);
   try {
     mkdirSync(dirname(marker), { recursive: true, mode: 0o700 });
@@ -14,6 +14,7 @@ export function markBackgroundRelaunch(root: string): void {
   } catch (error) {
     Logger.error('Could not write the background relaunch marker', error);
   }
+  return () => rmSync(marker, { force: true });
 }
 
 /** True once after each mark. */

@@ -39,10 +39,10 @@ export interface InstallGateOptions {
   /** Tells every window what an install waits for. */
   announceWaiting(waiting: UpdateWaiting): void;
   hasOpenWindow(): boolean;
-  /** Somebody works in the window, and would lose what they type. */
+  /** Somebody works in the window. */
   isPersonPresent(): boolean;
-  /** The next start shows no window. */
-  markBackgroundRelaunch(): void;
+  /** The next start shows no window. Answers what takes that back. */
+  markBackgroundRelaunch(): () => void;
   /** Removes what given-up installs left behind, and the downloaded update too when it was refused for good. */
   purgeStaging(dropPendingPayload: boolean): Promise<void>;
   delays?: { pollMs?: number; watchdogMs?: number; transferMs?: readonly number[] };
@@ -58,6 +58,7 @@ export class InstallGate {
   readonly #transferMs: readonly number[];
   #hooks: UpdateQuitHooks | undefined;
   #failure: InstallFailure | null = null;
+  #unmarkRelaunch: (() => void) | undefined;
   #pending = false;
   #approved = false;
   #dispatched = false;
@@ -132,14 +133,16 @@ export class InstallGate {
     await this.#evaluate();
   }
 
-  /** Nothing else is looked at meanwhile: that may take days. */
-  #waitsForPerson(): boolean {
-    const isHeld = this.#poll !== undefined && this.#with.status().state === 'downloaded';
-    return isHeld && !this.#approved && !this.inBackground && this.#with.isPersonPresent();
+  /** Nobody asked for the install, and somebody would lose what they type. */
+  #isHeldByPerson(): boolean {
+    const { hasOpenWindow, isPersonPresent } = this.#with;
+    return !this.#approved && !this.inBackground && hasOpenWindow() && isPersonPresent();
   }
 
   async #evaluate(): Promise<void> {
-    if (!this.#pending || this.#deciding || this.#waitsForPerson()) return;
+    if (!this.#pending || this.#deciding) return;
+    // Nothing else is looked at while it is ready and held: that may take days.
+    if (this.#poll && this.#with.status().state === 'downloaded' && this.#isHeldByPerson()) return;
     this.#deciding = true;
     try {
       await this.#with.activity.reconcileUnverifiedWork();
@@ -174,7 +177,7 @@ export class InstallGate {
     this.#recordHandOver(version);
     const silent = this.inBackground;
     this.inBackground = false;
-    if (silent && !hasOpenWindow()) markBackgroundRelaunch();
+    if (!hasOpenWindow()) this.#unmarkRelaunch = markBackgroundRelaunch();
     this.#hooks?.begin();
     client.quitAndInstall({ silent, relaunch: silent });
     if (this.#dispatched) this.#armWatchdog(version);
@@ -237,7 +240,7 @@ export class InstallGate {
   }
 
   #decide(waiting: UpdateWaiting): void {
-    const { activity, client, records, updateState, announceWaiting, isPersonPresent } = this.#with;
+    const { activity, client, records, updateState, announceWaiting } = this.#with;
     const isAutomatic = !this.#approved && !this.inBackground;
     if (isAutomatic && !this.#recovering && !this.#permitsTarget()) return;
     if (!this.#approved && activity.editorIsActive()) {
@@ -251,7 +254,7 @@ export class InstallGate {
     }
     if (this.#recovering && isAutomatic) waiting.threads += 1;
     const interruptsNothing = Object.values(waiting).every((amount) => amount === 0);
-    if (interruptsNothing && !(isAutomatic && isPersonPresent())) {
+    if (interruptsNothing && !this.#isHeldByPerson()) {
       this.dispatch();
       return;
     }
@@ -346,6 +349,8 @@ export class InstallGate {
 
   #endDispatch(): void {
     this.#dispatched = false;
+    this.#unmarkRelaunch?.();
+    this.#unmarkRelaunch = undefined;
     clearTimeout(this.#watchdog);
     clearTimeout(this.#transferRetry);
     this.#transferRetry = undefined;

@@ -9,6 +9,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { UpdateWaiting } from '../../lib/types/updater.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
+import { consumeBackgroundRelaunchMarker, markBackgroundRelaunch } from './background-relaunch.ts';
 import { InstallRecords } from './install-records.ts';
 import type { UpdateClient, UpdateReport } from './update-client.ts';
 import type { UpdateInfo } from './update-files.ts';
@@ -104,9 +105,9 @@ function launch(currentVersion = '1.0.0', watchdogMs = 60_000): UpdaterService {
     arch: 'x64',
     checkTimeoutMs: 200,
     announceWaiting: (waiting) => announced.push(waiting),
-    hasOpenWindow: () => true,
+    hasOpenWindow: () => present,
     isPersonPresent: () => present,
-    markBackgroundRelaunch: () => {},
+    markBackgroundRelaunch: () => markBackgroundRelaunch(root),
     purgeStaging: async (dropPendingPayload) => void dropped.push(dropPendingPayload),
     delays: { pollMs: 20, watchdogMs, transferMs: [10, 10] },
   });
@@ -261,6 +262,28 @@ test('a hand-over that macOS cancels is repeated, and then left to the user with
   });
   await updater.stop();
   expect([await records.dispatch(), await records.failure()]).toEqual([null, null]);
+});
+
+test('an update brings no window where there was none, unless it failed', async () => {
+  for (const [hasWindow, fails, startsUnseen] of [
+    [false, false, true],
+    [false, true, false],
+    [true, false, false],
+  ] as const) {
+    present = hasWindow;
+    const updater = launch();
+    await updater.checkForUpdates();
+    if (hasWindow) {
+      await until(updater).toMatchObject({ state: 'downloaded' });
+      await updater.retryInstall();
+    }
+    await expect.poll(() => client.installs.length).toBe(1);
+    if (fails) client.fail('The folder is read-only');
+    if (fails) await until(updater).toMatchObject({ state: 'error' });
+    await updater.stop();
+    expect(consumeBackgroundRelaunchMarker(root)).toBe(startsUnseen);
+    await records.clearFailure();
+  }
 });
 
 test('an older version is ignored, and only who asked for a check hears that it failed', async () => {
