@@ -6,6 +6,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { goalFromConversation } from '../lifecycle/achievement-goal.ts';
 import type { Planning } from '../planning.ts';
 import { auditReportFile } from './audit-engine.ts';
 import type { AuditorThreads } from './auditor-threads.ts';
@@ -13,7 +14,6 @@ import { AuditCutShortError } from './auditor-turns.ts';
 import type { ChatEngineAudit } from './chat-engine-audit.ts';
 
 const MAX_AUDITS = 8;
-const MAX_GOAL = 20_000;
 const GAVE_UP = `Achievement stopped after ${MAX_AUDITS} audits without satisfying the goal.`;
 
 interface Services extends Pick<Planning, 'assignments' | 'auditReports' | 'files' | 'specs'> {
@@ -117,13 +117,12 @@ export class AchievementLoop {
   }
 
   /** What the user asked for is the goal of a thread that has no other; a restart has to know it. */
-  async #keepGoal({ projectId, id, achievementGoal }: Thread): Promise<void> {
+  async #keepGoal(thread: Thread): Promise<void> {
+    const { projectId, id, achievementGoal } = thread;
     const { threadManager } = this.#host;
     if (achievementGoal?.trim() || this.#services.specs.getActive(projectId, id)?.status === 'approved') return;
-    const asked = (await threadManager.loadUserMessages(projectId, id)).findLast(
-      ({ isAction, content }) => !isAction && content.trim() !== '',
-    );
-    if (asked) await threadManager.updateThread(projectId, id, { achievementGoal: asked.content.slice(0, MAX_GOAL) });
+    const goal = await goalFromConversation(threadManager, thread);
+    if (goal) await threadManager.updateThread(projectId, id, { achievementGoal: goal });
   }
 
   async #succeed(thread: Thread, iteration: number): Promise<void> {

@@ -10,6 +10,7 @@ import { testTask } from '../assignments/test-assignments.ts';
 import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
+import { EngineeringArtifacts } from '../lifecycle/engineering-artifacts.ts';
 import { AuditEngine } from './audit-engine.ts';
 import { joinAudits } from './start-audits.ts';
 import { resumePendingWork, resumePendingWorkflow } from '../../chat/chat-engine/workflows/pending-workflows.ts';
@@ -62,6 +63,22 @@ async function testAudits(driver: ScriptedDriver) {
     },
   };
 }
+
+test('an Achievement that an agent begins without a goal works toward what the user asked for', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const artifacts = new EngineeringArtifacts(app.host, app.services as never, {} as never);
+  const begin = () => {
+    const [projectId, threadId] = HERE;
+    return artifacts.create('achievement', {}, { projectId, threadId, sessionId: 's' } as never);
+  };
+  await expect(begin()).rejects.toThrow('Say in the instructions what has to be achieved');
+  await app.host.sendPrompt(...HERE, SETTINGS, 'Build the export');
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  await begin();
+  const { title, achievementGoal } = await app.thread();
+  expect(achievementGoal).toBe(`Thread: ${title}\n\nLatest request from the user:\nBuild the export`);
+});
 
 test('an Achievement is audited and reworked until an audit passes, and the eighth that does not is the last', async () => {
   const driver = new ScriptedDriver();

@@ -20,6 +20,7 @@ import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.
 import type { Planning } from '../planning.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
+import { goalFromConversation } from './achievement-goal.ts';
 
 const MAX_INSTRUCTIONS = 20_000;
 
@@ -183,8 +184,12 @@ export class EngineeringArtifacts implements DocumentTurnKind {
   async #achievement({ thread, settings, instructions }: Asking): Promise<Outcome> {
     const { projectId, id, achievementGoal, scopeBucketId = 'default' } = thread;
     if (!this.#host.units.misc) throw notAvailable('Achievement');
-    const goal = instructions || achievementGoal;
-    if (!goal && this.#services.specs.getActive(projectId, id)?.status !== 'approved')
+    const isSpecified = this.#services.specs.getActive(projectId, id)?.status === 'approved';
+    const goal =
+      instructions ||
+      achievementGoal ||
+      (!isSpecified && (await goalFromConversation(this.#host.threadManager, thread)));
+    if (!goal && !isSpecified)
       throw new Error('Say in the instructions what has to be achieved, or have the user approve a specification.');
     this.#enterStage(projectId, id, 'achievement');
     await this.#host.threadManager.updateThread(projectId, id, {

@@ -1,0 +1,20 @@
+import type { Thread } from '../../../lib/types/thread.ts';
+import type { ThreadManager } from '../../threads/thread-manager.ts';
+
+const MAX_GOAL = 20_000;
+
+/** What an Achievement works toward that was given no goal: the user's own words. Empty when there are none. */
+export async function goalFromConversation(
+  threads: Pick<ThreadManager, 'loadUserMessages'>,
+  { projectId, id, title }: Thread,
+): Promise<string> {
+  const asked = (await threads.loadUserMessages(projectId, id)).findLast(
+    ({ isAction, content }) => !isAction && content.trim() !== '',
+  );
+  if (!asked) return '';
+  const name = title.trim();
+  return [name && `Thread: ${name}`, `Latest request from the user:\n${asked.content}`]
+    .filter(Boolean)
+    .join('\n\n')
+    .slice(0, MAX_GOAL);
+}
