@@ -122,6 +122,15 @@ test('the rows of a harness home follow its credentials and keep what the user s
   expect(left).toMatchObject({ id: mine?.id, label: 'Mine' });
 });
 
+test('the account chosen for new threads stays, whatever the harness home uses', async () => {
+  const home = [entry('a', 'openai')];
+  await registry.reconcileLegacy('opencode', home);
+  const work = await registry.create('opencode', 'openai');
+  await registry.setDefault(work.id);
+  await registry.reconcileLegacy('opencode', home);
+  expect((await registry.resolveForProvider('opencode', 'openai')).id).toBe(work.id);
+});
+
 test('a list that cannot be understood is kept aside, and changes of two registries do not undo each other', async () => {
   await writeFile(join(root, 'harness-accounts.json'), JSON.stringify({ schemaVersion: 2, accounts: [] }));
   const other = new HarnessAccountRegistry(new StorageEngine({ root }));

@@ -52,7 +52,12 @@ export function reconciledLegacyAccounts({
     const providerName = entry.label || entry.providerId;
     const label = match && isChosenLabel(match) ? match.label : freeLabel(providerName.trim() || 'Account', labels);
     labels.add(labelKey(label));
-    const isDefault = severalPerProvider ? entry.active === true : match?.isDefault;
+    const isOfProvider = ({ providerId }: { providerId: string }) => providerId === entry.providerId;
+    const inUse = severalPerProvider ? signedIn.find((each) => isOfProvider(each) && each.active) : undefined;
+    // The one in use at home is the default there, unless the user chose an account of the app's own.
+    const isDefault = inUse
+      ? inUse === entry && !managed.some((row) => isOfProvider(row) && row.isDefault)
+      : match?.isDefault;
     return {
       id,
       harnessId,

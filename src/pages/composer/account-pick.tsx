@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { ThreadSettings } from '../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { quotaKey } from '../state/quotas.ts';
 import { useStore } from '../state/store.ts';
@@ -14,9 +14,11 @@ const ASK_AFTER_MS = 3_000;
 
 /** Whose account does the next turn, where the agent has several, and how near its limit is. */
 export function AccountPick({
+  thread,
   settings,
   onChange,
 }: {
+  thread: Thread | undefined;
   settings: ThreadSettings;
   onChange: (accountId: string) => void;
 }) {
@@ -28,9 +30,9 @@ export function AccountPick({
   useStore(accounts.list);
   const known = useStore(quotas.known);
   const { harnessId, providerId, modelId, vantleId = LOCAL_VANTLE_ID } = settings;
-  const own = accounts.of(harnessId, providerId, settings.accountId);
-  const taken = accounts.takenBy(settings);
+  const taken = accounts.takenBy(settings, thread);
   const accountId = taken?.id;
+  const own = accounts.of(harnessId, providerId, accountId);
   useEffect(() => {
     if (!accounts.list.get().length) void accounts.load();
   }, [accounts]);

@@ -40,6 +40,7 @@ export const TurnPickers = memo(
     return (
       <>
         <SettingsPickers
+          thread={thread}
           settings={settings}
           onChange={change}
           onModel={(next) => void preferences.followModel(next)}
@@ -56,15 +57,21 @@ export const TurnPickers = memo(
       </>
     );
   },
-  (before, now) => before.thread.id === now.thread.id && saysTheSame(before.thread.settings, now.thread.settings),
+  (before, now) =>
+    before.thread.id === now.thread.id &&
+    before.thread.sessionAccountId === now.thread.sessionAccountId &&
+    saysTheSame(before.thread.settings, now.thread.settings),
 );
 
 export function SettingsPickers({
+  thread,
   settings,
   onChange: change,
   onModel,
   isConfined = false,
 }: {
+  /** Whose settings they are, when that is a thread. */
+  thread?: Thread;
   settings: ThreadSettings;
   onChange: (next: ThreadSettings) => void;
   onModel?: (next: ThreadSettings) => void;
@@ -172,7 +179,7 @@ export function SettingsPickers({
         </Pick>
       )}
       <ModelOptions model={model} settings={settings} onChange={change} />
-      <AccountPick settings={settings} onChange={(accountId) => change({ ...settings, accountId })} />
+      <AccountPick thread={thread} settings={settings} onChange={(accountId) => change({ ...settings, accountId })} />
       {!isConfined && (
         <Pick
           label="Permissions"

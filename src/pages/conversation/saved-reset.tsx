@@ -5,10 +5,11 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 
 /** Some accounts save up resets of their limits: one of them lets a paused turn go on now. */
-export function SavedReset({ thread: { id, projectId, settings } }: { thread: Thread }) {
+export function SavedReset({ thread }: { thread: Thread }) {
+  const { id, projectId, settings } = thread;
   const { api, asked, harnesses, notices, quotas } = useWorkspace();
   const { harnessId = '', providerId = '' } = settings ?? {};
-  const accountId = settings && harnesses.accounts.takenBy(settings)?.id;
+  const accountId = settings && harnesses.accounts.takenBy(settings, thread)?.id;
   const owner = { harnessId, providerId, ...(accountId && { accountId }) };
   const saved = useSelected(quotas.known, (known) => known.get(quotaKey(owner))?.bankedResets?.availableCount ?? 0);
   if (saved === 0) return null;

@@ -1,7 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
 import type { LoginOptions } from '../../lib/types/providers/provider-account.ts';
-import type { ThreadSettings } from '../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 
@@ -31,10 +31,15 @@ export class HarnessAccounts {
     if (own) this.list.update((list) => [...list.filter((account) => account.harnessId !== harnessId), ...own]);
   }
 
-  /** Whose turn it would be: the chosen account, else the one for new threads. */
-  takenBy({ harnessId, providerId, accountId }: ThreadSettings): HarnessAccount | undefined {
-    const own = this.of(harnessId, providerId, accountId);
-    return own.find(({ id }) => id === accountId) ?? own.find(({ isDefault }) => isDefault) ?? own[0];
+  /** Whose turn it would be: the chosen account, else the one that the thread began with, else the one for new threads. */
+  takenBy(
+    { harnessId, providerId, accountId }: ThreadSettings,
+    thread: Thread | undefined,
+  ): HarnessAccount | undefined {
+    const begunWith = thread?.sessionHarnessId === harnessId ? thread?.sessionAccountId : undefined;
+    const takenId = accountId ?? begunWith;
+    const own = this.of(harnessId, providerId, takenId);
+    return own.find(({ id }) => id === takenId) ?? own.find(({ isDefault }) => isDefault) ?? own[0];
   }
 
   /** Those that can be chosen, and the one that was chosen before it was hidden. */

@@ -373,7 +373,7 @@ export class Workspace {
   #payerOf(thread: Thread | undefined): QuotaOwner | undefined {
     const { harnessId, providerId } = thread?.settings ?? {};
     if (!thread?.settings || !harnessId || !providerId) return undefined;
-    const accountId = this.harnesses.accounts.takenBy(thread.settings)?.id;
+    const accountId = this.harnesses.accounts.takenBy(thread.settings, thread)?.id;
     return { harnessId, providerId, ...(accountId && { accountId }) };
   }
 

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
-import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import type { EfficiencyKpis, HarnessUsage } from '../../lib/types/providers/usage-report.ts';
 import { findModel } from '../state/catalogs.ts';
 import { quotaKey } from '../state/quotas.ts';
@@ -17,7 +17,7 @@ export function ThreadUsage({ thread }: { thread: Thread }) {
   return (
     <>
       <Used thread={thread} />
-      <ProviderQuota settings={thread.settings ?? {}} version={thread.status} />
+      <ProviderQuota thread={thread} />
     </>
   );
 }
@@ -66,10 +66,11 @@ function ModelLines({ usage }: { usage: HarnessUsage }) {
   ));
 }
 
-function ProviderQuota({ settings, version }: { settings: ThreadSettings; version: string }) {
+function ProviderQuota({ thread }: { thread: Thread }) {
   const { quotas, harnesses, catalogs } = useWorkspace();
+  const { settings = {}, status } = thread;
   const { harnessId = '', providerId = '' } = settings;
-  const accountId = useSelected(harnesses.accounts.list, () => harnesses.accounts.takenBy(settings)?.id);
+  const accountId = useSelected(harnesses.accounts.list, () => harnesses.accounts.takenBy(settings, thread)?.id);
   const quota = useSelected(quotas.known, (known) => known.get(quotaKey({ harnessId, providerId, accountId })));
   const provider = useSelected(catalogs.list, (list) =>
     list.find((catalog) => catalog.harnessId === harnessId && catalog.id === providerId),
@@ -78,7 +79,7 @@ function ProviderQuota({ settings, version }: { settings: ThreadSettings; versio
     // An added provider is asked by one request; for an account a program may have to start.
     if (harnessId && providerId)
       void quotas.refresh({ harnessId, providerId, accountId }, isReroruvCustomProviderId(providerId));
-  }, [quotas, harnessId, providerId, accountId, version]);
+  }, [quotas, harnessId, providerId, accountId, status]);
   if (!quota?.rateLimits.length) return null;
   return (
     <section aria-label="Quota">

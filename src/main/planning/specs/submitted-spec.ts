@@ -23,7 +23,8 @@ export async function readSubmittedSpecContent(
   let format: GeneratedOutput['format'] = 'json';
   try {
     const harnessId = settings.harnessId ?? DEFAULT_AGENT_ID;
-    const accountId = await resolveAccountId(host, harnessId, settings.providerId, settings.accountId);
+    const begunWith = host.sessionRegistry.get(sessionId)?.accountId;
+    const accountId = await resolveAccountId(host, harnessId, settings.providerId, begunWith ?? settings.accountId);
     const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     const message = (await driver.loadMessages(projectPath, sessionId)).findLast(({ role }) => role === 'assistant');
     if (!message) return undefined;

@@ -1,6 +1,7 @@
 import type { AccountUsageTelemetry } from '../../../../lib/types/providers/account-usage.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { threadAccountId } from '../threads/thread-session.ts';
 
 /** Spends one saved-up reset of the thread's account, at once and for good; the caller has asked the user. */
 export async function activateBankedReset(
@@ -10,14 +11,11 @@ export async function activateBankedReset(
 ): Promise<AccountUsageTelemetry | null> {
   validateEntityId(projectId, 'Project ID');
   await host.threadCreation.awaitReady(threadId);
-  const settings = (await host.threadManager.getThread(projectId, threadId))?.settings;
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  const { settings } = thread ?? {};
   const harnessId = settings?.harnessId;
-  if (!harnessId) return null;
-  const { id: accountId } = await host.state.accountRegistry.resolveForProvider(
-    harnessId,
-    settings.providerId,
-    settings.accountId,
-  );
+  if (!thread || !harnessId) return null;
+  const accountId = await threadAccountId(host, thread, settings);
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   const usage = await driver.activateBankedReset?.(projectPath);
   return usage ? { ...usage, harnessId, providerId: settings.providerId ?? harnessId, accountId } : null;

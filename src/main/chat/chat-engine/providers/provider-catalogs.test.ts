@@ -9,6 +9,7 @@ import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';
 import { CATALOG_DRIVER_BUDGET_MS } from '../engine-limits.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { ensureSession } from '../threads/thread-session.ts';
 import { removeHarnessAccount } from './account-removal.ts';
 import { refreshAccountUsage } from './account-usage-query.ts';
 
@@ -210,6 +211,27 @@ test("each account of the app's own has one driver, and its threads move on when
     undefined,
     shared,
   ]);
+});
+
+test('a thread keeps the account it began with until that one is removed', async () => {
+  await using started = await testEngine([new ScriptedDriver({ id: 'codex' })], {
+    accountDriverFactory: (id) => new ScriptedDriver({ id }),
+  });
+  const { engine } = started;
+  const accounts = new HarnessAccountRegistry(engine.storage);
+  engine.state.accountRegistry = accounts;
+  const [first, second] = [await accounts.create('codex', 'openai'), await accounts.create('codex', 'openai')];
+  await started.createThread('t');
+  await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex', providerId: 'openai' });
+  const worksUnder = async () => {
+    await ensureSession(engine, TEST_PROJECT, 't');
+    return (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.sessionAccountId;
+  };
+  expect(await worksUnder()).toBe(first.id);
+  await accounts.setDefault(second.id);
+  expect(await worksUnder()).toBe(first.id);
+  await removeHarnessAccount(engine, first.id);
+  expect(await worksUnder()).toBe(second.id);
 });
 
 test('an added agent keeps its driver until its settings change', async () => {

@@ -12,7 +12,7 @@ import { isFile } from '../../../base/stored-files.ts';
 import { threadWorkspaceDirectory } from '../../../threads/thread-workspaces.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { EndingThread } from './thread-teardown.ts';
-import { ensureSession, resolveAccountId } from './thread-session.ts';
+import { ensureSession, threadAccountId } from './thread-session.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 import { isChat } from '../turns/turn-access.ts';
 import { errorText } from '../../../../lib/error-text.ts';
@@ -128,14 +128,14 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
       await ensureSession(host, projectId, threadId);
       return true;
     }
-    const { harnessId = DEFAULT_AGENT_ID, providerId, accountId } = thread.settings ?? {};
+    const { harnessId = DEFAULT_AGENT_ID } = thread.settings ?? {};
     if (!drivesPiOnVantle(thread.settings)) void readFilesAhead(host, thread);
     if (harnessId === OPENCODE_HARNESS_ID && host.state.openCodeDriverIsV2) return false;
     const { driver, projectPath } = await host.units.turns.resolve(
       projectId,
       harnessId,
       threadId,
-      await resolveAccountId(host, harnessId, providerId, accountId),
+      await threadAccountId(host, thread, thread.settings ?? {}),
     );
     if (!driver.warmSession) return false;
     await driver.warmSession(projectPath, await ensureSession(host, projectId, threadId, harnessId));

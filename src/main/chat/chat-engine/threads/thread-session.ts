@@ -1,6 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
-import type { Thread } from '../../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId, newVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
@@ -25,7 +25,7 @@ export async function ensureSession(
   const thread = await requireThread(host, projectId, threadId);
   if (host.state.vantleChat?.remote(thread)) return ensureVantleSession(host, thread);
   const harnessId = driverId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
-  const accountId = await resolveAccountId(host, harnessId, thread.settings?.providerId, thread.settings?.accountId);
+  const accountId = await threadAccountId(host, thread, { ...thread.settings, harnessId });
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   return bindSession(host, thread, { driver, driverId: harnessId, accountId, projectPath });
 }
@@ -46,6 +46,16 @@ async function ensureVantleSession(host: ChatEngine, thread: Thread): Promise<st
     driverId: harnessId,
   });
   return sessionId;
+}
+
+/** A thread works under the account that was chosen for it, or else goes on with the one it began with. */
+export function threadAccountId(
+  host: ChatEngine,
+  { sessionHarnessId, sessionAccountId }: Thread,
+  { harnessId = DEFAULT_AGENT_ID, providerId, accountId }: ThreadSettings,
+): Promise<string> {
+  const begunWith = (sessionHarnessId ?? harnessId) === harnessId ? sessionAccountId : undefined;
+  return resolveAccountId(host, harnessId, providerId, accountId ?? begunWith);
 }
 
 export async function resolveAccountId(

@@ -38,7 +38,7 @@ import {
   composeTurnSystemPrompt,
   workspaceInstruction,
 } from '../prompts/system-prompt.ts';
-import { bindSession, resolveAccountId } from '../threads/thread-session.ts';
+import { bindSession, threadAccountId } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { beginDocumentTurn } from '../workflows/document-turns.ts';
 import { isChat, turnAccess } from './turn-access.ts';
@@ -133,7 +133,7 @@ export async function prepareTurn(
   const thread = await requireActiveThread(host, projectId, threadId);
   await gate.guard(thread, (parkReason) => threadManager.updateThread(projectId, threadId, { parkReason }));
   const driverId = settings.harnessId ?? DEFAULT_AGENT_ID;
-  const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
+  const accountId = await threadAccountId(host, thread, settings);
   const runtime = {
     ...(request.remote ?? (await host.units.turns.resolve(projectId, driverId, threadId, accountId))),
     driverId,
