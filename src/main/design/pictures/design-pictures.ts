@@ -1,4 +1,5 @@
-import { readdir, stat } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { glob, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { videoCaptureUrl } from '../../../lib/design/composition-scripts.ts';
 import { CANVAS_PATH } from '../../../lib/design/screen-entries.ts';
@@ -135,10 +136,13 @@ async function firstPage(folder: string): Promise<string> {
 
 /** When a sheet, script or picture that pages share last changed. */
 async function assetsStamp(folder: string): Promise<number> {
-  const entries = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => []);
-  const files = entries
-    .filter((entry) => entry.isFile() && !/\.(html|json|md)$/i.test(entry.name))
-    .slice(0, MAX_ASSETS);
+  const files: Dirent[] = [];
+  // Packages are many thousand files, which nobody edits.
+  const exclude = ({ name }: Dirent): boolean => name === 'node_modules';
+  for await (const entry of glob('**/*', { cwd: folder, withFileTypes: true, exclude })) {
+    if (entry.isFile() && !/\.(html|json|md)$/i.test(entry.name)) files.push(entry);
+    if (files.length === MAX_ASSETS) break;
+  }
   const times = await Promise.all(
     files.map(
       async ({ parentPath, name }) => (await stat(join(parentPath, name)).catch(() => undefined))?.mtimeMs ?? 0,
