@@ -103,7 +103,9 @@ test('what was prepared goes in with any quit, and starts nothing', async () => 
 });
 
 test('bytes that changed on the disk, and a folder that takes no file, leave the old version and say why', async () => {
-  const { outcome } = install('/proc/self/Reroruv.AppImage');
+  expect(await start().client.findObstacle()).toBeUndefined();
+  const { client, outcome } = install('/proc/self/Reroruv.AppImage');
+  expect(await client.findObstacle()).toMatch(/^\/proc\/self can't be written/);
   expect(await outcome).toMatch(/^\/proc\/self can't be written/);
   writeFileSync(join(folder, 'pending', file.url), 'bad');
   expect(await install().outcome).toBe('the downloaded file was damaged on this machine');

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { chmod, copyFile, open, rename, rm, stat } from 'node:fs/promises';
+import { chmod, copyFile, open, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
@@ -51,6 +51,19 @@ export class AppImageClient implements UpdateClient {
     const info = await provider.getLatestVersion(this.nightly);
     this.#offered = info.version === currentVersion ? undefined : info;
     this.onReport?.(this.#offered ? { kind: 'available', info } : { kind: 'none' });
+  }
+
+  /** Rights alone don't tell: a whole disk may be read-only. */
+  async findObstacle(): Promise<string | undefined> {
+    const { file = '' } = this.#options;
+    const trial = `${this.#stagedPath}-trial`;
+    try {
+      await writeFile(trial, '');
+      await rm(trial);
+      return undefined;
+    } catch {
+      return `${dirname(file)} can't be written, so the new version can't be put there. Move ${basename(file)} into a folder of your own and start it there.`;
+    }
   }
 
   async download(): Promise<void> {

@@ -18,6 +18,8 @@ export interface UpdateClient {
   onReport: ((report: UpdateReport) => void) | undefined;
   /** Fails when the feed can't be read. */
   check(): Promise<void>;
+  /** Why this installation can't be replaced at present; asked before anything is loaded. */
+  findObstacle?(): Promise<string | undefined>;
   /** Takes the file that lies ready, once its digest has been proven. */
   download(): Promise<void>;
   /** Ends the app and starts the new version. What prevents that is reported. */

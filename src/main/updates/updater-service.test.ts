@@ -32,6 +32,7 @@ class ScriptedClient implements UpdateClient {
   readonly installs: { silent: boolean; relaunch: boolean }[] = [];
   transfers = 0;
   installsOnQuit = false;
+  obstacle: string | undefined;
   #offered: UpdateInfo | undefined;
 
   async check(): Promise<void> {
@@ -46,6 +47,10 @@ class ScriptedClient implements UpdateClient {
 
   quitAndInstall(options: { silent: boolean; relaunch: boolean }): void {
     this.installs.push(options);
+  }
+
+  async findObstacle(): Promise<string | undefined> {
+    return this.obstacle;
   }
 
   installOnQuit(): void {
@@ -178,6 +183,17 @@ test('an update that nobody asked for waits until the person leaves, installs it
   await updater.checkForUpdates();
   await updater.stop();
   expect([client.installsOnQuit, await records.dispatch()]).toEqual([false, null]);
+});
+
+test('nothing is loaded for a place that can’t be written, until it can', async () => {
+  const updater = launch();
+  client.obstacle = '/opt can’t be written';
+  await updater.checkForUpdates();
+  await until(updater).toMatchObject({ state: 'available', blockedReason: client.obstacle });
+  client.obstacle = undefined;
+  await updater.downloadUpdate();
+  await expect.poll(() => client.installs.length).toBe(1);
+  await updater.stop();
 });
 
 test('an open editor holds an update until the user installs it', async () => {

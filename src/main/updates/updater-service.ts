@@ -322,6 +322,12 @@ export class UpdaterService {
 
   async #download(): Promise<void> {
     if (!this.#pendingUpdate) return;
+    const blockedReason = await this.#options.client.findObstacle?.();
+    if (blockedReason !== undefined) {
+      this.installs.inBackground = false;
+      this.#updateState({ state: 'available', blockedReason });
+      return;
+    }
     this.#updateState({
       state: 'downloading',
       downloadProgress: 0,
