@@ -249,7 +249,8 @@ export class PiDriver extends SessionDriver {
       return state !== undefined && (state.isStreaming || state.isCompacting || turn?.fold.providerRetry === true);
     } catch (error) {
       this.log.dev('Pi live-run probe failed:', error);
-      return false;
+      // Elsewhere it is the connection that fails, and the end of the process is told.
+      return this.#host.elsewhere !== undefined && turn !== undefined;
     }
   }
 

@@ -1,9 +1,9 @@
 import type { SessionStatus } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
-/** One line about what keeps the harness from its work; without one it is at it again. */
-export function publishWorkingNote(host: ChatEngine, sessionId: string, note?: string): void {
-  setSessionStatus(host, sessionId, { state: 'working', ...(note && { note }), ...workingSince(host, sessionId) });
+/** One line about work done before the harness runs. */
+export function publishWorkingNote(host: ChatEngine, sessionId: string, note: string): void {
+  setSessionStatus(host, sessionId, { state: 'working', note, ...workingSince(host, sessionId) });
 }
 
 /** Keeps the clock of a working trace running through changes of its text. */

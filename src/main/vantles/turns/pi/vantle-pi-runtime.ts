@@ -146,7 +146,10 @@ export class VantlePiRuntime implements PiElsewhere {
       asksHere: () => !isUnrestrictedLevel(engine.sessionRegistry.get(sessionId)?.permissionLevel ?? 'auto_review'),
       tell: (note) => {
         // Between two turns nobody waits for it.
-        if (engine.sessionStatuses.get(sessionId)?.state === 'working') publishWorkingNote(engine, sessionId, note);
+        if (engine.sessionStatuses.get(sessionId)?.state !== 'working') return;
+        // As an event of the session: this silence is not the agent's.
+        const status = { state: 'working', ...(note && { note }) } as const;
+        engine.units.turns.handleDriverEvent(PI_AGENT_ID, { type: 'session.status', sessionId, status });
       },
     });
   }

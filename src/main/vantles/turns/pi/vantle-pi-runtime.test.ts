@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest';
+import { registerSession } from '../../../chat/chat-engine/sessions/session-registry.ts';
+import { markSessionWorking } from '../../../chat/chat-engine/sessions/session-status.ts';
+import { TEST_PROJECT, testEngine } from '../../../chat/chat-engine/test-engine.ts';
+import { VantlePiRuntime, type VantlePiRuntimeParts } from './vantle-pi-runtime.ts';
+
+test('a turn of Pi whose Vantle is out of reach says so, and does not count as stalled', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  Object.assign(engine.state, { vantleChat: { remote: () => false, nameFor: async () => 'Attic' } });
+  await running.createThread('thread');
+  const sessionId = 'session';
+  const place = { projectId: TEST_PROJECT, threadId: 'thread', projectPath: '/srv/roof' };
+  registerSession(engine, { ...place, sessionId, permissionLevel: 'full_access', driverId: 'pi' });
+  markSessionWorking(engine, sessionId);
+  const record = engine.sessionRegistry.get(sessionId)!;
+  const hourAgo = Date.now() - 3_600_000;
+  record.lastWorkEventAt = hourAgo;
+
+  const lost = vi.fn(async () => Promise.reject(new Error('Connection lost.')));
+  const service = { probe: async () => ({ home: '/home/me' }), start: async () => ({ id: 'run' }) };
+  const runtime = new VantlePiRuntime({
+    engine,
+    service: { ...service, events: lost, stop: lost, remove: async () => undefined },
+  } as unknown as VantlePiRuntimeParts);
+  const prepared = { root: '/srv/roof', dataRoot: '/srv/data', environment: {} };
+  await runtime.bind({ sessionId, vantleId: 'attic', prepared: prepared as never });
+  const transport = await runtime.launch({ sessionId, args: [], environment: {} });
+  transport.onLine(() => undefined);
+  await expect
+    .poll(() => engine.sessionStatuses.get(sessionId))
+    .toMatchObject({ state: 'working', note: 'Attic is out of reach. The agent goes on there.' });
+  expect(record.lastWorkEventAt).toBeGreaterThan(hourAgo);
+  await transport.close();
+});
