@@ -6,7 +6,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { crewOf } from '../state/crew.ts';
 import type { Threads } from '../state/threads.ts';
 
-export interface CrewRecord {
+interface CrewRecord {
   /** What was done in each checkout that is not the lead's own. */
   elsewhere: { worker: Thread; receipt: RunReceipt }[];
   /** Of each thread that has used a model. */

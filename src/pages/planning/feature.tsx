@@ -10,6 +10,7 @@ import { Lead } from './lead.tsx';
 import { openPlan, pickStages, PLAN_PAGE } from './open-plan.ts';
 import { hasPlanning, plannedThreadsOf } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
+import { remarking } from './remarking.ts';
 import { sendingBack } from './sending-back.ts';
 import { canHaveStages, StagesPick } from './stages-pick.tsx';
 import { tabName, tabsOf } from './stages.ts';
@@ -19,6 +20,7 @@ const PlanningSettings = later(async () => (await import('./planning-settings.ts
 const PlanPage = later(async () => (await import('./plan-page.tsx')).PlanPage);
 const ReviewCard = later(async () => (await import('./review-card.tsx')).ReviewCard);
 const FeedbackDialog = later(async () => (await import('./feedback.tsx')).FeedbackDialog);
+const RemarkDialog = later(async () => (await import('./remark-dialog.tsx')).RemarkDialog);
 const RailReviews = later(async () => (await import('./rail-section.tsx')).RailReviews);
 
 /** From an idea to audited work: the stages of a thread, their documents, the tasks and the audit. */
@@ -34,8 +36,10 @@ export const planning: Feature = {
     },
   ],
   pages: [{ id: PLAN_PAGE, Page: PlanPage }],
-  Overlay: function SendingBack() {
-    return useStore(sendingBack(useWorkspace())) && <FeedbackDialog />;
+  Overlay: function Dialogs() {
+    const workspace = useWorkspace();
+    const [isSendingBack, isRemarking] = [useStore(sendingBack(workspace)), useStore(remarking(workspace))];
+    return isSendingBack ? <FeedbackDialog /> : isRemarking && <RemarkDialog />;
   },
   settingsSections: [
     {

@@ -12,6 +12,7 @@ import { count } from '../ui/count.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { openPlan, PLAN_PAGE } from './open-plan.ts';
 import { plannedThreadsOf } from './planned.ts';
+import { remarking } from './remarking.ts';
 import { sendingBack } from './sending-back.ts';
 import { STAGES } from './stages.ts';
 
@@ -112,6 +113,42 @@ export class PlanWork {
 
   async finalizeBrainstorm({ id, version }: BrainstormDocument): Promise<void> {
     await this.do((...ids) => this.#workspace.api.invoke('brainstorm:finalize', ...ids, id, version));
+  }
+
+  finalizeWithRemark(document: BrainstormDocument): void {
+    const { api } = this.#workspace;
+    const { id, version } = document;
+    remarking(this.#workspace).set({
+      id: `finalize ${id}`,
+      title: `Finalize version ${version}?`,
+      why: 'Your remark goes along to whoever writes the specification.',
+      confirm: 'Finalize',
+      send: async (text) => {
+        const kept = await this.do((...ids) =>
+          api.invoke('brainstorm:addDecisionComment', ...ids, id, version, 'finalize', text),
+        );
+        // The specification may follow at once, which takes minutes.
+        if (kept) void this.finalizeBrainstorm(document);
+        return kept !== undefined;
+      },
+    });
+  }
+
+  /** On the whole document, where a note in the margin is on one passage. */
+  remarkOn(kind: 'brainstorm' | 'spec', { id, version }: NotedVersion): void {
+    const { api } = this.#workspace;
+    remarking(this.#workspace).set({
+      id: `${kind} ${id}`,
+      title: `Remark on version ${version}`,
+      why: 'The Sr. Engineer reads it before the next version is discussed.',
+      confirm: 'Keep it',
+      send: async (text) => {
+        const kept = await this.do<unknown>((...ids) =>
+          api.invoke(`${kind}:addDecisionComment`, ...ids, id, version, 'review', text),
+        );
+        return kept !== undefined;
+      },
+    });
   }
 
   /** Without further documents. */

@@ -19,6 +19,7 @@ import { DocumentActions, DocumentBar } from './document-tab.tsx';
 import { EditSheet, EditText, useEditing } from './editing.tsx';
 import type { Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
+import { remarksOn } from './remarks.tsx';
 import { stateOf } from './stages.ts';
 import { useVersionLines, useVersions } from './use-versions.ts';
 
@@ -44,6 +45,7 @@ export function BrainstormTab({ thread, planned, document }: TabProps<Brainstorm
   const work = new PlanWork(useWorkspace(), thread);
   const ids = [thread.projectId, thread.id, document.id] as const;
   const isUnderWay = Boolean(planned.lifecycle?.activeStage ?? planned.lifecycle?.humanGate);
+  const isOpen = document.status === 'draft' && stateOf('brainstorm', thread, planned) !== 'running';
   return (
     <ProseTab
       stage="brainstorm"
@@ -56,6 +58,8 @@ export function BrainstormTab({ thread, planned, document }: TabProps<Brainstorm
       addNote={(version, input) => api.invoke('brainstorm:addAnnotation', ...ids, version, input)}
       save={(version, content) => api.invoke('brainstorm:saveDraft', ...ids, version, content)}
       more={[
+        { label: 'Remark on the whole…', disabled: !isOpen, run: () => work.remarkOn('brainstorm', document) },
+        { label: 'Finalize with a remark…', disabled: !isOpen, run: () => work.finalizeWithRemark(document) },
         {
           label: 'Begin a new Brainstorm…',
           apart: true,
@@ -63,18 +67,19 @@ export function BrainstormTab({ thread, planned, document }: TabProps<Brainstorm
           run: () => work.brainstormAnew(),
         },
       ]}
-      further={({ content: { prototypes } }) =>
-        prototypes
+      further={(shown) => [
+        ...(shown.content.prototypes
           ? [
               {
                 id: 'prototypes',
                 title: 'Prototypes',
                 closed: true,
-                body: <Prototypes prototypes={prototypes} work={work} />,
+                body: <Prototypes prototypes={shown.content.prototypes} work={work} />,
               },
             ]
-          : []
-      }
+          : []),
+        ...remarksOn(shown),
+      ]}
     />
   );
 }

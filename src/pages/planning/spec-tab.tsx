@@ -17,6 +17,7 @@ import { DocumentActions, DocumentBar } from './document-tab.tsx';
 import { useEditing } from './editing.tsx';
 import type { Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
+import { remarksOn } from './remarks.tsx';
 import { SpecEditor, tidySpec } from './spec-editor.tsx';
 import { partsOfSpec } from './spec-text.tsx';
 import { stateOf } from './stages.ts';
@@ -52,6 +53,7 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
             openInEditor={() => api.invoke('spec:openInEditor', shown)}
             revealInFiles={() => api.invoke('spec:revealInFiles', shown)}
             more={[
+              { label: 'Remark on the whole…', disabled: !isOpen, run: () => work.remarkOn('spec', spec) },
               {
                 label: 'Export to a file…',
                 apart: true,
@@ -76,11 +78,14 @@ export function SpecTab({ thread, planned, spec }: { thread: Thread; planned: Pl
         )
       }
       title={thread.title}
-      parts={partsOfSpec(shown, {
-        issues: status === 'approved' || isOld ? [] : validateEngineeringSpec(shown).issues,
-        onFill: isOpen ? editing.begin : undefined,
-        onIgnore: (issue) => void work.do(() => api.invoke('spec:dismissValidationIssue', ...ids, version, issue)),
-      })}
+      parts={[
+        ...partsOfSpec(shown, {
+          issues: status === 'approved' || isOld ? [] : validateEngineeringSpec(shown).issues,
+          onFill: isOpen ? editing.begin : undefined,
+          onIgnore: (issue) => void work.do(() => api.invoke('spec:dismissValidationIssue', ...ids, version, issue)),
+        }),
+        ...remarksOn(shown),
+      ]}
       notes={notesOf(annotations, file)}
       noting={
         isOpen

@@ -129,10 +129,13 @@ export class SpecTurns implements DocumentTurnKind {
     return this.#isStage(projectId, threadId);
   }
 
-  async #revisionPrompt({ projectId, threadId, id, version, annotations }: EngineeringSpec): Promise<string> {
+  async #revisionPrompt(spec: EngineeringSpec): Promise<string> {
+    const { projectId, threadId, id, version, annotations, decisionComments } = spec;
     // The agent may work elsewhere than the project's own folder, where the documents lie.
     const path = await this.#services.specs.markdownPath(projectId, threadId, id, version);
-    return buildSpecRevisionSystemPrompt(path, formatOpenAnnotations(annotations));
+    const prompt = buildSpecRevisionSystemPrompt(path, formatOpenAnnotations(annotations));
+    const remarks = decisionComments.flatMap(({ action, body }) => (action === 'review' ? [`- ${body}`] : []));
+    return remarks.length > 0 ? `${prompt}\n\nReview notes:\n${remarks.join('\n')}` : prompt;
   }
 
   /** What it throws is what the agent mends its document by. */

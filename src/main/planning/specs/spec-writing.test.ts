@@ -87,8 +87,10 @@ test('a document in the talk becomes the next version, and other words change no
   expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
 
   driver.play(answer(JSON.stringify({ ...EXAMPLE_CONTENT, phases: [] })), answer(document));
+  await specs.addDecisionComment(P, T, specs.getActive(P, T)?.id ?? '', 1, 'review', 'Too long');
   await say('Change it');
   await reaches('spec');
+  expect(driver.prompts.at(-2)?.systemPrompt).toContain('Review notes:\n- Too long');
   expect(driver.prompts.at(-1)?.text).toContain('The specification is missing its phases');
   expect(specs.getActive(P, T)).toMatchObject({ version: 2, provenance: { parentVersion: 1 } });
 });
