@@ -101,6 +101,7 @@ export const invokeSpeechContract = {
         runtime: SpeechRuntime,
         artifactId: string,
         language: string,
+        cleanupMode?: SpeechCleanupMode,
       ) => SpeechResult<SpeechTranscription>
     >(),
   'speech:deleteArtifact': channel<(artifactId: string, token: string) => SpeechResult<void>>(),

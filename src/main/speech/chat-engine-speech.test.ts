@@ -38,7 +38,8 @@ test('a recording goes along as sound, and only that', async () => {
   const { driver, speech } = await fixture();
   driver.play(answer('Hello.'));
   const audio = Uint8Array.of(1, 2, 3);
-  expect(await speech.transcribeSpeechAudio({ audio, language: 'auto', scope })).toMatchObject({ text: 'Hello.' });
+  expect(await speech.transcribeSpeechAudio({ audio, language: 'de', scope })).toMatchObject({ text: 'Hello.' });
+  expect(driver.prompts[0]?.systemPrompt).toContain('The speaker speaks German.');
   expect(driver.prompts[0]?.attachments).toEqual([
     { mime: 'audio/wav', filename: 'recording.wav', url: 'data:audio/wav;base64,AQID' },
   ]);

@@ -21,6 +21,9 @@ const TRANSCRIPTION_PROMPT =
 /** A model that hears nothing would explain itself, and that would be taken for what was said. */
 const NO_AUDIO = 'NO_AUDIO';
 
+const spokenIn = (language: string): string =>
+  language === 'auto' ? '' : ` The speaker speaks ${new Intl.DisplayNames('en', { type: 'language' }).of(language)}.`;
+
 interface Conversation {
   projectId: string;
   threadId: string;
@@ -66,6 +69,7 @@ export class ChatEngineSpeech implements ConversationSpeech {
 
   async transcribeSpeechAudio({
     audio,
+    language,
     scope,
   }: Parameters<ConversationSpeech['transcribeSpeechAudio']>[0]): Promise<{ text: string; modelId: string }> {
     const conversation = await this.#conversationOf(scope, 'Audio transcription requires an active conversation.');
@@ -75,7 +79,7 @@ export class ChatEngineSpeech implements ConversationSpeech {
     const url = `data:audio/wav;base64,${Buffer.from(audio).toString('base64')}`;
     const answer = await this.#ask(conversation, 'Voice transcription', 'The transcription model', {
       text: 'Transcribe the attached audio to text.',
-      systemPrompt: `${TRANSCRIPTION_PROMPT} If you can't hear the audio, return ${NO_AUDIO}.`,
+      systemPrompt: `${TRANSCRIPTION_PROMPT}${spokenIn(language)} If you can't hear the audio, return ${NO_AUDIO}.`,
       attachments: [{ mime: 'audio/wav', filename: 'recording.wav', url }],
     });
     if (answer.text.includes(NO_AUDIO)) throw new Error('The model of this thread can’t hear recordings.');

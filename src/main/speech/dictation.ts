@@ -185,6 +185,7 @@ export class Dictation {
     runtime: SpeechRuntime,
     artifactId: string,
     language: string,
+    cleanupMode?: SpeechCleanupMode,
   ): Promise<SpeechTranscription> {
     const { storage } = this.#context;
     await storage.getAudioPath(attemptId);
@@ -201,7 +202,7 @@ export class Dictation {
       });
     };
     try {
-      const transcription = await this.transcribe(attemptId, runtime, artifactId, language);
+      const transcription = await this.transcribe(attemptId, runtime, artifactId, language, cleanupMode);
       const { rawTranscript, finalTranscript: cleanedTranscript } = transcription;
       await settle({ state: 'succeeded', rawTranscript, cleanedTranscript });
       return transcription;

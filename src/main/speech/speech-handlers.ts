@@ -122,9 +122,14 @@ function registerTranscription({ ipc, service, mayShareRecordings }: SpeechHandl
       ),
     ),
   );
-  ipc.handle('speech:retryTranscription', (_event, attemptId, runtime, artifactId, language) =>
+  ipc.handle('speech:retryTranscription', (_event, attemptId, runtime, artifactId, language, mode) =>
     speechResult(() =>
-      dictation.retryTranscription(attemptOf(attemptId), ...modelOf(runtime, artifactId), languageOf(language)),
+      dictation.retryTranscription(
+        attemptOf(attemptId),
+        ...modelOf(runtime, artifactId),
+        languageOf(language),
+        optional(mode, validCleanupMode),
+      ),
     ),
   );
   ipc.handle('speech:transcribeAudioToLlm', (_event, attemptId, scope, language, mode) =>

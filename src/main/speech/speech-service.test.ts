@@ -98,9 +98,10 @@ test('a failure keeps the recording, which a retry transcribes', async () => {
   await expect(service.dictation.transcribe(attempt, ...WHISPER)).rejects.toThrow(empty);
   await service.dictation.markAttemptFailure(attempt, empty);
   expect(service.storage.getAttempt(attempt)).toMatchObject({ stage: 'failed', errors: [{ stage: 'transcribing' }] });
-  await service.dictation.retryTranscription(attempt, ...WHISPER);
+  await service.dictation.retryTranscription(attempt, ...WHISPER, { kind: 'disabled' });
   expect(service.storage.getAttempt(attempt)).toMatchObject({
     stage: 'completed',
+    finalTranscript: 'um, buy milk',
     retries: [{ state: 'succeeded', rawTranscript: 'um, buy milk' }],
   });
   const missing = service.dictation.transcribe(attempt, 'sherpa-onnx', 'parakeet-tdt-0.6b-v3-int8', 'auto');

@@ -1,6 +1,7 @@
 import type { SpeechRefinementFlags, SpeechSettings } from '../../lib/types/app-config.ts';
 import { useCatalogs } from '../settings/model-choice.tsx';
 import { Setting } from '../settings/setting.tsx';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';
@@ -66,8 +67,13 @@ export function DictationTab() {
 
 const ANY = 'any';
 
-function Language({ sound: { preferredLanguages }, change }: Props) {
-  const { catalog } = speechModelsOf(useWorkspace()).state.get() ?? {};
+/** Only where it changes something: the models of the shipped engine find out by themselves. */
+function Language({ sound: { preferredLanguages, voiceRecordingEnabled }, change }: Props) {
+  const models = speechModelsOf(useWorkspace());
+  const { catalog } = useStore(models.state) ?? {};
+  useStore(models.choices);
+  const runtime = models.chosen('asr')?.runtime;
+  if (!voiceRecordingEnabled && (runtime === undefined || runtime === 'sherpa-onnx')) return null;
   const names = new Intl.DisplayNames('en', { type: 'language' });
   const known = (catalog?.artifacts ?? []).flatMap(({ languages }) => languages).filter((code) => code !== 'auto');
   const choices = [...new Set([...known, ...preferredLanguages])]

@@ -10,7 +10,7 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { clock, dayAndTime, moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
-import { languageOf } from './dictation.ts';
+import { cleanupModeOf, languageOf } from './dictation.ts';
 import { ModelPick } from './model-pick.tsx';
 import { soundPlayerOf } from './sound-player.ts';
 import { speechModelsOf } from './speech-models.ts';
@@ -133,8 +133,9 @@ function Recording({ recording, now }: { recording: SpeechAttempt; now: number }
     setBusy(true);
     try {
       const model = await models.require('asr');
-      const language = languageOf(settings.config.get()?.sound);
-      await valueOf(api.invoke('speech:retryTranscription', id, model.runtime, model.id, language));
+      const sound = settings.config.get()?.sound;
+      const cleanup = cleanupModeOf(sound, models.chosen('cleanup')?.id);
+      await valueOf(api.invoke('speech:retryTranscription', id, model.runtime, model.id, languageOf(sound), cleanup));
     } finally {
       setBusy(false);
     }
