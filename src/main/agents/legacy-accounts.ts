@@ -85,7 +85,9 @@ function takeMatch(
     bySource !== -1
       ? bySource
       : pool.findIndex(
-          ({ providerId, sourceId }) => providerId === entry.providerId && !(sourceId && present.has(sourceId)),
+          ({ providerId, providerName, sourceId }) =>
+            // Its id may have been made of its name once.
+            (providerId === entry.providerId || providerName === entry.label) && !(sourceId && present.has(sourceId)),
         );
   return index === -1 ? undefined : pool.splice(index, 1)[0];
 }

@@ -1,12 +1,14 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { parseAntigravityStatus } from './antigravity/sign-in.ts';
 import { parseClaudeStatus } from './claude-code/sign-in.ts';
 import { readClineStatus, removeClineCredential } from './cline/sign-in.ts';
 import { parseCodexStatus } from './codex/sign-in.ts';
 import { readMuseStatus } from './muse/sign-in.ts';
+import { setProviderHidden, withoutHidden } from './opencode/account/hidden-providers.ts';
+import { withStoredIds } from './opencode/account/opencode-credentials.ts';
 import { parseOpenCodeStatus } from './opencode/account/sign-in.ts';
 import { piSignIn, readPiStatus } from './pi/accounts/sign-in.ts';
 import { credentialsAreReadable } from './sign-in-status.ts';
@@ -56,6 +58,28 @@ test.each([
     accounts,
   ]);
   expect(parse('', false).state).toBe('error');
+});
+
+test("OpenCode's accounts have the ids of its store, not its names for them", async () => {
+  const type = 'api';
+  await store('opencode/auth.json', { zai: { type }, corporate: { type: 'wellknown' }, moonshotai: { type } });
+  const status = parseOpenCodeStatus(
+    '●  Z.AI api\n│\n●  Corp wellknown\n│\n●  Moonshot AI api\n└  3 credentials',
+    true,
+  );
+  const { accounts } = await withStoredIds(status, { XDG_DATA_HOME: home });
+  expect(accounts.map(({ providerId, label }) => [providerId, label])).toEqual([
+    ['zai', 'Z.AI'],
+    ['moonshotai', 'Moonshot AI'],
+  ]);
+});
+
+test('a provider that is hidden in OpenCode is offered by no added account', async () => {
+  vi.stubEnv('HOME', home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await setProviderHidden('openai', true);
+  const providers = [{ id: 'openai' }, { id: 'zai' }];
+  expect(await withoutHidden(providers, { XDG_DATA_HOME: join(home, 'added') })).toEqual([{ id: 'zai' }]);
 });
 
 test('harnesses without a status command are read from their own files', async () => {

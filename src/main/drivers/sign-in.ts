@@ -43,8 +43,8 @@ export interface SignIn {
   readStatus?(projectPath: string | undefined, environment: AccountEnvironment): Promise<HarnessAuthStatus>;
   loginArgs(options: LoginOptions): string[];
   logoutArgs?(target?: string, credential?: string): string[];
-  /** For a status that does not say which of several credentials is in use. */
-  markActiveAccounts?(status: HarnessAuthStatus, environment: AccountEnvironment): Promise<HarnessAuthStatus>;
+  /** For a status that leaves out what the harness's store knows. */
+  completeStatus?(status: HarnessAuthStatus, environment: AccountEnvironment): Promise<HarnessAuthStatus>;
   /** The id under which the harness's own store knows a provider. */
   resolveStoredIntegration?(providerId: string, environment: AccountEnvironment): Promise<string>;
   resolveLogoutTarget?(providerId: string, hints: LogoutHints, environment: AccountEnvironment): Promise<LogoutTarget>;

@@ -146,7 +146,7 @@ export class ProviderAccountOrchestrator {
     );
     const status = definition.parseStatus(stdout.trim() || stderr.trim(), succeeded);
     if (status.state === 'error' && error) return { ...status, detail: error };
-    return definition.markActiveAccounts?.(status, environment) ?? status;
+    return definition.completeStatus?.(status, environment) ?? status;
   }
 
   // Signing in

@@ -96,6 +96,7 @@ export class ProviderAccounts {
       const status = await this.#statusOf(account, projectPath);
       isSignedIn ||= status.state === 'authenticated';
       if (status.state === 'error' || status.state === 'unknown') continue;
+      await this.#followRenamed(account, status.accounts);
       for (const entry of status.accounts) {
         if (entry.active === false) continue;
         const isAlike = accounts.some(
@@ -177,6 +178,13 @@ export class ProviderAccounts {
     if (state !== 'error' && state !== 'unknown') await this.#registry.reconcileLegacy(harnessId, accounts);
     for (const account of await this.#managed(harnessId)) if (!account.providerId) await this.#settleUnnamed(account);
     this.#lastSync.set(harnessId, Date.now());
+  }
+
+  /** An account may name its provider by an id that was made of the provider's name. */
+  async #followRenamed({ id, providerId, providerName }: HarnessAccount, entries: HarnessAuthEntry[]): Promise<void> {
+    if (entries.some((entry) => entry.providerId === providerId)) return;
+    const renamed = entries.find(({ label }) => label === providerName);
+    if (renamed) await this.#registry.adoptManagedCredential(id, renamed.providerId, providerName);
   }
 
   /** An account that was made before its provider was known. */

@@ -152,6 +152,20 @@ test('a sign-in is kept while its harness cannot tell of it, and named once it c
   expect(await accounts.list('codex', true)).toMatchObject([{ id, providerId: 'openai', label: 'OpenAI-1' }]);
 });
 
+test("accounts under an id made of the provider's name move to its real one, with what the user set", async () => {
+  const removeAccount = (id: string) => registry.remove(id);
+  const accounts = new ProviderAccounts({ registry, orchestrator: orchestrate(), removeAccount });
+  await registry.reconcileLegacy('codex', [{ id: 'open-ai', providerId: 'open-ai', label: 'OpenAI' }]);
+  await registry.rename('codex.default', 'Mine');
+  const { id } = await registry.create('codex', 'open-ai', 'OpenAI', 'Work');
+  for (const folder of [join(home, '.codex'), registry.containerPath(id)]) signIn(folder, 'ChatGPT');
+  await accounts.mergedAuthStatus('codex');
+  expect((await registry.list('codex')).map(({ label, providerId }) => [label, providerId])).toEqual([
+    ['Mine', 'openai'],
+    ['Work', 'openai'],
+  ]);
+});
+
 test('Antigravity tells who is signed in by the models it lists', async () => {
   const orchestrator = orchestrate();
   expect(await orchestrator.getStatus('antigravity', '/no/such/project')).toEqual({

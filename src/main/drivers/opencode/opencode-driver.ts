@@ -36,6 +36,7 @@ import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { attachmentTarget } from '../attachment-reference.ts';
 import { withCommandVariables } from '../command-variables.ts';
 import { ProjectPrograms } from '../project-programs.ts';
+import { withoutHidden } from './account/hidden-providers.ts';
 import { readConnections } from './config/connections.ts';
 import { CONFIG_VARIABLE } from './config/overlay.ts';
 import { agentOf, isDenied, isWithheld } from './config/permission-rules.ts';
@@ -124,7 +125,8 @@ export class OpenCodeDriver implements AgentDriver {
   }
 
   async listProviders(projectPath: string): Promise<ProviderCatalog[]> {
-    const catalogs = await this.#protocol.listProviders(await this.#servers.launchIn(projectPath));
+    const listed = await this.#protocol.listProviders(await this.#servers.launchIn(projectPath));
+    const catalogs = await withoutHidden(listed, this.#servers.accountEnvironment);
     this.#smallJobs.noteCatalogs(catalogs);
     return catalogs;
   }

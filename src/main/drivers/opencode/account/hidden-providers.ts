@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { editJsonc, parseJsonc } from '../../../../lib/formats/jsonc.ts';
 import { readList, readString } from '../../../../lib/formats/payload.ts';
 import { readHarnessHomeFile, writeHarnessHomeFile } from '../../harness-runtime.ts';
+import type { AccountEnvironment } from '../../sign-in.ts';
+import { isIsolatedAccount } from './credential-stores.ts';
 import { isOpenCodeV2Installed, resolvedOpenCodeCommand } from '../installations.ts';
 import { changeJsonc, tryReadJsoncObject } from '../../../storage/jsonc-file.ts';
 
@@ -19,6 +21,16 @@ export async function readHiddenProviders(): Promise<string[]> {
   const inLinux = await readHarnessHomeFile(resolvedOpenCodeCommand(), CONFIG_FILE);
   if (inLinux !== undefined) return hiddenIn(parseJsonc(inLinux ?? '')?.value);
   return hiddenIn(await tryReadJsoncObject(join(homedir(), CONFIG_FILE)));
+}
+
+/** An account that the app keeps does not read the user's file, in which they stand. */
+export async function withoutHidden<Provider extends { id: string }>(
+  providers: Provider[],
+  environment: AccountEnvironment,
+): Promise<Provider[]> {
+  if (!isIsolatedAccount(environment)) return providers;
+  const hidden = await readHiddenProviders();
+  return providers.filter(({ id }) => !hidden.includes(id));
 }
 
 export async function setProviderHidden(providerId: string, hidden: boolean): Promise<string[]> {

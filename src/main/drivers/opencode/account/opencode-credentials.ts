@@ -1,4 +1,6 @@
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
+import { readText } from '../../../../lib/formats/payload.ts';
+import type { HarnessAuthStatus } from '../../../../lib/types/harness.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import { readTextFile } from '../../../base/stored-files.ts';
@@ -14,6 +16,8 @@ import type { AccountEnvironment, LogoutHints, LogoutTarget } from '../../sign-i
 import { accountId } from '../../sign-in-status.ts';
 
 const HOME_FILE = '.local/share/opencode/auth.json';
+/** Other kinds of credentials are no accounts. */
+const LISTED: ReadonlySet<string> = new Set(['api', 'oauth']);
 /** Ids that OpenCode's own commands no longer know, and what became of them. */
 const OPENCODE_RENAMED_INTEGRATIONS: ReadonlyMap<string, string> = new Map([['opencode-zen', 'opencode']]);
 
@@ -25,6 +29,30 @@ export function canonicalOpenCodeIntegrationId(id: string): string {
 function storedIdOf(providerId: string, stored: readonly string[]): string | undefined {
   const wanted = accountId(canonicalOpenCodeIntegrationId(providerId));
   return stored.map(canonicalOpenCodeIntegrationId).find((id) => accountId(id) === wanted);
+}
+
+/** OpenCode lists the names of its providers in the order in which its store has their ids. */
+export async function withStoredIds(
+  status: HarnessAuthStatus,
+  environment: AccountEnvironment,
+): Promise<HarnessAuthStatus> {
+  const { accounts } = status;
+  const stores = (await readV1Stores(environment).catch(() => [])).map(({ members }) =>
+    Object.entries(members).filter(([, credential]) => LISTED.has(readText(credential, 'type'))),
+  );
+  const listed = stores.find(
+    (store) =>
+      store.length === accounts.length &&
+      store.every(([, credential], index) => readText(credential, 'type') === accounts[index]?.method),
+  );
+  if (!listed) return status;
+  return {
+    ...status,
+    accounts: accounts.map((account, index) => {
+      const id = canonicalOpenCodeIntegrationId(listed[index]?.[0] ?? account.id);
+      return { ...account, id, providerId: id };
+    }),
+  };
 }
 
 export async function resolveOpenCodeV1StoredIntegration(providerId: string, environment: AccountEnvironment) {

@@ -14,6 +14,7 @@ import {
   resolveOpenCodeV2LogoutCredential,
   resolveOpenCodeV2StoredIntegration,
   sweepOpenCodeCredentials,
+  withStoredIds,
 } from './opencode-credentials.ts';
 
 /** Without it the second generation starts its background service, which outlives the app. */
@@ -42,6 +43,7 @@ const given = (...values: (string | undefined)[]): string[] => values.flatMap((v
 const V1: Generation = {
   statusArgs: ['auth', 'list'],
   parseStatus: parseOpenCodeStatus,
+  completeStatus: withStoredIds,
   loginArgs: ({ providerId }) => ['auth', 'login', ...(providerId ? ['--provider', providerId] : [])],
   logoutArgs: (target) => ['auth', 'logout', ...given(target)],
   resolveLogoutTarget: resolveOpencodeLogoutTarget,
@@ -50,7 +52,7 @@ const V1: Generation = {
 const V2: Generation = {
   statusArgs: ['auth', 'list', STANDALONE, '--format', 'json'],
   parseStatus: parseOpenCodeV2Status,
-  markActiveAccounts: markNativeActiveAccounts,
+  completeStatus: markNativeActiveAccounts,
   loginArgs: ({ providerId }) => ['auth', 'login', STANDALONE, ...given(providerId)],
   logoutArgs: (target, credential) => ['auth', 'logout', STANDALONE, ...given(target, credential)],
   resolveLogoutTarget: resolveOpenCodeV2LogoutCredential,
