@@ -52,6 +52,8 @@ class Crew {
   readonly hanging = new Set<string>();
   /** Tasks that the next review fails. */
   readonly unfit = new Set<string>();
+  /** Workers that have called the interface. */
+  readonly #reporting = new Set<string>();
   #operations = 0;
 
   constructor(home: TestHome, plan: () => Promise<AssignmentPlan | null>) {
@@ -69,13 +71,13 @@ class Crew {
 
   #work(threadId: string, request: ModelRequest): ModelStep {
     const taskId = /Assignment task: Total (\w+)/.exec(request.text)?.[1] ?? '';
-    const isNew = !this.workers.has(threadId);
     this.workers.set(threadId, taskId);
     if (this.stuck.has(taskId)) {
       this.hanging.add(taskId);
       return { text: `Adding up ${taskId}`, hang: true };
     }
-    if (!isNew && request.text.includes('200 ')) return { text: `Total ${taskId} is right.` };
+    if (this.#reporting.has(threadId) && request.text.includes('200 ')) return { text: `Total ${taskId} is right.` };
+    this.#reporting.add(threadId);
     const assignmentId = /"assignmentId\W+([\w-]{20,})|assignmentId\W+([\w-]{20,})/.exec(request.text);
     const own = { assignmentId: assignmentId?.[1] ?? assignmentId?.[2], taskId, workerThreadId: threadId };
     const report = { status: 'ready_for_audit', summary: 'It is right', evidence: ['check'] };
