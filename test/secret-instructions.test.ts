@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -73,4 +74,20 @@ test("Claude Code leaves out a secret that the project's instructions import, an
   };
   expect(await heard()).toEqual(['kept in cents', 'Names are short']);
   expect(await heard(found?.fingerprint)).toContain('hunter2');
+});
+
+test('OpenCode does not start where it would find a secret in the instructions of a folder below', async () => {
+  await using model = await ModelServer.start();
+  using home = new OpenCodeHome(1, model.url);
+  mkdirSync(join(home.project, 'src'));
+  writeFileSync(join(home.project, '.env'), 'KEY=hunter2');
+  symlinkSync('../.env', join(home.project, 'src/AGENTS.md'));
+  for (const args of [
+    ['init', '-q'],
+    ['add', 'src'],
+  ])
+    execFileSync('git', args, { cwd: home.project });
+  using agent = home.startDriver();
+  const session = await agent.driver.createSession(home.project, 'Test');
+  await expect(agent.ask(session, 'Hello')).rejects.toThrow('was not started');
 });

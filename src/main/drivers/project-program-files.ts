@@ -10,6 +10,8 @@ export interface ProgramFiles {
   commands?(text: string): string[];
   /** For a file whose text goes to the model unasked: the files that it has read along, as seen from its folder. */
   includes?(text: string): Included[];
+  /** Names that also count in every folder below, from where the harness reads them with the first file it opens there. */
+  below?: readonly string[];
 }
 
 export type Included = string | { glob: string };

@@ -6,6 +6,7 @@ import { dirname, join, relative, resolve } from 'node:path';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
+import { hasSucceeded, runGitProgram } from '../git/git-runner.ts';
 import { policyFiles } from './policy-files.ts';
 import { type ProgramFiles, programFilesOf, UNREADABLE } from './project-program-files.ts';
 import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './protected-paths.ts';
@@ -27,7 +28,8 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
   const programs: ProjectProgram[] = [];
   for (const cwd of row.length > 0 ? projectFolders(projectPath) : []) {
     for (const files of row) {
-      for (const name of (await Array.fromAsync(glob(files.pattern, { cwd }))).sort()) {
+      const below = cwd === projectPath && files.below ? await trackedFiles(cwd, files.below) : [];
+      for (const name of new Set([...(await Array.fromAsync(glob(files.pattern, { cwd }))).sort(), ...below])) {
         const path = join(cwd, name);
         if (files.includes) {
           for (const [reads, secret] of await secretsIn(path, files.includes, projectPath)) {
@@ -52,6 +54,13 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
     }
   }
   return programs.length > 0 ? { programs, fingerprint: hash.digest('hex') } : undefined;
+}
+
+/** To look through every folder would take a large project half a second, before each turn. */
+async function trackedFiles(cwd: string, names: readonly string[]): Promise<string[]> {
+  const places = names.map((name) => `:(glob)**/${name}`);
+  const run = await runGitProgram(cwd, ['ls-files', '-z', '--', ...places]);
+  return hasSucceeded(run) ? run.stdout.toString().split('\0').filter(Boolean) : [];
 }
 
 /** Where a harness would read secret files as instructions, for one that can leave out single files. */

@@ -4,6 +4,7 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
     pattern: '{CLAUDE{,.local}.md,.claude/{CLAUDE.md,{rules,agents,commands,output-styles,skills}/**/*.md}}',
     includes: imports,
+    below: ['CLAUDE.md', 'CLAUDE.local.md', '.claude/rules/**/*.md'],
   },
   {
     pattern: '.claude/settings{,.local}.json',

@@ -26,6 +26,7 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
     pattern: '{{AGENTS,CLAUDE,CONTEXT}.md,.opencode/{agent,agents,mode,modes,command,commands}/**/*.md}',
     includes: nothingMore,
+    below: ['AGENTS.md', 'CLAUDE.md', 'CONTEXT.md'],
   },
   { pattern: 'opencode.json{,c}', includes: filesInSettings('') },
   { pattern: '.opencode/opencode.json{,c}', includes: filesInSettings('../') },

@@ -35,7 +35,7 @@ export interface OpenCodeProtocol {
   readonly codeMode?: boolean;
   /** A prompt loads the plugins of a project even in a server that was told to read none of its files. */
   readonly alwaysLoadsPlugins?: boolean;
-  /** So does it read the project's `AGENTS.md`. */
+  /** So does it read the project's `AGENTS.md`. Those of the folders below are read by every generation. */
   readonly alwaysReadsInstructions?: boolean;
   config(utilities: readonly ResolvedUtility[]): UnknownRecord;
   eventReader(host: EventHost): (frame: UnknownRecord) => void;

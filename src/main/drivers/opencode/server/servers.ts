@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import type { ProcessObserver, TurnSendOptions } from '../../../../lib/types/driver.ts';
+import type { ProjectProgram } from '../../../../lib/types/permission.ts';
 import type { PreparedUtilityRuntime } from '../../../../lib/types/utility.ts';
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
 import { OWNED_SESSION_MARKER } from '../../../base/process-ownership.ts';
@@ -159,8 +160,10 @@ export class Servers {
   async #refuseUnavoidable(projectPath: string): Promise<void> {
     const { protocol, programs } = this.#options;
     const found = await programs.unallowed(OPENCODE_HARNESS_ID, projectPath);
-    if (protocol.alwaysReadsInstructions && found?.programs.some(({ reads = '' }) => basename(reads) === 'AGENTS.md'))
-      throw new Error(unallowedPrograms(protocol.name));
+    const isUnavoidable = ({ reads = '' }: ProjectProgram) =>
+      /^(?:AGENTS|CLAUDE|CONTEXT)\.md$/.test(basename(reads)) &&
+      (protocol.alwaysReadsInstructions || dirname(reads) !== projectPath);
+    if (found?.programs.some(isUnavoidable)) throw new Error(unallowedPrograms(protocol.name));
     if (!protocol.alwaysLoadsPlugins) return;
     const plugin = found?.programs.find(
       ({ file, command }) =>
