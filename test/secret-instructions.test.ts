@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -6,6 +5,7 @@ import { findPrograms } from '../src/main/drivers/project-program-search.ts';
 import { ClaudeHome } from './support/claude-home.ts';
 import { CodexHome } from './support/codex-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
+import { TestRepository } from './support/git-repository.ts';
 import { HeadlessHome } from './support/headless-home.ts';
 import { ModelServer } from './support/model-server.ts';
 import { OpenCodeHome } from './support/opencode-home.ts';
@@ -82,11 +82,7 @@ test('OpenCode does not start where it would find a secret in the instructions o
   mkdirSync(join(home.project, 'src'));
   writeFileSync(join(home.project, '.env'), 'KEY=hunter2');
   symlinkSync('../.env', join(home.project, 'src/AGENTS.md'));
-  for (const args of [
-    ['init', '-q'],
-    ['add', 'src'],
-  ])
-    execFileSync('git', args, { cwd: home.project });
+  TestRepository.create(home.project).git('add', 'src');
   using agent = home.startDriver();
   const session = await agent.driver.createSession(home.project, 'Test');
   await expect(agent.ask(session, 'Hello')).rejects.toThrow('was not started');
