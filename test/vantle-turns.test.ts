@@ -19,13 +19,13 @@ beforeAll(async () => {
 
 afterAll(() => elsewhere[Symbol.asyncDispose]());
 
+const words = (name: string) => Array.from({ length: 24 }, (_, index) => `${name}${index}`).join(' ');
 const threadOf = (page: Page, { projectId, id }: { projectId: string; id: string }) =>
   page.evaluate((of) => api.invoke('thread:get', ...of), [projectId, id] as const);
 
 test('Claude Code works on another machine, through a lost connection and the end of the app, and says everything once', async () => {
   using home = new TestHome();
   const { model, machine } = elsewhere;
-  const words = (name: string) => Array.from({ length: 24 }, (_, index) => `${name}${index}`).join(' ');
   let thread;
   {
     await using app = await elsewhere.startApp(home);
@@ -121,13 +121,14 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   expect(model.lastRequest.text).toMatch(/tdl_util_find/);
   expect(model.lastRequest.text).not.toMatch(/not active|call failed/);
 
-  model.script({ text: 'I wait at the', hang: true });
+  model.script({ text: words('gate'), paceMs: 200 });
   await say(page, 'And now the gate');
-  await conversation.getByText('I wait at the').waitFor();
+  await conversation.getByText('gate2').waitFor();
   machine.cutCable();
-  await page.getByText(/The connection was lost/).waitFor({ timeout: 120_000 });
-  model.script({ text: 'The gate is closed, too' });
+  await page.getByText(/Attic is out of reach/).waitFor({ timeout: 120_000 });
   machine.mendCable();
-  // The turn waits for its machine, and then goes on by itself.
-  await conversation.getByText('The gate is closed, too').waitFor({ timeout: 120_000 });
+  // The turn went on there, and everything arrives once.
+  await conversation.getByText('gate23').waitFor({ timeout: 120_000 });
+  await expect.poll(async () => (await threadOf(page, thread))?.status).toBe('completed');
+  expect((await conversation.innerText()).split('gate7 ')).toHaveLength(2);
 }, 300_000);
