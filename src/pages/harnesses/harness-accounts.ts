@@ -73,8 +73,8 @@ export class HarnessAccounts {
       .catch(() => null);
     const provider = status?.accounts.find(({ active }) => active !== false)?.providerId;
     // An agent that cannot tell now may well have been signed in to.
-    if (provider === undefined && status?.state === 'unauthenticated')
-      return this.#api.invoke('providerAccounts:discardPending', pendingId);
+    const isInDoubt = !status || status.state === 'error' || status.state === 'unknown';
+    if (provider === undefined && !isInDoubt) return this.#api.invoke('providerAccounts:discardPending', pendingId);
     await this.#api.invoke('providerAccounts:finalizePending', pendingId, provider);
   }
 

@@ -3,7 +3,10 @@ import { withoutAbsent } from '../../lib/without-absent.ts';
 import { findModel, selectModel } from './catalogs.ts';
 import type { Workspace } from './workspace.ts';
 
-/** A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. */
+/**
+ * A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. Whose
+ * account it takes is chosen among the accounts.
+ */
 export function settingsForNew(workspace: Workspace, projectId: string): ThreadSettings | undefined {
   const { agentDefaults } = workspace.settings.config.get() ?? {};
   const { syncFromThreadChanges = true, seniorEngineer: preferred } = agentDefaults ?? {};
@@ -16,7 +19,7 @@ export function settingsForNew(workspace: Workspace, projectId: string): ThreadS
     )[0]?.settings;
   const chosen = syncFromThreadChanges ? (used ?? seniorEngineer) : (seniorEngineer ?? used);
   if (!chosen) return firstOffer(workspace);
-  const { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow, accountId } = chosen;
+  const { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow } = chosen;
   const settings: { [Key in keyof ThreadSettings]: ThreadSettings[Key] | undefined } = {
     harnessId,
     providerId,
@@ -24,7 +27,6 @@ export function settingsForNew(workspace: Workspace, projectId: string): ThreadS
     thinkingLevel,
     inferenceMode,
     contextWindow,
-    accountId,
   };
   if (used?.permissionLevel !== 'vantle_mode') settings.permissionLevel = used?.permissionLevel;
   return withoutAbsent(settings);
