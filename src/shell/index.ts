@@ -45,6 +45,8 @@ export interface ShellOptions {
   readonly browser?: string;
   /** Taken instead of one on PATH, as long as it can be run. */
   readonly preferredBrowser?: string;
+  /** The preferred one failed, and another draws the windows. */
+  readonly onPreferredBrowserFailed?: (error: unknown) => void;
   readonly browserFlags?: readonly string[];
   /** Draw windows off screen; otherwise only where there is no display. */
   readonly headless?: boolean;
@@ -55,6 +57,7 @@ export interface ShellOptions {
 }
 
 export { createDialogs } from './native-dialogs.ts';
+export { tryBrowser } from './chromium/try-browser.ts';
 export { BrowserMissingError } from './chromium/browser-program.ts';
 /** Starts nothing yet: `app.start()` starts the browser. */
 export { createChromiumShell as createShell } from './chromium/shell.ts';

@@ -34,10 +34,19 @@ interface WorkspaceOptions {
   root: string;
   programRoot: string;
   openWith: OpenWithService;
+  /** Another browser than the one in the settings draws the windows. */
+  preferredBrowserFailed(): boolean;
 }
 
 /** Opens the stores and the window side by side, shows the conversation that the user left, and then starts the rest. */
-export async function openWorkspace({ shell, browser, root, programRoot, openWith }: WorkspaceOptions): Promise<void> {
+export async function openWorkspace({
+  shell,
+  browser,
+  root,
+  programRoot,
+  openWith,
+  preferredBrowserFailed,
+}: WorkspaceOptions): Promise<void> {
   const state = createBootstrapState();
   const pipeline = new ShutdownPipeline();
   const sessionBus = new SessionBus();
@@ -124,6 +133,11 @@ export async function openWorkspace({ shell, browser, root, programRoot, openWit
   await boot.run(recovered);
   // By now there is another way to it.
   if (staysInBackground && !state.mainWindow?.isVisible()) state.mainWindow?.destroy();
+  if (preferredBrowserFailed())
+    new AppToasts(shell.windows).broadcastAppToast({
+      type: 'error',
+      message: `The browser in the settings can't draw the windows, so ${APP_NAME} took another. Correct it under General.`,
+    });
   reportWhenComplete();
 }
 

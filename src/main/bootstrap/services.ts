@@ -3,7 +3,7 @@ import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { createBadge } from '../../shell/badge.ts';
 import type { External } from '../../shell/external.ts';
-import type { Ipc, Shell } from '../../shell/index.ts';
+import { type Ipc, type Shell, tryBrowser } from '../../shell/index.ts';
 import { createNotifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import { getScopeRootPath, isUnpackagedLaunch } from '../base/config-root.ts';
@@ -383,6 +383,7 @@ export function createServices({
     database,
     backgroundIo,
     privilegedIpc: validator,
+    tryBrowser,
     settingsFollowers,
     conversations: { loadTurnStreamParts: (...query) => loadTurnStreamParts(chatEngine, ...query) },
     projectManager,

@@ -23,7 +23,11 @@ export async function startApplication(): Promise<void> {
   const programRoot = findProgramRoot();
   const root = await openConfigRoot();
   const slot = instanceSlot();
-  const shell = await openShell(root, programRoot, slot);
+  let preferredBrowserFailed = false;
+  const shell = await openShell(root, programRoot, slot, (error) => {
+    preferredBrowserFailed = true;
+    Logger.error('The browser in the settings could not be used', error);
+  });
   const openWith = installOpenWithHandling(shell.app);
   if (!(await shell.app.requestSingleInstanceLock({ argv: process.argv, cwd: process.cwd() }))) {
     process.stdout.write(`${APP_NAME} is already running; its window comes to the front.\n`);
@@ -36,7 +40,14 @@ export async function startApplication(): Promise<void> {
   const browser = trackStartupStep('browser:start', () => shell.app.start());
   browser.catch(() => {});
   const { openWorkspace } = await import('./open-workspace.ts');
-  await openWorkspace({ shell, browser, root, programRoot, openWith });
+  await openWorkspace({
+    shell,
+    browser,
+    root,
+    programRoot,
+    openWith,
+    preferredBrowserFailed: () => preferredBrowserFailed,
+  });
 }
 
 async function openConfigRoot(): Promise<string> {
@@ -53,7 +64,12 @@ async function openConfigRoot(): Promise<string> {
 }
 
 /** The browser's profile lies below the configuration root: whoever deletes that leaves no trace of what was browsed. */
-async function openShell(root: string, programRoot: string, slot: number | undefined): Promise<Shell> {
+async function openShell(
+  root: string,
+  programRoot: string,
+  slot: number | undefined,
+  onPreferredBrowserFailed: (error: unknown) => void,
+): Promise<Shell> {
   const profile =
     slot === undefined
       ? join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron')
@@ -65,7 +81,7 @@ async function openShell(root: string, programRoot: string, slot: number | undef
     name: APP_NAME,
     version: readVersion(programRoot),
     paths: { app: programRoot, profile, pages },
-    ...(preferredBrowser && { preferredBrowser }),
+    ...(preferredBrowser && { preferredBrowser, onPreferredBrowserFailed }),
     ...readLaunchOptions(),
   });
   if (!hasDisplay()) return shell;

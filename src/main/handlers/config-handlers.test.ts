@@ -38,6 +38,9 @@ function fixture(stored: Partial<AppConfig> = {}) {
       updateConfig: async (change) => (config = change(config)),
       saveTdlPrompt: async (id, template) => void done.push([id, template]),
     },
+    tryBrowser: async (program) => {
+      throw new Error(`${program} can't draw the windows`);
+    },
     settingsFollowers: {
       windows: { all: () => [window], focused: () => null },
       retryScheduler,
@@ -81,6 +84,8 @@ it('stores a change, brings it into force in order and tells every window', asyn
 it('stores nothing of a bad change, and tells windows of a stored one even when a service fails', async () => {
   const { invoke, done, retryScheduler, config } = fixture();
   await expect(invoke('config:update', { zoomLevel: 1.5, theme: 'pink' })).rejects.toThrow(/Theme/);
+  const noBrowser = { zoomLevel: 1.5, browserExecutablePath: '/usr/bin/env' };
+  await expect(invoke('config:update', noBrowser)).rejects.toThrow("can't draw the windows");
   expect([config().zoomLevel, done]).toEqual([1, []]);
   retryScheduler.setEnabled.mockImplementation(() => {
     throw new Error('scheduler stopped');

@@ -12,16 +12,20 @@ interface ConfigHandlerContext {
     updateConfig(change: (config: AppConfig) => AppConfig): Promise<AppConfig>;
     saveTdlPrompt(promptId: string, template: string): Promise<unknown>;
   };
+  /** Fails when the program can't draw the windows. */
+  tryBrowser(program: string): Promise<void>;
   /** Who must hear of a change. */
   settingsFollowers: SettingsFollowers;
 }
 
 /** The settings, as pages read and change them. */
-export function registerConfigHandlers({ ipc, storage, settingsFollowers }: ConfigHandlerContext): void {
+export function registerConfigHandlers({ ipc, storage, tryBrowser, settingsFollowers }: ConfigHandlerContext): void {
   ipc.handle('config:get', () => storage.getConfig());
 
   ipc.handle('config:update', async (_event, value) => {
     const patch = validateAppConfigPatch(value);
+    // Without a window nobody could correct it.
+    if (patch.browserExecutablePath) await tryBrowser(patch.browserExecutablePath);
     const { agentBehaviorPrompt, ...stored } = patch;
     if (agentBehaviorPrompt) await storage.saveTdlPrompt('work-ethics', agentBehaviorPrompt);
     return changeSettings(storage, settingsFollowers, stored, patch);

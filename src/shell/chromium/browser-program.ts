@@ -1,5 +1,6 @@
 import { accessSync, constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import type { ShellOptions } from '../index.ts';
 
 /** No usable browser is installed; the message says what to install. */
 export class BrowserMissingError extends Error {
@@ -7,6 +8,39 @@ export class BrowserMissingError extends Error {
 }
 
 const PROGRAMS = ['chromium', 'google-chrome', 'chromium-browser'];
+
+type ChoiceOptions = Pick<ShellOptions, 'browser' | 'preferredBrowser' | 'onPreferredBrowserFailed'>;
+
+/** The program that draws the windows. A preferred one that fails gives way to one on the search path. */
+export class BrowserChoice {
+  readonly #options: ChoiceOptions;
+  readonly #searchPath: string | undefined;
+  #preferred: string | undefined;
+
+  constructor(options: ChoiceOptions, searchPath: string | undefined) {
+    this.#options = options;
+    this.#searchPath = searchPath;
+    this.#preferred = options.preferredBrowser;
+  }
+
+  get program(): string {
+    return findBrowser(this.#options.browser, this.#preferred, this.#searchPath);
+  }
+
+  async open<T>(open: (program: string) => Promise<T>): Promise<T> {
+    const { program } = this;
+    try {
+      return await open(program);
+    } catch (error) {
+      this.#preferred = undefined;
+      const other = this.program;
+      if (other === program) throw error;
+      const browser = await open(other);
+      this.#options.onPreferredBrowserFailed?.(error);
+      return browser;
+    }
+  }
+}
 
 /** Debian starts its browser through a script, which runs some twenty programs first to gather settings that the app gives itself. */
 const DEBIAN = { script: '/usr/bin/chromium', browser: '/usr/lib/chromium/chromium', settings: '/etc/chromium.d' };

@@ -6,12 +6,14 @@ import type { ProtocolHandler } from '../protocol.ts';
 import { ShellApp } from '../shell-app.ts';
 import { SingleInstance } from '../single-instance.ts';
 import { Browser, type BrowserOptions } from './browser.ts';
-import { findBrowser } from './browser-program.ts';
+import { BrowserChoice } from './browser-program.ts';
 import { OFFSCREEN, UNTOUCHABLE, type Desktop } from './desktop.ts';
 import { LoopbackServer } from './loopback-server.ts';
 import { PAGE_ORIGIN, PageAddresses } from './page-addresses.ts';
 import { PageServer } from './page-server.ts';
 import { ChromiumWindows } from './windows.ts';
+
+const ANSWER_LIMIT_MS = 60_000;
 
 export async function createChromiumShell(options: ShellOptions): Promise<Shell> {
   const { name, version, paths } = options;
@@ -23,16 +25,18 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
   const windows = new ChromiumWindows({ addresses, ipc, loopback }, desktop);
   const server = new PageServer(addresses, loopback, (frameId) => windows.pageInFrame(frameId));
 
-  const findProgram = (): string => findBrowser(options.browser, options.preferredBrowser, process.env.PATH);
+  const choice = new BrowserChoice(options, process.env.PATH);
 
-  async function launch(): Promise<Browser> {
+  async function open(program: string): Promise<Browser> {
     const browser = new Browser({
-      program: findProgram(),
+      program,
       profile: paths.profile,
       surface,
       windowClass: name,
       flags: options.browserFlags ?? [],
     });
+    // A program that is no browser may run on without a word.
+    const overdue = setTimeout(() => browser.kill(), ANSWER_LIMIT_MS);
     try {
       // Commands are carried out in their order, so no page is seen before its requests are answered.
       await Promise.all([server.serve(browser.root), windows.useBrowser(browser)]);
@@ -40,6 +44,8 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     } catch (error) {
       browser.kill();
       throw error;
+    } finally {
+      clearTimeout(overdue);
     }
   }
 
@@ -48,7 +54,7 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
     version,
     paths,
     windows,
-    launch,
+    launch: () => choice.open(open),
     instance: new SingleInstance(paths.profile),
     endProcess: options.endProcess ?? ((code) => process.exit(code)),
   });
@@ -69,7 +75,7 @@ export async function createChromiumShell(options: ShellOptions): Promise<Shell>
       if (product === undefined) throw new Error('The browser is not running');
       return new ChromiumWeb({
         ...webOptions,
-        program: findProgram(),
+        program: choice.program,
         version: product.replace(/^.*\//, ''),
         loopback,
       });
