@@ -4,10 +4,11 @@ import type { Notices } from '../state/notices.ts';
 import { HarnessAccounts } from './harness-accounts.ts';
 
 test.each([
-  ['authenticated', [{ id: 'a', providerId: 'openai', label: 'OpenAI' }], 'finalizePending new openai'],
-  ['error', [], 'finalizePending new '],
-  ['unauthenticated', [], 'discardPending new'],
-])('after a sign-in the agent says %s', async (state, accounts, outcome) => {
+  [0, 'authenticated', [{ id: 'a', providerId: 'openai', label: 'OpenAI' }], 'finalizePending new openai'],
+  [0, 'error', [], 'finalizePending new '],
+  [0, 'unauthenticated', [], 'discardPending new'],
+  [-1, 'error', [], 'discardPending new'],
+])('after a sign-in that ended with %i the agent says %s', async (exitCode, state, accounts, outcome) => {
   const calls: string[] = [];
   const answers: Record<string, unknown> = {
     beginLogin: { accountId: 'new' },
@@ -22,6 +23,6 @@ test.each([
     },
   } as unknown as PageApi;
   const notices = { attempt: (work: () => unknown) => work() } as Notices;
-  await new HarnessAccounts(api, notices).signIn('codex', async () => 0);
+  await new HarnessAccounts(api, notices).signIn('codex', async () => exitCode);
   expect(calls).toEqual([outcome]);
 });

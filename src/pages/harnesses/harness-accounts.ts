@@ -57,9 +57,9 @@ export class HarnessAccounts {
   async signIn(harnessId: string, run: RunInTerminal, options: LoginOptions = {}): Promise<void> {
     await this.#notices.attempt(async () => {
       const handoff = await this.#api.invoke('providerAccounts:beginLogin', harnessId, options);
-      await run(handoff);
+      const hasEndedWell = (await run(handoff)) === 0;
       const isNew = handoff.accountId !== undefined && handoff.accountId !== options.accountId;
-      if (isNew && handoff.accountId) await this.#keepSignIn(harnessId, handoff.accountId);
+      if (isNew && handoff.accountId) await this.#keepSignIn(harnessId, handoff.accountId, hasEndedWell);
       // What runs already keeps the credential it began with.
       await this.#api.invoke('agent:restartHarnessRuntime', harnessId);
     });
@@ -67,14 +67,15 @@ export class HarnessAccounts {
   }
 
   /** The agent may have asked which provider to connect, so only it knows. */
-  async #keepSignIn(harnessId: string, pendingId: string): Promise<void> {
+  async #keepSignIn(harnessId: string, pendingId: string, hasEndedWell: boolean): Promise<void> {
     const status = await this.#api
       .invoke('providerAccounts:getAuthStatus', harnessId, undefined, pendingId)
       .catch(() => null);
     const provider = status?.accounts.find(({ active }) => active !== false)?.providerId;
-    // An agent that cannot tell now may well have been signed in to.
-    const isInDoubt = !status || status.state === 'error' || status.state === 'unknown';
-    if (provider === undefined && !isInDoubt) return this.#api.invoke('providerAccounts:discardPending', pendingId);
+    // Where the agent cannot tell now, its sign-in command does.
+    const cannotTell = !status || status.state === 'error' || status.state === 'unknown';
+    if (provider === undefined && !(cannotTell && hasEndedWell))
+      return this.#api.invoke('providerAccounts:discardPending', pendingId);
     await this.#api.invoke('providerAccounts:finalizePending', pendingId, provider);
   }
 
