@@ -164,7 +164,8 @@ export function sensitiveFileTargets(
 
   const add = (raw: string): void => {
     if (found.length >= MAX_TARGETS || raw === '' || raw.length > MAX_PATH || /[\r\n]/.test(raw)) return;
-    const plain = raw.replace(/^["']/, '').replace(/["']$/, '');
+    // The shell takes them out wherever they stand, as in `./"".env`.
+    const plain = raw.replace(/["']/g, '');
     const value = plain.startsWith('file://')
       ? attempt(() => decodeURIComponent(new URL(plain).pathname).replace(/^\/(?=[a-z]:)/i, ''), '')
       : plain;
@@ -176,7 +177,8 @@ export function sensitiveFileTargets(
     const present =
       exists === undefined || /[*?]/.test(value) ? forms : forms.filter((form) => attempt(() => exists(form), true));
     for (const path of present) {
-      if (/(?:^|\.)(?:example|sample|template|dist|defaults)$/i.test(path.slice(path.lastIndexOf('/') + 1))) continue;
+      const name = path.slice(path.lastIndexOf('/') + 1);
+      if (/(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$/i.test(name)) continue;
       const pattern = patterns.find((each) => matches(path, each));
       if (pattern === undefined) continue;
       if (!found.some((target) => target.path === path)) found.push({ path, pattern });

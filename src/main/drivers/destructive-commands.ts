@@ -4,7 +4,7 @@ import { commandName } from '../../lib/commands/shell-targets.ts';
 import { withOwnValues } from './own-values.ts';
 
 /** The rest of one simple command; bounded, for agents write commands of any length. */
-const REST = String.raw`[^;&|\n]{0,1000}?`;
+export const REST = String.raw`[^;&|\n]{0,1000}?`;
 const WRAPPERS =
   'if|elif|while|until|then|do|else|coproc|sudo|doas|pkexec|runuser|env|xargs|parallel|exec|execdir|ok|okdir|command|builtin|nohup|setsid|timeout|nice|ionice|chrt|stdbuf|strace|ltrace|watch|unshare|systemd-run|caffeinate|time|eval|busybox|toybox';
 /** These name a file, a machine or a mask before the command. */
@@ -13,9 +13,9 @@ const WRAPPERS_WITH_OPERAND = 'flock|chroot|ssh|taskset';
 const OPTIONS = String.raw`(?:\s+(?:-\S+(?:\s+[^\s;&|\d-][^\s;&|]{0,200})?|\d[\w.]{0,20})){0,8}`;
 const WRAPPED = String.raw`\b(?:(?:${WRAPPERS})|(?:${WRAPPERS_WITH_OPERAND})${OPTIONS}\s+[^\s;&|-]\S{0,200})${OPTIONS}\s+["']?`;
 /** Where a command begins: in the open, behind a wrapper, or in the text given to a shell. */
-const START = String.raw`(?:^|[;&|(){!\n${'`'}]|(?:\s-\w*c|\btrap|\beval|\bsystem\(?|\b(?:exec|spawn|run|call|popen)\w*\(\[?)\s*["']|${WRAPPED})\s*(?:\w{1,64}=\S{0,200}\s+)*(?:[\w.~/-]{0,200}/)?`;
+export const START = String.raw`(?:^|[;&|(){!\n${'`'}]|(?:\s-\w*c|\btrap|\beval|\bsystem\(?|\b(?:exec|spawn|run|call|popen)\w*\(\[?)\s*["']|${WRAPPED})\s*(?:\w{1,64}=\S{0,200}\s+)*(?:[\w.~/-]{0,200}/)?`;
 /** Behind `xargs` a command needs no operand. */
-const END = String.raw`(?=[\s;&|)"'${'`'}]|$)`;
+export const END = String.raw`(?=[\s;&|)"'${'`'}]|$)`;
 const SHELL = '(?:ba|z|da|k|a|fi|c|tc)?sh|pwsh|powershell|iex|invoke-expression';
 const LANGUAGE = String.raw`python[\d.]*|node|nodejs|bun|deno|ruby|perl|php|lua`;
 const DOWNLOAD = String.raw`\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b`;
@@ -23,7 +23,7 @@ const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?(?:\w{1,64}=\S{0,200}\s
 /** A short option among others, or one of its long names. */
 const option = (letters: string, long: string): string =>
   String.raw`${REST}(?<=\s)(?:-[a-z]{0,8}[${letters}][a-z]{0,8}|--(?:${long}))${END}`;
-const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
+export const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
 
 /** What removes, overwrites or throws away more than one edit would. */
 export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
@@ -31,6 +31,8 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   String.raw`(?<![\w-])rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
   `\\bfind\\s${REST}\\s-delete\\b`,
   String.raw`\brimraf\b`,
+  // Under another name nothing would know it again.
+  `${START}(?:cp|ln|mv|install)\\s${REST}(?:\\bbin/|\\bwhich\\s+|\\bcommand\\s+-v\\s+)(?:rm|unlink|shred|srm)${END}`,
   `${GIT}(?:clean\\b|reset\\s${REST}--hard|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|stash\\s+(?:drop|clear)|update-ref\\s+-d)`,
   `${GIT}(?:branch\\s${REST}(?:-D\\b|--delete\\s+--force)|worktree\\s+remove\\s${REST}(?:-f\\b|--force))`,
   `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|\\s[+:]\\S)`,

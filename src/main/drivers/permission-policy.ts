@@ -23,7 +23,7 @@ import {
 } from './permission-terms.ts';
 import { policyFiles } from './policy-files.ts';
 import { removedByScripts } from './project-scripts.ts';
-import { DEFAULT_PROTECTED_PATTERNS, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS, printsSecret, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
@@ -283,6 +283,8 @@ export class PermissionPolicy {
 
   /** The files that a command names count as those of a reading or writing tool do. */
   private protectedFileDenial(commands: readonly string[]): Denial | undefined {
+    if (commands.some(printsSecret))
+      return { reason: 'This command shows a key or password that you are signed in with', risk: 'critical' };
     if (this.options.guardsSecretFiles) return undefined;
     const { projectRoot } = this.owned;
     const named = commands

@@ -12,8 +12,6 @@ import { type ProgramFiles, programFilesOf, UNREADABLE } from './project-program
 import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './protected-paths.ts';
 
 const MAX_FILE_BYTES = 1024 * 1024;
-/** They show which secrets there are, and hold none. */
-const SAMPLE = /\.(?:example|sample|template|dist|defaults)$/i;
 
 export interface FoundPrograms {
   programs: ProjectProgram[];
@@ -82,7 +80,7 @@ async function secretsIn(
     const content = await contentOf(path);
     if (content === undefined) continue;
     const secret = protectedPlace(path);
-    if (secret && !SAMPLE.test(secret)) secrets.set(path, secret);
+    if (secret) secrets.set(path, secret);
     const place = (name: string) => resolve(dirname(path), name.replace(/^~(?=\/)/, homedir()));
     for (const each of secret || !content ? [] : includes(content.toString())) {
       const found = typeof each === 'string' ? [place(each)] : await Array.fromAsync(glob(place(each.glob)));

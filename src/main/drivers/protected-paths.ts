@@ -3,11 +3,13 @@ import { parentPath, resolvePath, toPosixPath } from '../../lib/path-text.ts';
 import { sensitiveFileTargets } from '../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../lib/types/app-config.ts';
 import type { PolicyFiles } from '../../lib/types/permission.ts';
+import { END, GIT, REST, START } from './destructive-commands.ts';
 import { withOwnValues } from './own-values.ts';
 
 /** Files that stay protected inside a project. What values the app took out of them is kept below its own folder. */
 export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   ...DEFAULT_BUNDLED_PI_FILE_PATTERNS,
+  '*.env',
   '.tdl/secrets/**',
   // Where programs of the command line keep what they sign in with.
   '.git-credentials',
@@ -15,6 +17,17 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   '.docker/config.json',
   '.kube/config',
 ];
+
+/** They show which secrets there are, and hold none. */
+const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$/i;
+
+/** They print what the user is signed in with, wherever that is kept. */
+const PRINTED_SECRET = new RegExp(
+  `${GIT}credential(?:-\\w+)?\\s+(?:fill|get)${END}|${START}(?:gh\\s+auth\\s+(?:token|git-credential|status\\s${REST}(?:-t|--show-token))|aws\\s+configure\\s+export-credentials|gcloud\\s+auth\\s${REST}print-\\w+-token|az\\s+account\\s+get-access-token|security\\s+find-\\w+-password|secret-tool\\s+lookup)${END}`,
+  'm',
+);
+
+export const printsSecret = (command: string): boolean => PRINTED_SECRET.test(command);
 
 /** They tell that a file is there, and nothing of what it holds. */
 const LOOKS = /(?<=^|[;&|(\n]\s{0,9})(?:ls|stat|test|\[\[?|touch|git\s+check-ignore)\s[^;&|\n$`<>()"']*/g;
@@ -86,6 +99,7 @@ export function protectedPathMatcher(
 ): (resolved: string) => string | undefined {
   const matchers = patterns.map((pattern) => globMatcher(pattern.toLowerCase()));
   const isNamed = (root: string, path: string): boolean => {
+    if (SAMPLE.test(basename(path))) return false;
     const names = toPosixPath(relative(root, path)).toLowerCase().split('/');
     const parts = [...names, ...names.map((_, at) => names.slice(at).join('/'))];
     return parts.some((part) => matchers.some((matches) => matches(part)));
