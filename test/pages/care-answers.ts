@@ -128,6 +128,10 @@ export function careAnswers(standIn: StandIn): Handlers {
       totalBytes: areas.reduce((sum, { bytes }) => sum + bytes, 0),
       reclaimableBytes: 1.5 * GB,
       areas,
+      folders: [
+        { path: '/home/ada/.config/hollowmere/reroruv', detail: 'All that you have made.', bytes: 3 * GB },
+        { path: '/home/ada/.cache/reroruv', detail: 'The installed program.', bytes: 336 * MB },
+      ],
       measuredAt: Date.now(),
       clearing: [],
     }),

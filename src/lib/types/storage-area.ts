@@ -24,12 +24,21 @@ export interface StorageAreaUsage {
   actionLabel: string | null;
 }
 
+export interface StorageFolder {
+  path: string;
+  /** What the app keeps there. */
+  detail: string;
+  bytes: number;
+}
+
 /** What the app's own folder holds. */
 export interface StorageUsage {
   totalBytes: number;
   /** Of the areas that can be emptied. */
   reclaimableBytes: number;
   areas: StorageAreaUsage[];
+  /** That folder, and every other that the app uses. */
+  folders: StorageFolder[];
   measuredAt: number;
   /** Areas that are being emptied now. */
   clearing: StorageAreaId[];

@@ -30,6 +30,7 @@ function fixture(files: Record<string, number>) {
   };
   const service = new StorageManagerService({
     configRoot: () => root,
+    otherFolders: ['unpacked', 'missing'].map((name) => ({ path: join(folder, name), detail: name })),
     external,
     database,
     log: { dev: () => {}, info: () => {}, error: () => {} },
@@ -57,6 +58,7 @@ it('sizes every file once, in the innermost area it belongs to, and never follow
     'root/speech/recordings/d': 32,
     'root/logs/2026-01-01/main.jsonl': 64,
     'outside/big': 128,
+    'unpacked/program': 256,
   });
   symlinkSync(join(test.folder, 'outside'), join(test.root, 'scratch'));
   const usage = await test.service.usage();
@@ -71,6 +73,10 @@ it('sizes every file once, in the innermost area it belongs to, and never follow
     'app-data': 2,
   });
   expect(usage).toMatchObject({ totalBytes: 127, reclaimableBytes: 124, clearing: [] });
+  expect(usage.folders.map(({ path, bytes }) => [path, bytes])).toEqual([
+    [test.root, 127],
+    [join(test.folder, 'unpacked'), 256],
+  ]);
   test.put('root/logs/more', 100);
   expect((await test.service.usage()).totalBytes).toBe(127);
   expect((await test.service.usage(true)).totalBytes).toBe(227);

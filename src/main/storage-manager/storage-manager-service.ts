@@ -10,7 +10,7 @@ import { entryUrl } from '../entry-url.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
 import { WorkerLane } from '../base/worker-lane.ts';
-import type { StorageRequest, StorageRequests } from './storage-requests.ts';
+import type { OtherFolder, StorageRequest, StorageRequests } from './storage-requests.ts';
 
 const USAGE_CACHE_MS = 300_000;
 const VACUUM_PAGES_PER_CHUNK = 512;
@@ -29,6 +29,7 @@ export interface CompactableDatabase {
 
 export interface StorageManagerDependencies {
   configRoot: () => string;
+  otherFolders: readonly OtherFolder[];
   /** Both fail when the desktop can't. */
   external: { open(path: string): Promise<void>; showInFolder(path: string): Promise<void> };
   database: CompactableDatabase;
@@ -61,7 +62,7 @@ export class StorageManagerService {
   }
 
   async #measure(root: string): Promise<StorageUsage> {
-    const usage = await this.#worker.run({ kind: 'usage', root });
+    const usage = await this.#worker.run({ kind: 'usage', root, others: this.#deps.otherFolders });
     this.#cached = { root, usage, at: Date.now() };
     return usage;
   }

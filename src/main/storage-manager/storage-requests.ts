@@ -1,12 +1,15 @@
 import { lstat, mkdir, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { StorageAreaId, StorageClearance, StorageUsage } from '../../lib/types/storage-area.ts';
+import type { StorageAreaId, StorageClearance, StorageFolder, StorageUsage } from '../../lib/types/storage-area.ts';
 import { storageAreas } from './storage-areas.ts';
 import { measurePaths, walk } from './storage-measure.ts';
 
+/** One outside the data root. */
+export type OtherFolder = Omit<StorageFolder, 'bytes'>;
+
 /** What the worker does, and what it answers. */
 export interface StorageRequests {
-  usage: { request: { root: string }; value: StorageUsage };
+  usage: { request: { root: string; others: readonly OtherFolder[] }; value: StorageUsage };
   clear: { request: { root: string; target: string }; value: StorageClearance };
   /** The path to show; nothing for an area that holds nothing yet. */
   reveal: { request: { root: string; area: string }; value: string | null };
@@ -21,7 +24,7 @@ export function answerStorageRequest(
 ): Promise<StorageRequests[keyof StorageRequests]['value']> {
   switch (request.kind) {
     case 'usage':
-      return measureStorage(request.root);
+      return measureStorage(request.root, request.others);
     case 'clear':
       return clearArea(request.root, request.target);
     case 'reveal':
@@ -29,7 +32,7 @@ export function answerStorageRequest(
   }
 }
 
-async function measureStorage(root: string): Promise<StorageUsage> {
+async function measureStorage(root: string, others: readonly OtherFolder[]): Promise<StorageUsage> {
   const areas = await storageAreas(root);
   const owners = new Map<string, StorageAreaId>(
     areas.flatMap(({ id, paths }) => paths.map((path) => [join(root, path), id] as const)),
@@ -50,6 +53,12 @@ async function measureStorage(root: string): Promise<StorageUsage> {
     totalBytes: total.bytes,
     reclaimableBytes: rows.reduce((sum, { action, bytes }) => (action === 'delete' ? sum + bytes : sum), 0),
     areas: rows,
+    folders: [
+      { path: root, detail: 'All that you and your agents have made in the app.', bytes: total.bytes },
+      ...(await Promise.all(
+        others.map(async (other) => ({ ...other, bytes: (await measurePaths([other.path])).bytes })),
+      )),
+    ].filter(({ path, bytes }) => path === root || bytes > 0),
     measuredAt: Date.now(),
     clearing: [],
   };

@@ -1,11 +1,14 @@
 import { APP_NAME } from '../../lib/brand.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { useAnswer } from '../ui/use-answer.ts';
 import { AccountSetting } from './account-setting.tsx';
+import { AppFolders } from './app-folders.tsx';
 import { SettingsAt } from './setting-field.tsx';
 import { Setting } from './setting.tsx';
 
 export function AboutSettings() {
   const { api, notices } = useWorkspace();
+  const folders = useAnswer('storage', () => api.invoke('storageManager:usage'))?.value?.folders;
   const exportReport = () =>
     void notices.attempt(async () => {
       const path = await api.invoke('diagnostics:export');
@@ -30,7 +33,10 @@ export function AboutSettings() {
         <span>{import.meta.env.VITE_APP_VERSION}</span>
       </Setting>
       <AccountSetting />
-      <Setting name="Your data" note="Everything the app keeps lies in one folder on this machine.">
+      <Setting
+        name="Your data"
+        note="Lies on this machine, in the first of these folders. The others can be made again."
+      >
         <button
           type="button"
           className="plain"
@@ -39,6 +45,7 @@ export function AboutSettings() {
           Show the folder
         </button>
       </Setting>
+      {folders && <AppFolders folders={folders} />}
       <Setting
         name="Diagnostic report"
         note="A file that tells how the app runs, to send along when something is wrong. It holds no conversations and no secrets."

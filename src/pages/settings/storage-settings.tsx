@@ -4,6 +4,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
 import { size } from '../../lib/sizes.ts';
 import { useAnswer } from '../ui/use-answer.ts';
+import { AppFolders } from './app-folders.tsx';
 import { CleanupSettings } from './cleanup-settings.tsx';
 import { SectionHead, Setting } from './setting.tsx';
 
@@ -28,7 +29,7 @@ function Areas() {
 
   if (!answer) return <WorkingLine>Measuring</WorkingLine>;
   if (answer.failure !== undefined) return <FailedLine onRetry={again}>{answer.failure}</FailedLine>;
-  const { areas, totalBytes, clearing } = answer.value;
+  const { areas, totalBytes, folders, clearing } = answer.value;
 
   const free = async (area: StorageAreaUsage) => {
     setBusy(area.id);
@@ -85,6 +86,8 @@ function Areas() {
             </Setting>
           );
         })}
+      <h2>Folders</h2>
+      <AppFolders folders={folders} />
     </>
   );
 }
