@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import type { PiClient } from './pi-client.ts';
 import type { StopReason } from './pi-markers.ts';
@@ -22,12 +23,14 @@ export async function stopSession(host: PiUnitHost, sessionId: string, reason: S
     uiRequests.hasPendingUiRequest(sessionId);
   if (!hasWork) return turns.finished(sessionId);
   await turns.stop(sessionId, reason, async (turn) => {
-    await tdlFiles.publishStopRequest(sessionId, reason);
+    const isTold = await succeeds(
+      withTimeout(tdlFiles.publishStopRequest(sessionId, reason), ABORT_TIMEOUT_MS, NO_ANSWER),
+    );
     if (reason === 'user') subagentStreams.settleChildStreams(sessionId, 'aborted');
     else subagentStreams.handOver(sessionId);
     const client = rpcSessions.client(sessionId);
     if (!client) return;
-    const aborted = abort(host, client, turn?.delivery);
+    const aborted = isTold ? abort(host, client, turn?.delivery) : Promise.reject(new Error(NO_ANSWER));
     // Behind the abort, or the run would go on from its dismissed cards.
     await Promise.race([aborted.catch(() => undefined), sleep(0)]);
     uiRequests.cancelPendingDialogs(sessionId);
@@ -36,7 +39,9 @@ export async function stopSession(host: PiUnitHost, sessionId: string, reason: S
       void enforceStoppedSession(host, sessionId, client);
     } catch {
       host.log.info('Pi did not answer the abort request; terminating the session process', { sessionId });
-      if (rpcSessions.client(sessionId) === client) await rpcSessions.disposeClient(sessionId);
+      // One on a machine out of reach ends once that is back.
+      if (rpcSessions.client(sessionId) === client)
+        await Promise.race([rpcSessions.disposeClient(sessionId), sleep(ABORT_TIMEOUT_MS, undefined, { ref: false })]);
     }
   });
 }

@@ -3,6 +3,20 @@ import type { VantleRun } from '../../../../lib/vantles/service-protocol.ts';
 import { PiRpcClient } from '../../../drivers/pi/pi-rpc-client.ts';
 import { vantleRpcTransport } from './vantle-rpc-transport.ts';
 
+test('Pi that is stopped while its Vantle is out of reach ends once that is back', async () => {
+  let isReached = false;
+  const ended: string[] = [];
+  const end = (what: string) => async () => {
+    if (!isReached) throw new Error('Connection lost.');
+    ended.push(what);
+  };
+  const service = { events: vi.fn(), write: vi.fn(), stop: end('stopped'), remove: end('removed') };
+  await vantleRpcTransport(service, 'attic', 'run').close();
+  expect(ended).toEqual([]);
+  isReached = true;
+  await expect.poll(() => ended, { timeout: 10_000 }).toEqual(['stopped', 'removed']);
+}, 20_000);
+
 test('Pi goes on through a lost connection, and gets what it was answered meanwhile', async () => {
   const run: VantleRun = { id: 'run', command: 'pi', cwd: '/srv/roof', status: 'running', createdAt: 1 };
   const line = (text: string) => `${JSON.stringify({ type: text })}\n`;
