@@ -15,7 +15,6 @@ try {
   const { startApplication } = await import('./startup.ts');
   await startApplication();
 } catch (error) {
-  Logger.error('Application module could not load; starting independent recovery', error);
   await recoverIndependently(error);
 }
 
@@ -24,8 +23,7 @@ async function recoverIndependently(error: unknown): Promise<void> {
     const { recoverWithoutShell } = await import('./recovery/independent-recovery.ts');
     await recoverWithoutShell(error);
   } catch (failure) {
-    Logger.error('Automatic recovery could not load; offering manual download', failure);
     const { offerDownload } = await import('./recovery/last-resort.ts');
-    await offerDownload();
+    await offerDownload(error, failure);
   }
 }

@@ -13,7 +13,7 @@ import {
 let now: number;
 let lines: unknown[][];
 const log = {
-  dev: () => undefined,
+  dev: (...line: unknown[]) => lines.push(line),
   info: (...line: unknown[]) => lines.push(line),
   error: (...line: unknown[]) => lines.push(line),
 };

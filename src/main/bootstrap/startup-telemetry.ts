@@ -125,7 +125,7 @@ export class StartupTelemetry {
 
   report(label = 'startup'): void {
     const { phases, steps, eventLoop } = this.snapshot();
-    this.log.info(`${label} phases`, {
+    this.log.dev(`${label} phases`, {
       phases: phases.map((phase) => ({ ...phase, atMs: tenths(phase.atMs), deltaMs: tenths(phase.deltaMs) })),
       steps: longestFirst(steps).map((step) => ({
         ...step,

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { DialogUnavailableError, type MessageBoxOptions } from '../../../shell/dialogs.ts';
 import { BrowserMissingError } from '../../../shell/index.ts';
 import type { FatalProblem } from './fatal-problem.ts';
@@ -74,6 +74,17 @@ test.each([
     detail: `No luck\n\nUpdate status: ${state} (2.0.0)\nOffline`,
   });
   expect(done).toEqual([outcome, 'quit']);
+});
+
+test('the terminal says what is wrong before it shows where in the code', async () => {
+  const write = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
+  try {
+    await handleFatalStartup(new Error('No luck'), setUp(['Quit']).context);
+    const text = write.mock.calls.map(([line]) => line).join('');
+    expect(text).toMatch(/^\nThe workspace could not open\..*\nNo luck\n\n\[error\] .*\n +at /s);
+  } finally {
+    write.mockRestore();
+  }
 });
 
 test('a missing browser is no matter of updates', async () => {

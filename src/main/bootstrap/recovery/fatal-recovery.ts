@@ -51,8 +51,9 @@ export async function handleFatalStartup(
   if (inRecovery.has(state)) return;
   inRecovery.add(state);
   state.startupRecovery = true;
+  // People read the terminal from the top.
+  process.stderr.write(`\n${problem.message}\n${problem.detail}\n\n`);
   Logger.error('Reroruv workspace startup failed; updates remain available', error);
-  process.stderr.write(`\n${problem.message}\n${problem.detail}\n`);
   try {
     signalNativeSplashReady();
     startupTelemetry.stopEventLoopMonitor();

@@ -6,8 +6,10 @@ import { Logger } from '../../base/logger.ts';
 const MESSAGE = 'The application could not load. Download a replacement to recover.';
 
 /** Not even the recovery could load. */
-export async function offerDownload(): Promise<never> {
-  process.stderr.write(`\n${MESSAGE}\n${DOWNLOAD_URL}\n`);
+export async function offerDownload(error: unknown, failure: unknown): Promise<never> {
+  process.stderr.write(`\n${MESSAGE}\n${DOWNLOAD_URL}\n\n`);
+  Logger.error('The application could not start', error);
+  Logger.error('Automatic recovery could not load; offering manual download', failure);
   try {
     const answer = await createDialogs().showMessage({
       type: 'error',
