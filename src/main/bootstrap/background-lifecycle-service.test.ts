@@ -206,6 +206,12 @@ test('the menu follows an update that was asked for there', async () => {
   });
   changed({ ...idle, state: 'downloading', downloadProgress: 42 });
   expect(line()).toEqual({ label: 'Downloading Update… 42%' });
+  changed({ ...idle, state: 'downloaded', availableVersion: '1.2.4' });
+  const ready = line();
+  expect(ready).toMatchObject({ label: 'Restart to Update' });
+  if (typeof ready === 'object') ready.click?.();
+  changed({ ...idle, availableVersion: '1.2.4' });
+  expect(notices).toEqual([]);
   changed({ ...idle, state: 'downloaded', blockedReason: 'It failed before.' });
   expect(line()).toMatchObject({ label: 'Check for Updates', click: expect.any(Function) });
   changed(idle);

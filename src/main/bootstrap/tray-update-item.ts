@@ -73,6 +73,7 @@ export class UpdateItem {
               : `Downloading Update… ${Math.trunc(downloadProgress)}%`,
         };
       case 'downloaded':
+        return { label: 'Restart to Update', click: () => void this.#check() };
       case 'waiting':
         return { label: 'Restarting to Update…' };
       default:
@@ -85,7 +86,7 @@ export class UpdateItem {
     this.#status = status;
     if (this.#requested && status.state !== 'checking') {
       this.#requested = false;
-      if (before === 'checking' && status.state === 'idle') {
+      if (before === 'checking' && status.state === 'idle' && status.availableVersion === undefined) {
         this.#notify(
           `${APP_NAME} is up to date`,
           `You are on the latest version (${status.currentVersion ?? 'unknown'}).`,
