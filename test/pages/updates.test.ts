@@ -57,3 +57,16 @@ test.for(['dark', 'light'] as const)('an update is followed from its download to
   await page.getByRole('button', { name: 'Version 0.2.0 installs' }).waitFor();
   expect(await page.getByRole('alertdialog').count()).toBe(0);
 });
+
+test('a build that does not update itself leads to the download page', async () => {
+  const page = await pages.open({ scenario: 'busy' });
+  await page.evaluate(() => {
+    standIn.emit('updater:status', { canAutoUpdate: false, state: 'idle', currentVersion: '0.1.0' });
+    window.open = (address) => ((document.body.dataset['opened'] = String(address)), null);
+  });
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('Check for updates');
+  await page.getByRole('option', { name: /^Check for updates/ }).click();
+  await page.getByRole('button', { name: 'Open download page' }).click();
+  expect(await page.evaluate(() => document.body.dataset['opened'])).toMatch(/\/download$/);
+});

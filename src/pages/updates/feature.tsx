@@ -21,10 +21,11 @@ export const updates: Feature = {
     {
       title: 'Check for updates',
       also: 'new version release upgrade',
-      when: (workspace) => updatesOf(workspace).status.get()?.canAutoUpdate ?? false,
       run: (workspace) => {
         workspace.navigation.openSettings('about', 'Updates');
-        void updatesOf(workspace).check();
+        const updates = updatesOf(workspace);
+        // Any other build says there what to do.
+        if (updates.status.get()?.canAutoUpdate) void updates.check();
       },
     },
   ],

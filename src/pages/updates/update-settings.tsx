@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { APP_NAME, DOWNLOAD_URL } from '../../lib/brand.ts';
 import type { UpdaterStatus } from '../../lib/types/updater.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { SettingsAt } from '../settings/setting-field.tsx';
@@ -23,7 +24,18 @@ export function UpdateSettings() {
           <ReleaseNotes version={status.currentVersion} />
         </>
       ) : (
-        <Setting name="Newer versions" note="This build does not update itself." />
+        <Setting
+          name="Newer versions"
+          note={`${APP_NAME} does not update itself in this build. Download the latest release from the website to update this copy.`}
+        >
+          <button
+            type="button"
+            className="plain"
+            onClick={() => void window.open(DOWNLOAD_URL, '_blank', 'noreferrer')}
+          >
+            Open download page
+          </button>
+        </Setting>
       )}
     </>
   );
