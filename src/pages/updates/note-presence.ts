@@ -10,7 +10,8 @@ export function notePresence(api: PageApi): void {
     notedAt = performance.now();
     api.send('app:notePresence');
   };
-  for (const type of ['keydown', 'pointerdown', 'pointermove', 'wheel'])
+  // A page that changes below a resting pointer may report moves, too.
+  for (const type of ['keydown', 'pointerdown', 'wheel'])
     addEventListener(type, note, { capture: true, passive: true });
   note();
 }
