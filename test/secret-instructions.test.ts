@@ -18,6 +18,7 @@ interface Home extends Disposable {
 
 const cases: [string, string, (url: string) => Home & { start(): DriverUnderTest }, 'starts' | 'refuses'][] = [
   ['claude-code', 'CLAUDE.md', (url) => startable(new ClaudeHome(url), (home) => home.startDriver()), 'starts'],
+  ['claude-code', 'AGENTS.md', (url) => startable(new ClaudeHome(url), (home) => home.startDriver()), 'starts'],
   ['codex', 'AGENTS.md', (url) => startable(new CodexHome(url), (home) => home.startDriver()), 'starts'],
   ['opencode', 'AGENTS.md', (url) => startable(new OpenCodeHome(1, url), (home) => home.startDriver()), 'starts'],
   ['opencode', 'AGENTS.md', (url) => startable(new OpenCodeHome(2, url), (home) => home.startDriver()), 'refuses'],

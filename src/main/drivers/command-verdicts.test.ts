@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { afterAll, describe, expect, it, vi } from 'vitest';
 import { PermissionPolicy } from './permission-policy.ts';
 
@@ -183,9 +183,11 @@ describe('at Auto Review, the user is not asked for', () => {
 });
 
 it('asks for what a link leads to when a tool opens it', () => {
-  const reasonFor = (name: string): string => policy.evaluate({ permission: 'read', path: join(project, name) }).reason;
+  const reasonFor = (name: string): string =>
+    policy.evaluate({ permission: 'read', path: resolve(project, name) }).reason;
   expect(reasonFor('package.json')).toMatch(/^Auto Review/);
   expect(reasonFor('.env.example')).toMatch(/^Auto Review/);
+  expect(reasonFor('/proc/self/environ')).toMatch(/^Protected path/);
   expect(reasonFor('notes.txt')).toMatch(/notes\.txt, which leads to .*\/project\/\.env$/);
   expect(reasonFor('papers/authorized_keys')).toMatch(/which leads to .*\/home\/\.ssh\/authorized_keys$/);
 });

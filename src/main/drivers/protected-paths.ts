@@ -16,6 +16,8 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   '.config/gh/hosts.yml',
   '.docker/config.json',
   '.kube/config',
+  // The keys that a program was started with.
+  'proc/*/environ',
 ];
 
 /** They show which secrets there are, and hold none. */

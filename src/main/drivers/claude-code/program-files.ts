@@ -2,9 +2,10 @@ import { inFrontMatter, inSettings, inText, type ProgramFiles, wholeFile } from 
 
 export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
-    pattern: '{CLAUDE{,.local}.md,.claude/{CLAUDE.md,{rules,agents,commands,output-styles,skills}/**/*.md}}',
+    pattern:
+      '{{AGENTS,CLAUDE{,.local}}.md,.claude/{{AGENTS,CLAUDE}.md,{rules,agents,commands,output-styles,skills}/**/*.md}}',
     includes: imports,
-    below: ['CLAUDE.md', 'CLAUDE.local.md', '.claude/rules/**/*.md'],
+    below: ['AGENTS.md', 'CLAUDE.md', 'CLAUDE.local.md', '.claude/rules/**/*.md'],
   },
   {
     pattern: '.claude/settings{,.local}.json',
