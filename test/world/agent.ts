@@ -1,63 +1,51 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '../../src/lib/error-text.ts';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionReply } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
-import { chance, wordsIn, type Journal } from './journal.ts';
+import { chance, oneByWeight, readText, wordsIn, type Journal } from './journal.ts';
 
-/** What an agent does with a message. Each is as good or as bad as a real program can be. */
-const HABITS: Record<string, { weight: number; play: (work: Work) => unknown }> = {
-  answers: { weight: 3, play: () => undefined },
-  'sets another thread to work': { weight: 1, play: (work) => work.dispatch() },
-  writes: { weight: 5, play: (work) => work.write() },
-  'writes two files': {
-    weight: 2,
-    play: async (work) => {
-      work.write();
-      await work.pause(800);
-      work.write('second');
-    },
-  },
-  'runs a long command': {
-    weight: 3,
-    play: async (work) => {
-      const end = work.turn.tool('bash', { command: 'make' });
-      await work.pause(6_000);
-      end('made');
-    },
-  },
-  'asks, then writes': {
-    weight: 3,
-    play: async (work) => {
-      if (await work.askLeave()) work.write();
-    },
-  },
-  'asks two things at once': { weight: 3, play: (work) => Promise.all([work.askLeave(), work.askLeave(40)]) },
-  'asks a question': { weight: 2, play: (work) => work.askQuestion() },
-  fails: { weight: 1, play: (work) => work.turn.fail('Invalid tool schema') },
-  'has a sub-agent write': {
-    weight: 2,
-    play: async (work) => {
-      const end = work.startHelper();
-      await work.pause(2_000);
-      work.write('helper');
-      end();
-    },
-  },
-  'reaches a usage limit': {
-    weight: 1,
-    play: (work) => {
-      work.write();
-      work.turn.complete(work.turn.say('Half of it.'), 'Usage limit reached, resets in 2 hours');
-      work.turn.idle();
-    },
-  },
-  'goes silent': { weight: 1, play: (work) => work.pause(24 * 3_600_000) },
-  'ends without a last word': { weight: 1, play: (work) => work.write() },
-  'ends late': { weight: 1, play: () => undefined },
-  'ends twice': { weight: 1, play: (work) => work.write() },
-  'asks after its end': { weight: 1, play: () => undefined },
+const habit = (weight: number, play: (work: Work) => unknown = () => {}) => ({ weight, play });
+
+/** What an agent does with a message before it answers. Each is as good or as bad as a real program can be. */
+const HABITS = {
+  answers: habit(3),
+  'sets another thread to work': habit(1, (work) => work.dispatch()),
+  writes: habit(5, (work) => work.write()),
+  'writes two files': habit(2, async (work) => {
+    work.write();
+    await work.pause(800);
+    work.write('second');
+  }),
+  'runs a long command': habit(3, async (work) => {
+    const end = work.turn.tool('bash', { command: 'make' });
+    await work.pause(6_000);
+    end('made');
+  }),
+  'asks, then writes': habit(3, async (work) => {
+    if (await work.askLeave()) work.write();
+  }),
+  'asks two things at once': habit(3, (work) => Promise.all([work.askLeave(), work.askLeave(40)])),
+  'asks a question': habit(2, (work) => work.askQuestion()),
+  fails: habit(1, (work) => work.turn.fail('Invalid tool schema')),
+  'has a sub-agent write': habit(2, async (work) => {
+    const end = work.startHelper();
+    await work.pause(2_000);
+    work.write('helper');
+    end();
+  }),
+  'reaches a usage limit': habit(1, (work) => {
+    work.write();
+    if (isReminder(work.turn.prompt)) return;
+    work.turn.complete(work.turn.say('Half of it.'), 'Usage limit reached, resets in 2 hours');
+    work.turn.idle();
+  }),
+  'goes silent': habit(1, (work) => work.pause(24 * 3_600_000)),
+  'ends without a last word': habit(1, (work) => work.write()),
+  'ends late': habit(1),
+  'ends twice': habit(1, (work) => work.write()),
+  'asks after its end': habit(1),
 };
 
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
@@ -140,18 +128,21 @@ export class PlayedAgent extends ScriptedDriver {
     });
   }
 
-  #hear({ text }: TurnSendOptions): void {
+  #hear(prompt: TurnSendOptions): void {
+    const { text } = prompt;
     console.log(`the agent reads ${JSON.stringify(text)}`);
-    // The app may remind an agent of what it was at, and a reply quotes what it answers.
-    const isReminder = text.startsWith('Continue');
+    // A reply quotes what it answers.
     const said = text.replaceAll(/^> .*$/gm, '');
     this.journal.change(({ heard, promised }) => {
       for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
       for (const word of wordsIn(said))
-        if (!isReminder || !heard.some((each) => each.word === word)) heard.push({ word, message: text });
+        if (!isReminder(prompt) || !heard.some((each) => each.word === word)) heard.push({ word, message: text });
     });
   }
 }
+
+/** The app may remind an agent of what it was at. */
+const isReminder = ({ text }: TurnSendOptions): boolean => text.startsWith('Continue');
 
 const sessionOf = (requestId: string): string => /^session-\d+/.exec(requestId)?.[0] ?? '';
 
@@ -161,7 +152,7 @@ class Work {
   readonly #agent: PlayedAgent;
   readonly #folder: string;
   readonly #word: string;
-  readonly #habit: string;
+  readonly #habit: keyof typeof HABITS;
   #asked = 0;
 
   constructor(agent: PlayedAgent, turn: ScriptedTurn, folder: string) {
@@ -169,9 +160,8 @@ class Work {
     this.#agent = agent;
     this.#folder = folder;
     this.#word = wordsIn(turn.prompt.text).at(-1) ?? 'none';
-    const habits = Object.entries(HABITS).flatMap(([name, { weight }]) => Array<string>(weight).fill(name));
     const [, number = 0] = /.* as (0\.\d+)/s.exec(turn.prompt.text) ?? [];
-    this.#habit = habits[Math.floor(Number(number) * habits.length)] ?? 'answers';
+    this.#habit = oneByWeight(HABITS, Number(number));
   }
 
   async play(): Promise<void> {
@@ -179,8 +169,9 @@ class Work {
     turn.accept();
     this.#agent.remember();
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
-    await HABITS[this.#habit]?.play(this);
-    if (turn.stopped) return;
+    await HABITS[this.#habit].play(this);
+    this.#agent.remember();
+    if (turn.stopped || !this.#agent.busySessions.has(turn.sessionId)) return;
     if (this.#habit !== 'ends without a last word') turn.complete(turn.say(`Answer to ${this.#word}.`));
     this.#agent.remember();
     if (this.#habit === 'ends late') await this.pause(20_000);
@@ -211,8 +202,7 @@ class Work {
     this.#agent.journal.change(({ written }) => {
       // A turn that was interrupted and goes on is still the same one.
       const begun =
-        this.turn.prompt.text.startsWith('Continue') &&
-        written.findLast((each) => each.path === path && each.text === before);
+        isReminder(this.turn.prompt) && written.findLast((each) => each.path === path && each.text === before);
       if (begun) begun.text = after;
       else written.push({ word: this.#word, path, folder: this.#folder, before, text: after });
     });
@@ -258,12 +248,4 @@ class Work {
   }
 
   #nextRequest = (): string => `${this.turn.sessionId}-${this.#word}-${(this.#asked += 1)}`;
-}
-
-export function readText(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch {
-    return undefined;
-  }
 }

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { processExists } from '../../src/main/base/process-exists.ts';
-import { TAKES_AN_APP, type Step } from './people.ts';
+import type { Step } from './people.ts';
 
 const ROOT = join(import.meta.dirname, '../..');
 const PROGRAM = ownFolder(join(ROOT, 'node_modules/.cache'));
@@ -43,13 +43,12 @@ const built = build({
     {
       name: 'played',
       setup({ onResolve, onLoad }) {
-        onResolve({ filter: /\/run-program\.ts$/ }, () => ({ path: played('programs') }));
-        onResolve({ filter: /^node:worker_threads$/ }, ({ importer }) =>
-          importer.endsWith('-worker.ts') ? { path: importer, namespace: 'thread' } : { path: played('threads') },
+        onResolve({ filter: /\/run-program\.ts$|^node:worker_threads$/ }, ({ importer }) =>
+          importer.endsWith('-worker.ts') ? { path: importer, namespace: 'thread' } : { path: played('programs') },
         );
         onLoad({ filter: /./, namespace: 'thread' }, () => ({
-          contents: `export * from '${played('threads')}';
-            import { threadOf } from '${played('threads')}';
+          contents: `export * from '${played('programs')}';
+            import { threadOf } from '${played('programs')}';
             export const { parentPort, workerData } = threadOf(import.meta.url);`,
           resolveDir: import.meta.dirname,
         }));
@@ -57,6 +56,9 @@ const built = build({
     },
   ],
 });
+
+/** Whereupon the person goes on in another app. */
+const TAKES_AN_APP = new Set<Step[0]>(['quits and comes back', 'loses the app', 'turns to another window of the app']);
 
 export interface Fault {
   /** The truth that does not hold, and what was seen in its place. */

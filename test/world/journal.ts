@@ -5,7 +5,7 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 
 /** One word of a message, which tells it from all others. */
-export interface SentWord {
+interface SentWord {
   word: string;
   threadId: string;
   /** How many words the agents had heard before. */
@@ -20,61 +20,37 @@ export interface SentWord {
   answers?: string;
 }
 
-export interface WrittenFile {
-  word: string;
-  path: string;
-  folder: string;
-  before: string | undefined;
-  text: string;
-}
-
 /** What the people and the agents of a day know, whatever becomes of the app. */
-export interface Facts {
-  words: number;
-  sent: SentWord[];
+class Facts {
+  words = 0;
+  sent: SentWord[] = [];
   /** With the whole message that held it, as the agent read it. */
-  heard: { word: string; message: string }[];
+  heard: { word: string; message: string }[] = [];
   /** Work that an agent gave to another thread, and whether its own thread was told how it ended. */
-  promised: { threadId: string; task: string; isKept?: boolean }[];
-  written: WrittenFile[];
+  promised: { threadId: string; task: string; isKept?: boolean }[] = [];
+  written: { word: string; path: string; folder: string; before: string | undefined; text: string }[] = [];
   /** What had been sent before a message that is on its way to take the place of others. */
   replacing?: SentWord[];
   /** By an undo that has not ended, or was cut off. */
-  changing: { path: string; before?: string | undefined; after?: string | undefined }[];
+  changing: { path: string; before?: string | undefined; after?: string | undefined }[] = [];
   /** Made by the person, who has not deleted them. */
-  threads: string[];
-  files: { path: string; text: string }[];
+  threads: string[] = [];
+  files: { path: string; text: string }[] = [];
   /** Threads that the person deleted, and the app said so. */
-  deleted: string[];
-  transcripts: Record<string, AgentMessage[]>;
+  deleted: string[] = [];
+  transcripts: Record<string, AgentMessage[]> = {};
   /** What the window keeps. */
-  pageStorage: Record<string, string>;
-  openThread: unknown;
+  pageStorage: Record<string, string> = {};
+  openThread: unknown = null;
 }
-
-const NOTHING: Facts = {
-  words: 0,
-  sent: [],
-  heard: [],
-  promised: [],
-  written: [],
-  changing: [],
-  threads: [],
-  files: [],
-  deleted: [],
-  transcripts: {},
-  pageStorage: {},
-  openThread: null,
-};
 
 /** Written at once with every change: the app may be killed behind the next line. */
 export class Journal {
   readonly #path: string;
-  readonly #facts: Facts;
+  readonly #facts = new Facts();
 
   constructor(path: string) {
     this.#path = path;
-    this.#facts = structuredClone(NOTHING);
     this.reload();
   }
 
@@ -120,6 +96,14 @@ export class Journal {
     });
   }
 
+  forgetThreads(gone: readonly Thread[]): void {
+    const ids = new Set(gone.map(({ id }) => id));
+    this.change((facts) => {
+      facts.threads = facts.threads.filter((id) => !ids.has(id));
+      facts.sent = facts.sent.filter(({ threadId }) => !ids.has(threadId));
+    });
+  }
+
   /** A message that no agent took has left all as it was. */
   settleReplacing(): void {
     this.change((facts) => {
@@ -138,4 +122,18 @@ export const wordsIn = (text: string): string[] => [...new Set(text.match(/\bwor
 /** The same number between 0 and 1 for the same words. */
 export function chance(words: string): number {
   return createHash('md5').update(words).digest().readUInt32LE() / 2 ** 32;
+}
+
+/** Those with a higher weight come more often. */
+export function oneByWeight<Name extends string>(all: Record<Name, { weight: number }>, pick: number): Name {
+  const names = (Object.keys(all) as Name[]).flatMap((name) => Array<Name>(all[name].weight).fill(name));
+  return names[Math.floor(pick * names.length)] as Name;
+}
+
+export function readText(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return undefined;
+  }
 }

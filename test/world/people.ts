@@ -1,59 +1,336 @@
-import { CONVERSATION_DEEDS } from './conversation-deeds.ts';
-import { chance } from './journal.ts';
-import type { Deed } from './deed.ts';
-import { endInWrite, fillDisk } from './played-disk.ts';
+import { globSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { textOfParts } from '../../src/lib/conversation/text-of-parts.ts';
+import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
+import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '../../src/lib/types/scope.ts';
+import type { Thread } from '../../src/lib/types/thread.ts';
+import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
+import type { Changes } from '../../src/pages/changes/changes.ts';
+import { isUndone } from '../../src/pages/changes/turn-parts.ts';
+import type { Draft } from '../../src/pages/state/drafts.ts';
+import { isAtWork } from '../../src/pages/state/threads.ts';
+import { chance, oneByWeight, readText, wordsIn } from './journal.ts';
+import { endInWrite, fillDisk, isDiskFull } from './played-disk.ts';
 import { play } from './played-time.ts';
-import { PROJECT_DEEDS } from './project-deeds.ts';
+import type { World } from './world.ts';
+
+/** Something that a person does, or that happens to the app. The number decides whatever it leaves open, such as which thread. */
+type Happening<Things extends unknown[] = []> = (world: World, pick: number, ...things: Things) => unknown;
+
+/** The weight says how often it comes, next to the others. */
+const deed = (weight: number, run: Happening) => ({ weight, run });
+
+const toAnyThread = (weight: number, run: Happening<[Thread]>) =>
+  deed(weight, (world, pick) => {
+    const thread = one(world.threads, pick);
+    return thread && run(world, pick, thread);
+  });
+
+const inOpenThread = (weight: number, run: Happening<[Thread]>) =>
+  deed(weight, (world, pick) => {
+    const thread = world.workspace.currentThread();
+    return thread && run(world, pick, thread);
+  });
+
+/** To the files of a turn, while no agent works. */
+const toTurn = (
+  weight: number,
+  isMeant: (turn: TurnCheckpointSummary) => boolean,
+  run: (world: World, changes: Changes, turn: TurnCheckpointSummary) => Promise<void>,
+) =>
+  deed(weight, async (world, pick) => {
+    const changes = world.workspace.open.get()?.changes;
+    const turn = one((changes?.turns.get() ?? []).filter(isMeant), pick);
+    if (changes && turn && !world.threads.some(isAtWork)) await run(world, changes, turn);
+  });
+
+const toWorktree = (weight: number, run: Happening<[ScopeBucket]>) =>
+  deed(weight, async (world, pick) => {
+    const scope = one(worktreesOf(world), pick);
+    if (!scope) return;
+    await world.workspace.notices.attempt(async () => run(world, pick, scope));
+    await world.during(world.workspace.scopes.load(world.projectId));
+  });
+
+/** What people do, by the same functions as the buttons and keys of the page, and what happens to them. */
+export const DEEDS = {
+  'sends a message': deed(12, async (world, pick) => {
+    const thread = one(world.threads, pick);
+    if (!thread) return world.newThread();
+    world.workspace.navigation.openThread(thread.id);
+    await play(30);
+    void send(world, pick, thread);
+  }),
+  'sends another at once': inOpenThread(6, (world, pick, thread) => void send(world, pick, thread)),
+  'leaves a message for the next turn': inOpenThread(3, (world, pick, thread) => {
+    if (isThreadBusyStatus(thread.status)) void send(world, pick, thread, {}, true);
+  }),
+  'sends an unread message after all': inOpenThread(2, (world, pick, thread) => {
+    const message = oneUnread(world, pick);
+    if (message?.unread !== 'stopped') return;
+    world.journal.noteSent(wordsIn(textOfParts(message.parts)), thread);
+    void world.workspace.unreadMessages.send(thread, message);
+  }),
+  'takes an unread message back': inOpenThread(1, (world, pick, thread) => {
+    const message = oneUnread(world, pick);
+    if (message) void world.workspace.unreadMessages.takeBack(thread, message);
+  }),
+  'replies to an answer': inOpenThread(2, (world, pick, thread) => {
+    const answers = shownOf(world).filter(({ role, completedAt }) => role === 'assistant' && completedAt);
+    const answer = one(answers, pick);
+    const excerpt = answer && textOfParts(answer.parts);
+    if (excerpt) void send(world, pick, thread, { answers: { messageId: answer.id, speakerName: 'Pi', excerpt } });
+  }),
+  'writes a message anew': inOpenThread(2, (world, pick, thread) => {
+    const draft = world.workspace.drafts.of(thread);
+    const before = draft.get();
+    void replace(world, pick, thread, async ({ id }) => {
+      await send(world, pick, thread, { text: '', replaces: id, ...(before.text && { before }) });
+      return draft.get().replaces === undefined;
+    });
+  }),
+  'sends a message again': inOpenThread(2, (world, pick, thread) => {
+    void replace(world, pick, thread, ({ id, parts }) => {
+      const text = textOfParts(parts);
+      world.journal.noteSent(wordsIn(text), thread);
+      return world.workspace.outbox.sendAgain(thread, { text, files: [], replaces: id });
+    });
+  }),
+  stops: deed(4, (world, pick) => {
+    const thread = one(world.threads.filter(isAtWork), pick);
+    if (!thread) return;
+    world.journal.noteStop('asked', ({ threadId }) => threadId === thread.id);
+    void world.workspace.stopTurn(thread);
+  }),
+  'answers a card': deed(9, (world, pick) => settleCard(world, pick, true)),
+  'refuses a card': deed(3, (world, pick) => settleCard(world, pick, false)),
+  'undoes a turn': toTurn(
+    3,
+    (turn) => turn.changes.some(({ path }) => !isUndone(turn, path)),
+    async (world, changes, turn) => {
+      await world.during(changes.askUndo(turn));
+      const paths = changes.undoing.get()?.paths;
+      if (paths) await changeFiles(world, paths, 'text', 'before', () => changes.undo(turn, paths));
+    },
+  ),
+  'does a turn again': toTurn(
+    2,
+    ({ rolledBackPaths }) => Boolean(rolledBackPaths?.length),
+    (world, changes, turn) => {
+      const paths = turn.rolledBackPaths ?? [];
+      return changeFiles(world, paths, 'before', 'text', () => changes.redo(turn, paths));
+    },
+  ),
+
+  'begins a thread': deed(3, (world, pick) => world.newThread(one(scopesOf(world), pick)?.id)),
+  archives: toAnyThread(1, ({ workspace }, _pick, thread) => {
+    if (!isAtWork(thread)) void workspace.threads.archive(thread);
+  }),
+  'brings a thread back': deed(1, async (world, pick) => {
+    const archived = one(await world.ask('archive:list', 'threads'), pick);
+    if (archived) void world.workspace.threads.restore({ id: archived.id, projectId: world.projectId } as Thread);
+  }),
+  'deletes a thread': toAnyThread(1, ({ workspace: { threads }, journal }, _pick, thread) => {
+    journal.forgetThreads([thread]);
+    void threads.delete(thread).then(() => {
+      if (!threads.get(thread.id)) journal.change(({ deleted }) => deleted.push(thread.id));
+    });
+  }),
+  'moves a thread': toAnyThread(1, (world, pick, thread) => {
+    const scope = one(scopesOf(world), another(pick));
+    if (scope) void world.workspace.threads.moveToScope(thread, scope.id);
+  }),
+  'allows few threads': deed(1, (world) =>
+    world.workspace.notices.attempt(() => world.ask('project:update', world.projectId, { threadLimit: 4 })),
+  ),
+  'makes a scope': deed(2, async (world, pick) => {
+    if (scopesOf(world).length > 3) return;
+    const worktree = { runSetup: false, environmentMode: 'copy' } as const;
+    const name = `Scope ${Math.floor(pick * 100)}`;
+    await world.during(world.workspace.scopes.create(world.projectId, name, pick < 0.8 ? worktree : undefined));
+  }),
+  'merges a scope': toWorktree(1, async (world, pick, scope) => {
+    const target = { projectId: world.projectId, scopeBucketId: scope.id };
+    const into = { ...target, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
+    const mode = one(['merge-keep', 'merge-move-to-default', 'merge-delete'] as const, another(pick)) ?? 'merge-keep';
+    const threads = world.threads.filter(({ scopeBucketId }) => scopeBucketId === scope.id);
+    const losses = await world.ask('scope:worktree:mergePreflight', target, into, mode);
+    if (mode !== 'merge-keep') agreeTo(world, scope, losses);
+    try {
+      await world.ask('scope:worktree:confirmMerge', target, into, mode, losses.confirmationId);
+    } finally {
+      if (mode === 'merge-delete')
+        world.journal.forgetThreads(threads.filter(({ id }) => !world.workspace.threads.get(id)));
+    }
+  }),
+  'gives up a work tree': toWorktree(1, async (world, pick, scope) => {
+    const target = { projectId: world.projectId, scopeBucketId: scope.id };
+    const keepsScope = pick < 0.5;
+    const losses = await world.ask('scope:worktree:preflight', keepsScope ? 'detach' : 'delete-scope', target);
+    agreeTo(world, scope, losses);
+    if (keepsScope) await world.ask('scope:worktree:confirmDetach', target, losses.confirmationId, true);
+    else await world.ask('scope:worktree:confirmDeleteScope', target, losses.confirmationId, false);
+  }),
+  'makes a file': deed(1, (world) => makeFile(world, world.project, 'own.txt')),
+  'makes a file that git ignores': deed(2, (world, pick) => {
+    const scope = one(worktreesOf(world), pick);
+    const name = pick < 0.5 ? '.env.local' : '.tdl/designs/page/index.html';
+    return scope && makeFile(world, world.folderOf(scope), name);
+  }),
+  'has a busy computer for a while': deed(1, () => {
+    process.env['TDL_FORCE_ADMISSION'] = 'queue';
+    setTimeout(() => (process.env['TDL_FORCE_ADMISSION'] = 'proceed'), 20_000);
+  }),
+
+  waits: deed(6, () => play(5_000)),
+  'sleeps until limits have passed': deed(1, () => play(3 * 3_600_000)),
+  /** Whereupon every truth must hold. */
+  'comes to rest': deed(7, (world) => world.rest()),
+  'loads the window again': deed(2, (world) => world.openWindow()),
+  'quits and comes back': deed(1, async (world) => {
+    await world.quit();
+    process.exit();
+  }),
+  'loses the app in a write': deed(2, (_world, pick) => endInWrite(1 + Math.floor(pick * 20))),
+  'fills the disk for a while': deed(1, (_world, pick) => {
+    fillDisk(true);
+    setTimeout(() => fillDisk(false), 1_000 + pick * 30_000);
+  }),
+  /** A second instance on the same data, or back to the first. */
+  'turns to another window of the app': deed(1, () => {}),
+  'loses the app': deed(2, () => process.kill(process.pid, 'SIGKILL')),
+};
 
 /**
  * One thing that happens, the number that decides whatever it leaves open, and how long it is until the next one. None
  * says more, so that a day without some of its steps is still the same day.
  */
-export type Step = readonly [deed: DeedName, pick: number, pauseMs: number];
-type DeedName = keyof typeof DEEDS;
-
-export const DEEDS = {
-  ...CONVERSATION_DEEDS,
-  ...PROJECT_DEEDS,
-  waits: { weight: 6, run: () => play(5_000) },
-  'sleeps until limits have passed': { weight: 1, run: () => play(3 * 3_600_000) },
-  /** Whereupon every truth must hold. */
-  'comes to rest': { weight: 7, run: (world) => world.rest() },
-  'loads the window again': { weight: 2, run: (world) => world.openWindow() },
-  'quits and comes back': {
-    weight: 1,
-    async run(world) {
-      await world.quit();
-      process.exit();
-    },
-  },
-  'loses the app in a write': { weight: 2, run: (_world, pick) => endInWrite(1 + Math.floor(pick * 20)) },
-  'fills the disk for a while': {
-    weight: 1,
-    run(_world, pick) {
-      fillDisk(true);
-      setTimeout(() => fillDisk(false), 1_000 + pick * 30_000);
-    },
-  },
-  /** A second instance on the same data, or back to the first. */
-  'turns to another window of the app': { weight: 1, run: () => {} },
-  'loses the app': { weight: 2, run: () => process.kill(process.pid, 'SIGKILL') },
-} satisfies Record<string, Deed>;
-
-/** Whereupon the person goes on in another one. */
-export const TAKES_AN_APP: ReadonlySet<string> = new Set<DeedName>([
-  'quits and comes back',
-  'loses the app',
-  'turns to another window of the app',
-]);
+export type Step = readonly [deed: keyof typeof DEEDS, pick: number, pauseMs: number];
 
 /** The same seed plans the same day. */
 export function planDay(seed: number, length: number): Step[] {
-  const names = Object.entries(DEEDS).flatMap(([name, { weight }]) => Array<DeedName>(weight).fill(name as DeedName));
   const draw = (what: string, index: number): number => Math.floor(chance(`${seed} ${index} ${what}`) * 100) / 100;
   return Array.from({ length }, (_, index) => [
-    names[Math.floor(chance(`${seed} ${index}`) * names.length)] ?? 'waits',
+    oneByWeight(DEEDS, chance(`${seed} ${index}`)),
     draw('pick', index),
     Math.floor(draw('pause', index) ** 3 * 4_000),
   ]);
+}
+
+function one<T>(list: readonly T[], pick: number): T | undefined {
+  return list[Math.floor(pick * list.length)];
+}
+
+/** For what else the same deed leaves open. */
+const another = (pick: number): number => (pick * 7) % 1;
+
+/** Below whatever stands in the composer already. The number decides what the agent will do with it. */
+function send(world: World, pick: number, thread: Thread, more?: Partial<Draft>, isNext?: boolean): Promise<void> {
+  const { workspace, journal } = world;
+  const draft = { ...workspace.drafts.of(thread).get(), ...more };
+  const task = `Do ${journal.nextWord()} as ${another(pick).toFixed(2)}`;
+  const text = [draft.text, task].filter(Boolean).join('\n');
+  journal.noteSent(wordsIn(text), thread, draft.answers?.excerpt);
+  workspace.drafts.change(thread, { ...draft, text });
+  return workspace.outbox.send(thread, isNext);
+}
+
+const shownOf = ({ workspace }: World): readonly AgentMessage[] =>
+  workspace.open.get()?.conversation.shown.get().messages ?? [];
+
+function oneUnread(world: World, pick: number): AgentMessage | undefined {
+  const next = world.workspace.open.get()?.conversation.next.get() ?? [];
+  return one(
+    [...shownOf(world), ...next].filter(({ unread }) => unread),
+    pick,
+  );
+}
+
+/** While the thread is at rest, an earlier message goes with everything after it, once the new one is taken. */
+async function replace(
+  world: World,
+  pick: number,
+  thread: Thread,
+  sendNew: (asked: AgentMessage) => Promise<boolean>,
+): Promise<void> {
+  const { journal } = world;
+  const shown = shownOf(world);
+  const questions = shown.filter(({ role, origin }) => role === 'user' && origin === 'user');
+  const asked = one(questions, pick);
+  if (!asked || isAtWork(thread)) return;
+  journal.change((facts) => (facts.replacing = facts.sent));
+  journal.noteGone(wordsIn(JSON.stringify(shown.slice(shown.indexOf(asked)))));
+  if (await sendNew(asked)) journal.change((facts) => delete facts.replacing);
+  else journal.settleReplacing();
+}
+
+function settleCard({ workspace: { waiting, threads } }: World, pick: number, isWanted: boolean): void {
+  const cards = [...waiting.cards.get()].flatMap(([id, list]) =>
+    list.map((card) => ({ thread: threads.get(id), card })),
+  );
+  const { thread, card } = one(cards, pick) ?? {};
+  if (!thread || !card) return;
+  if (card.kind === 'permission') void waiting.replyPermission(thread, card.id, isWanted ? 'once' : 'reject');
+  else if (isWanted) void waiting.answer(thread, card.id, [['One']]);
+  else void waiting.dismiss(thread, card.id);
+}
+
+/** These files of a turn become what they were before it, or after it, and all others are left alone. */
+async function changeFiles(
+  world: World,
+  paths: readonly string[],
+  from: 'text' | 'before',
+  to: 'text' | 'before',
+  work: () => Promise<void>,
+): Promise<void> {
+  const { journal } = world;
+  const { written } = journal.read();
+  const before = textsOf(world);
+  const expected = new Map(before);
+  for (const path of paths) {
+    const change = written.findLast((each) => each.path === path && before.get(join(each.folder, path)) === each[from]);
+    if (change) expected.set(join(change.folder, path), change[to]);
+  }
+  journal.change((facts) => {
+    facts.changing = [...expected].map(([path, after]) => ({ path, before: before.get(path), after }));
+  });
+  await world.during(work());
+  const files = textsOf(world);
+  const wrong = [...new Set([...files.keys(), ...expected.keys()])].find((path) => {
+    const text = files.get(path);
+    return text !== expected.get(path) && !(isDiskFull() && text === before.get(path));
+  });
+  journal.change((facts) => (facts.changing = []));
+  if (wrong) world.undoFault ??= `${wrong} was left as ${files.get(wrong)} in place of ${expected.get(wrong)}`;
+}
+
+/** All files that agents of these days write. */
+function textsOf({ project, journal }: World): Map<string, string | undefined> {
+  const folders = new Set([project, ...journal.read().written.map(({ folder }) => folder)]);
+  const paths = [...folders].flatMap((folder) => globSync(join(folder, '*.txt')));
+  return new Map(paths.map((path) => [path, readText(path)]));
+}
+
+const scopesOf = ({ workspace, projectId }: World): readonly ScopeBucket[] =>
+  workspace.scopes.boards.get().get(projectId)?.buckets ?? [];
+
+const worktreesOf = (world: World): ScopeBucket[] => scopesOf(world).filter(({ root }) => isManagedScopeRoot(root));
+
+/** The person reads what would be lost with the scope, and agrees to that alone. */
+function agreeTo(world: World, scope: ScopeBucket, losses: object): void {
+  const folder = world.folderOf(scope);
+  const told = JSON.stringify(losses);
+  const isMeant = (path: string) => path.startsWith(folder) && told.includes(path.slice(folder.length + 1));
+  world.journal.change((facts) => (facts.files = facts.files.filter(({ path }) => !isMeant(path))));
+}
+
+/** While no agent works, or is about to: what changes beside a command is taken for its work. */
+async function makeFile(world: World, folder: string, name: string): Promise<void> {
+  const path = join(folder, name);
+  await play(200);
+  if (world.threads.some(isAtWork) || isDiskFull()) return;
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, 'mine');
+  world.journal.change(({ files }) => files.some((each) => each.path === path) || files.push({ path, text: 'mine' }));
 }

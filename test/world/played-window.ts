@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import type { FakeShell } from '../../src/shell/fake.ts';
 import { chance, type Journal } from './journal.ts';
@@ -16,13 +17,19 @@ export function standInForBrowser(journal: Journal): void {
       },
     };
   };
-  const element = { dataset: {}, style: { setProperty() {} }, classList: { toggle() {} }, setAttribute() {} };
+  const element = {
+    dataset: {},
+    style: { setProperty() {}, removeProperty() {} },
+    classList: { toggle() {} },
+    setAttribute() {},
+  };
   const browser = {
     localStorage: stored('local/'),
     sessionStorage: stored(`session ${process.pid}/`),
     requestAnimationFrame: (draw: () => void) => setTimeout(draw, 16),
     cancelAnimationFrame: clearTimeout,
     addEventListener() {},
+    getComputedStyle: () => ({ getPropertyValue: () => '' }),
     matchMedia: () => ({ matches: false, addEventListener() {} }),
     document: { documentElement: element, addEventListener() {} },
   };
@@ -35,12 +42,7 @@ export function lineTo(page: ReturnType<FakeShell['windows']['create']>['content
   const ways = { there: Promise.resolve(), back: Promise.resolve() };
   const travel = (way: keyof typeof ways, channel: string): Promise<void> => {
     const ms = 1 + chance(`${channel} ${Date.now()}`) * 12;
-    return (ways[way] = ways[way].then(
-      () =>
-        new Promise((resolve) => {
-          setTimeout(resolve, ms);
-        }),
-    ));
+    return (ways[way] = ways[way].then(() => pause(ms)));
   };
   return {
     ...page,

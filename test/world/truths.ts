@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
-import { readText } from './agent.ts';
+import { readText } from './journal.ts';
 import { play } from './played-time.ts';
 import type { World } from './world.ts';
 
@@ -105,9 +105,9 @@ export const TRUTHS: Record<string, Truth> = {
     const conversation = world.workspace.open.get()?.conversation;
     const thread = world.workspace.currentThread();
     if (!conversation || !thread) return undefined;
-    const page = await world.ask('thread:loadMessages', thread.projectId, thread.id, undefined, 40);
+    const { messages } = await storedOf(world, thread);
     const shown = wordsOf(conversation.shown.get().messages);
-    const stored = wordsOf((page.messages as AgentMessage[]).filter(({ unread }) => unread !== 'turn'));
+    const stored = wordsOf(messages.filter(({ unread }) => unread !== 'turn'));
     if (shown !== stored) return `shown:\n${shown}\nstored:\n${stored}`;
     const answers = [...stored.matchAll(/^assistant: .*\bAnswer to (word-\d+)/gm)];
     const strange = answers.find(({ 1: word = '', index }) => !stored.slice(0, index).includes(`Do ${word}`));
@@ -116,11 +116,11 @@ export const TRUTHS: Record<string, Truth> = {
 
   async 'what an agent said is stored'(world) {
     const { sent } = world.journal.read();
-    for (const { id, projectId, sessionId = '' } of world.threads) {
-      const page = await world.ask('thread:loadMessages', projectId, id, undefined, 40);
-      if (page.hasOlder) continue;
-      const stored = wordsOf(page.messages as AgentMessage[]);
-      const said = (world.agent.transcripts.get(sessionId) ?? []).flatMap(({ role, completedAt, parts }) =>
+    for (const thread of world.threads) {
+      const { messages, hasOlder } = await storedOf(world, thread);
+      if (hasOlder) continue;
+      const stored = wordsOf(messages);
+      const said = (world.agent.transcripts.get(thread.sessionId ?? '') ?? []).flatMap(({ role, completedAt, parts }) =>
         role === 'assistant' && completedAt ? parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])) : [],
       );
       const lost = said.find(
@@ -202,13 +202,14 @@ async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
   return JSON.stringify(draft.get());
 }
 
+const storedOf = (world: World, { projectId, id }: Thread) =>
+  world.ask('thread:loadMessages', projectId, id, undefined, 40);
+
 /** What a thread says was not read. Only after a turn that ended well nothing waits for its end any more. */
-async function unreadIn(world: World, { projectId, id, status }: Thread): Promise<string> {
-  const page = await world.ask('thread:loadMessages', projectId, id, undefined, 40);
-  const isOver = status === 'completed';
-  return JSON.stringify(
-    (page.messages as AgentMessage[]).filter(({ unread }) => unread && !(isOver && unread === 'turn')),
-  );
+async function unreadIn(world: World, thread: Thread): Promise<string> {
+  const { messages } = await storedOf(world, thread);
+  const isOver = thread.status === 'completed';
+  return JSON.stringify(messages.filter(({ unread }) => unread && !(isOver && unread === 'turn')));
 }
 
 const namesOf = (threads: readonly Thread[]): string =>

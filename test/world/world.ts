@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process';
-import { existsSync, globSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
@@ -19,7 +18,8 @@ import { installAssistants } from '../../src/main/assistants/install.ts';
 import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.ts';
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
-import { PlayedAgent, readText } from './agent.ts';
+import { TestRepository } from '../support/git-repository.ts';
+import { PlayedAgent } from './agent.ts';
 import { isDiskFull } from './played-disk.ts';
 import { Journal } from './journal.ts';
 import { lineTo, standInForBrowser } from './played-window.ts';
@@ -38,6 +38,7 @@ export class World {
   readonly agent: PlayedAgent;
   readonly services: Services;
   projectId = '';
+  /** What undoing or redoing a turn did wrong. */
   undoFault: string | undefined;
   workspace!: Workspace;
   readonly #shell: FakeShell;
@@ -57,10 +58,8 @@ export class World {
     const { ipc, app, windows } = this.#shell;
     this.#features = new FeatureHost(ipc);
     this.#boot = new PostPaintBoot({ state: this.#state, windows });
-    const boot = Object.assign(this.#boot, {
-      add: (...[phase, name, run]: Parameters<PostPaintBoot['add']>) =>
-        LEFT_OUT.has(name) || PostPaintBoot.prototype.add.call(this.#boot, phase, name, run),
-    });
+    const add = this.#boot.add.bind(this.#boot);
+    this.#boot.add = (phase, name, run) => LEFT_OUT.has(name) || add(phase, name, run);
     this.#state.cleanShutdownStore = new CleanShutdownStore(root);
     this.services = createServices({
       shell: this.#shell,
@@ -70,10 +69,11 @@ export class World {
       state: this.#state,
       pipeline: this.#pipeline,
       openWith: installOpenWithHandling(app),
-      boot,
+      boot: this.#boot,
       features: this.#features,
     });
     takeDrivers(this.services.chatEngine, [this.agent]);
+    ipc.handle('app:setWindowControls', async () => {});
     ipc.handle('app:getOpenThread', async () => this.journal.read().openThread);
     ipc.on('app:setOpenThread', (_event, thread) => this.journal.change((facts) => (facts.openThread = thread)));
   }
@@ -111,47 +111,30 @@ export class World {
 
   /** The person opens the window, or loads it again. */
   async openWindow(): Promise<void> {
-    const window = this.#shell.windows.create({
-      url: pathToFileURL(join(PAGES, 'index.html')).href,
-      width: 1_000,
-      height: 700,
-    });
+    const url = pathToFileURL(join(PAGES, 'index.html')).href;
+    const window = this.#shell.windows.create({ url, width: 1_000, height: 700 });
     this.#state.mainWindow?.destroy();
     this.#state.mainWindow = window;
     await play(10);
     this.workspace = new Workspace(lineTo(window.contents.page), []);
     await this.during(this.workspace.load());
+    const loading = this.workspace.loading.get();
+    if (loading.state === 'failed') throw new Error(`The window shows nothing: ${loading.message}`);
   }
 
   async #openProject(): Promise<void> {
-    if (!existsSync(this.project)) {
-      mkdirSync(this.project);
-      writeFileSync(join(this.folder, '.gitconfig'), '[user]\nname = T\nemail = t@example.invalid\n');
-      writeFileSync(join(this.project, '.gitignore'), '.env.local\n');
-      for (const args of [
-        ['init', '-qb', 'main'],
-        ['add', '.'],
-        ['commit', '-qm', 'Begin'],
-      ])
-        execFileSync('git', args, { cwd: this.project, stdio: 'pipe' });
-    }
-    const known = this.workspace.projects.list.get()?.find(({ path }) => path === this.project);
-    const project =
-      known ??
-      (await this.during(
-        this.workspace.api.invoke('project:create', { name: 'Project', path: this.project } as never),
-      ));
+    if (!existsSync(this.project))
+      TestRepository.create(this.project).commit('Begin', { '.gitignore': '.env.local\n' });
+    const project = await this.during(this.workspace.projects.open(this.project));
+    if (!project) throw new Error('The project could not be opened.');
     this.projectId = project.id;
-    if (!known) await this.during(this.workspace.projects.load());
     await this.during(this.workspace.scopes.load(project.id));
   }
 
-  /** Waits while time passes. What takes longer than a minute goes on behind the person's back. */
+  /** Waits while time passes. */
   async during<T>(work: Promise<T>): Promise<T> {
     let ended = false;
-    const result = work.finally(() => {
-      ended = true;
-    });
+    const result = work.finally(() => (ended = true));
     result.catch(() => {});
     for (let waited = 0; !ended && waited < 60_000; waited += 20) await play(20);
     if (!ended) throw new Error('This takes for ever.');
@@ -166,14 +149,9 @@ export class World {
   ask: PageApi['invoke'] = (...request) => this.during(this.workspace.api.invoke(...request));
 
   async newThread(scopeBucketId?: string): Promise<void> {
-    const thread = await this.during(
-      this.workspace.threads.create({
-        projectId: this.projectId,
-        providerId: 'lab',
-        settings: SETTINGS,
-        ...(scopeBucketId && { scopeBucketId }),
-      }),
-    );
+    const { projectId, workspace } = this;
+    const wanted = { projectId, providerId: 'lab', settings: SETTINGS, ...(scopeBucketId && { scopeBucketId }) };
+    const thread = await this.during(workspace.threads.create(wanted));
     // On a full disk nobody can keep it.
     if (thread && !isDiskFull()) this.journal.change(({ threads }) => threads.push(thread.id));
   }
@@ -183,38 +161,6 @@ export class World {
     return isManagedScopeRoot(root)
       ? join(this.folder, 'config/projects', this.projectId, 'scope', root.directoryName)
       : this.project;
-  }
-
-  /** Undoing or redoing a turn leaves these files as they were before it, or after it, and all others alone. */
-  async compareFiles(name: 'Undo' | 'Redo', paths: readonly string[], work: () => Promise<void>): Promise<void> {
-    const { written } = this.journal.read();
-    const before = this.#texts();
-    const expected = new Map(before);
-    for (const path of paths) {
-      const change = written.findLast(
-        (each) =>
-          each.path === path && before.get(join(each.folder, path)) === (name === 'Undo' ? each.text : each.before),
-      );
-      if (change) expected.set(join(change.folder, path), name === 'Undo' ? change.before : change.text);
-    }
-    const changing = [...expected].map(([path, after]) => ({ path, before: before.get(path), after }));
-    this.journal.change((facts) => (facts.changing = changing));
-    await this.during(work());
-    const files = this.#texts();
-    const wrong = [...new Set([...files.keys(), ...expected.keys()])].find((path) => {
-      const text = files.get(path);
-      return text !== expected.get(path) && !(isDiskFull() && text === before.get(path));
-    });
-    this.journal.change((facts) => (facts.changing = []));
-    if (wrong) this.undoFault ??= `${name} left ${wrong} as ${files.get(wrong)} in place of ${expected.get(wrong)}`;
-  }
-
-  /** All files that agents of these days write. */
-  #texts(): Map<string, string | undefined> {
-    const folders = new Set([this.project, ...this.journal.read().written.map(({ folder }) => folder)]);
-    return new Map(
-      [...folders].flatMap((folder) => globSync(join(folder, '*.txt'))).map((path) => [path, readText(path)]),
-    );
   }
 
   /** Another app has lived for a while. */
