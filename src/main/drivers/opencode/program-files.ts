@@ -52,17 +52,17 @@ function filesInSettings(project: string): (text: string) => Included[] {
  */
 function unaskedCommands(text: string): string[] {
   const parsed = parseJsonc(text)?.value;
-  const { agent, agents, mode, command, commands, permission } = isRecord(parsed) ? parsed : {};
+  const { agent, agents, mode, command, commands, permission, instructions } = isRecord(parsed) ? parsed : {};
   const beatsOwn =
     isRecord(permission) && Object.keys(permission).some((key) => key === EVERY_TOOL || key.includes('{'));
-  const settings = { agent, agents, mode, command, commands, permission: beatsOwn && permission };
+  const settings = { agent, agents, mode, command, commands, instructions, permission: beatsOwn && permission };
   const lines = isRecord(parsed) ? commandsIn('', settings) : text.split('\n');
   return lines
     .filter(
       (line) =>
         /[:=]\s*["']?allow\b|^\s*(?:bash|edit|write|\*)["']?[:=]\s*true\b|!`/.test(line) ||
-        // Such a value may turn out to be one of these.
-        /^(?!prompt|template|description|model)[^=]*=.*\{(?:env|file):/.test(line),
+        // Such a value may turn out to be one of these, and a variable may be a key that is sent along.
+        /^(?!model)[^=]*=.*\{env:|^(?!prompt|template|description|model)[^=]*=.*\{file:/.test(line),
     )
     .map((line) => line.trim());
 }
