@@ -131,7 +131,11 @@ test('A run tells its end though its service was killed, and nothing there start
   for (const id of ['orphan', 'soon-after']) {
     await service.start(VANTLE, run(id, '600'));
     await ssh.execute(VANTLE, `kill -9 $(cat ${vantleDataRoot(machine.home)}/service.pid)`);
-    expect(await service.events(VANTLE, id, 0)).toMatchObject({ run: { status: 'failed' } });
+    // Whoever follows a run asks again; the first request may still reach the service that dies.
+    await vi.waitFor(
+      async () => expect(await service.events(VANTLE, id, 0)).toMatchObject({ run: { status: 'failed' } }),
+      { timeout: 20_000, interval: 200 },
+    );
     await service.remove(VANTLE, id);
   }
 }, 60_000);
