@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { VideoStudioState } from '../../src/lib/types/video.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon, threads, openFifth } from './steps.ts';
 
@@ -333,4 +334,25 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
   await page.getByRole('button', { name: 'Delete this note' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await soon(() => strip.count()).toBe(1);
+});
+
+test('a new caption is written at once, also of a film that nobody has cut', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(async () => {
+    const state = (await standIn.invoke('video:studio')) as VideoStudioState;
+    const { edit: _, ...document } = state.document;
+    await standIn.invoke('video:save', '', '', '', { ...document, captions: [] });
+  });
+  await open(page, 'Stop sending accepted');
+  await openFifth(page, 'Studio');
+  await page.getByRole('button', { name: 'Wide view' }).click();
+  await page.getByRole('tab', { name: 'Videos' }).click();
+  await page.getByRole('button', { name: 'Edit', exact: true }).click();
+  await page.getByRole('tab', { name: 'Captions' }).click();
+  await page.getByRole('button', { name: 'Add a caption' }).click();
+  const text = page.getByRole('textbox', { name: 'Text of the caption' });
+  await soon(() => text.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.type('She sings.');
+  await page.keyboard.press('Backspace');
+  await soon(() => text.inputValue()).toBe('She sings');
 });

@@ -82,7 +82,7 @@ export class FilmActions {
       });
       index = at;
     });
-    if (index !== -1) this.#film.select({ kind: 'caption', index });
+    if (index !== -1) this.#film.selectNewCaption(index);
   }
 
   /** At the playhead, or as near as there is room on the first track that fits. */

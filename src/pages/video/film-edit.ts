@@ -35,6 +35,8 @@ export class FilmEdit {
   readonly state = new Store<FilmState | null>(null);
   readonly failure = new Store<string | null>(null);
   readonly selection = new Store<VideoEditorSelection | null>(null);
+  /** Of a caption that was just added. */
+  #unwritten: VideoEditorSelection | null = null;
   /** In seconds. */
   readonly playhead = new Store(0);
   /** Where on the picture a menu was asked for, in fractions of it. */
@@ -173,6 +175,19 @@ export class FilmEdit {
   select(selection: VideoEditorSelection | null): void {
     this.selection.set(selection);
     this.show();
+  }
+
+  /** Its words come next. */
+  selectNewCaption(index: number): void {
+    this.#unwritten = { kind: 'caption', index };
+    this.select(this.#unwritten);
+  }
+
+  /** Whether the caption that is selected was just added; true once. */
+  takeNewCaption(): boolean {
+    const isNew = this.#unwritten !== null && this.#unwritten === this.selection.get();
+    this.#unwritten = null;
+    return isNew;
   }
 
   /** Shows what is not saved yet on the picture. Only the newest state matters. */

@@ -27,6 +27,8 @@ import './video.css';
 
 const MIN_SCALE = 2;
 const MAX_SCALE = 400;
+/** Where letters are words, or find an entry of a list. */
+const TYPED_IN = 'input:not([type=range]), textarea, [role=dialog], [role=menu], [role=combobox], [role=listbox]';
 
 /** Where the user cuts a film that an agent has written, and sees what the agent changed. */
 export function FilmPage({ subject }: SubjectProps) {
@@ -70,6 +72,7 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
   const { document, manifest, savedAt, refusal } = state;
   const fps = manifest?.fps ?? 30;
   const actions = useMemo(() => new FilmActions(film, fps), [film, fps]);
+  const selection = useStore(film.selection);
   const { job, start } = useExport(place);
   const [isExporting, setExporting] = useState(false);
   const { projectId, threadId, directory } = place;
@@ -116,7 +119,11 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
           }
           pane={<FilmPane place={place} film={film} document={document} actions={actions} />}
           paneLabel="Parts of the film"
-          side={document.edit && <FilmSide film={film} document={document} fps={fps} />}
+          side={
+            (document.edit || (selection?.kind === 'caption' && document.captions[selection.index])) && (
+              <FilmSide film={film} document={document} fps={fps} />
+            )
+          }
           bar={
             refusal === null ? (
               <Player
@@ -209,8 +216,7 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
 
   const onKey = useEffectEvent((event: KeyboardEvent): void => {
     const target = event.target instanceof HTMLElement ? event.target : null;
-    if (event.defaultPrevented || target?.closest('input:not([type=range]), textarea, [role=dialog], [role=menu]'))
-      return;
+    if (event.defaultPrevented || target?.closest(TYPED_IN)) return;
     const isCommand = event.ctrlKey || event.metaKey;
     const isClip = target?.closest('.film-clip') !== null;
     const keys: Record<string, (() => void) | false> = isCommand

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import type {
   VideoCaption,
   VideoEditAsset,
@@ -370,6 +371,13 @@ function RegionSide({ film, region }: { film: FilmEdit; region: VideoEditRegion 
 }
 
 function CaptionSide({ film, caption, index }: { film: FilmEdit; caption: VideoCaption; index: number }) {
+  const text = useRef<HTMLTextAreaElement>(null);
+  const selection = useStore(film.selection);
+  useEffect(() => {
+    if (!film.takeNewCaption()) return;
+    text.current?.focus();
+    text.current?.select();
+  }, [film, selection]);
   const set = (key: string, mutate: (caption: VideoCaption) => void): void =>
     film.change(({ captions }) => {
       const changed = captions[index];
@@ -383,6 +391,7 @@ function CaptionSide({ film, caption, index }: { film: FilmEdit; caption: VideoC
         <h2>Caption</h2>
       </div>
       <textarea
+        ref={text}
         className="field film-caption"
         aria-label="Text of the caption"
         maxLength={2_048}

@@ -33,7 +33,7 @@ export function PictureMenu({ film, actions }: { film: FilmEdit; actions: FilmAc
     <BaseMenu.Root open modal={false} onOpenChange={(open) => !open && film.menuAt.set(null)}>
       <BaseMenu.Portal>
         <BaseMenu.Positioner className="floating" anchor={anchor} align="start">
-          <BaseMenu.Popup className="menu">
+          <BaseMenu.Popup className="menu" finalFocus={false}>
             <Entries entries={entries} />
           </BaseMenu.Popup>
         </BaseMenu.Positioner>
