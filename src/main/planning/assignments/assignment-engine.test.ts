@@ -128,6 +128,10 @@ test('a worker gets its own model, and a successor when it fails', async () => {
   const third = await engine.tasks.assignTask(id, 'a', '8');
   expect(third.thread?.id).not.toBe(second.thread?.id);
   expect([first, second].map(({ task }) => task.workerName)).not.toContain(third.task.workerName);
+  // Nobody can write to one that made room for newer threads.
+  await engine.tasks.stopWorker(id, third.thread?.id ?? '');
+  it.database.run('UPDATE threads SET archived = 1 WHERE id = ?', third.thread?.id ?? '');
+  expect((await engine.tasks.assignTask(id, 'a', '9')).thread?.id).not.toBe(third.thread?.id);
 });
 
 test('a task that cannot be written down is not handed out', async () => {

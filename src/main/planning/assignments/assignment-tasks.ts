@@ -87,10 +87,10 @@ export class AssignmentTasks {
       };
 
       if (task.owner === 'senior') return { ...(await begin({ threadId: coordinator.id })), thread: coordinator };
-      // Its thread holds what it has done so far, unless the user deleted it meanwhile.
+      // Its thread holds what it has done so far, unless it was deleted or put away meanwhile.
       const earlier =
         threadId && task.status !== 'failed' ? await threads.getThread(plan.projectId, threadId) : undefined;
-      if (earlier)
+      if (earlier && !earlier.archived)
         return { ...(await begin({ threadId: earlier.id, ...(workerName && { workerName }) })), thread: earlier };
       await this.#retireWorker(plan, task);
       const { thread, ...worker } = await this.#createWorker(plan, open, coordinator, settings);

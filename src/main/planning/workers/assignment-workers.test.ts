@@ -126,6 +126,8 @@ test('the resume takes up a task whose worker was never told of it', async () =>
   vi.spyOn(work.assignmentRun, 'ensureAssignmentApi').mockReturnValueOnce(promise);
   const assigned = work.assign('b');
   await soon(() => expect(work.assignmentRun.ensureAssignmentApi).toHaveBeenCalled());
+  // As one that goes on after a stop.
+  await work.threads.setStatus(TEST_PROJECT, work.task('b')?.threadId ?? '', 'interrupted');
   driver.play((turn) => turn.accept());
   await work.control.resumeAttention(...HERE);
   expect([work.task('a')?.status, work.task('b')?.status]).toEqual(['attention', 'running']);

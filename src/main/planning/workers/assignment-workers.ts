@@ -163,9 +163,9 @@ export class AssignmentWorkers {
       const { owner, status, threadId } = task;
       if (owner !== 'worker' || status !== 'running' || !threadId || hasReported(task)) continue;
       const worker = await threadManager.getThread(projectId, threadId);
+      if (this.#deliveries.has(threadId)) continue;
       // One that waits, for its provider or for the user, goes on by itself; one that was never prompted does not.
-      const isUnprompted = worker?.status === 'created' && !this.#deliveries.has(threadId);
-      if (worker && !isUnprompted && !SETTLED_THREAD_STATUSES.includes(worker.status)) continue;
+      if (worker && worker.status !== 'created' && !SETTLED_THREAD_STATUSES.includes(worker.status)) continue;
       current = await this.#inOrder(assignmentId, (tasks) => tasks.stopWorker(assignmentId, threadId));
       log.info('Recovered unavailable Assignment worker for automatic re-dispatch', {
         assignmentId,
