@@ -15,6 +15,8 @@ import { activeRunsBlockUpdate, serviceFaultOf, serviceNotRunning } from './serv
 
 const INSTALL_TIMEOUT_MS = 60_000;
 const SERVICE_REPAIR_COOLDOWN_MS = 5 * 60_000;
+/** Without a pause between them. */
+const MAX_REPAIRS_IN_A_ROW = 4;
 const POLLS = 20;
 const POLL_MS = 500;
 const UPDATES_PATH = 'vantles/service-updates.jsonl';
@@ -47,7 +49,7 @@ export interface ServiceUpdatesParts {
 export class ServiceUpdates {
   readonly #parts: ServiceUpdatesParts;
   readonly #repairs = new SingleFlight<boolean>();
-  readonly #lastRepairs = new Map<string, { at: number; hasWorked: boolean }>();
+  readonly #lastRepairs = new Map<string, { at: number; hasWorked: boolean; inARow: number }>();
   readonly #reaped = new Set<string>();
   /** Why the last installation failed. */
   readonly #faults = new Map<string, string>();
@@ -101,15 +103,16 @@ export class ServiceUpdates {
 
   /**
    * Whether the service was replaced now. A Vantle that cannot be mended, or that another app gives its own revision, is left
-   * in peace for a while; a service that has only stopped once more is started at once.
+   * in peace for a while; a service that has only stopped once more is started at once, unless it does nothing else.
    */
   refreshService(vantleId: string, reason: string, note?: ProgressNote): Promise<boolean> {
     return this.#repairs.run(vantleId, async () => {
       const last = this.#lastRepairs.get(vantleId);
       const isRecent = last !== undefined && Date.now() - last.at < SERVICE_REPAIR_COOLDOWN_MS;
-      if (isRecent && !(last.hasWorked && serviceNotRunning(reason))) return false;
+      const inARow = isRecent ? last.inARow + 1 : 1;
+      if (isRecent && !(last.hasWorked && serviceNotRunning(reason) && inARow <= MAX_REPAIRS_IN_A_ROW)) return false;
       const hasWorked = await this.#replace(vantleId, reason, note);
-      this.#lastRepairs.set(vantleId, { at: Date.now(), hasWorked });
+      this.#lastRepairs.set(vantleId, { at: Date.now(), hasWorked, inARow });
       return hasWorked;
     });
   }
