@@ -62,8 +62,13 @@ export class LastingCommandVariables {
 /** Where bash and zsh look for a script to read before a command. */
 export function startupPlaces(folder: string): Record<string, string> {
   if (process.platform === 'win32') return {};
-  // Without a shell above it, bash takes a program that holds its input for a remote login, and reads another file.
-  return { BASH_ENV: posix.join(folder, 'bash'), ZDOTDIR: folder, SHLVL: process.env['SHLVL'] || '1' };
+  // Without a shell above it, bash takes a program that holds its input for a remote login, and reads another file. A shell
+  // that gave way to the app leaves a 0.
+  return {
+    BASH_ENV: posix.join(folder, 'bash'),
+    ZDOTDIR: folder,
+    SHLVL: String(Math.max(1, Number(process.env['SHLVL']) || 1)),
+  };
 }
 
 /** What the user has there is read as well. */
