@@ -9,11 +9,10 @@ export const SPEECH_TABS = [
 ] as const;
 export type SpeechTabId = (typeof SPEECH_TABS)[number]['id'];
 
-/** Those of the first tab, and the other tabs by their names. */
+/** Those of the first tab that it always has, and the other tabs by their names. */
 export const SPEECH_SETTINGS: readonly NamedSetting[] = [
   { name: 'Recording key', also: 'shortcut microphone voice dictate' },
-  { name: 'Language', also: 'speech transcription' },
-  { name: 'Send recordings to the thread’s model', also: 'remote audio voice' },
+  { name: 'Send recordings to the thread’s model', also: 'remote audio voice language transcription' },
   { name: 'Clean up on this computer', also: 'cleanup filler remote refine transcript' },
   { name: 'Volume', also: 'cues signals sounds dictation' },
   { name: 'Voice', also: 'read aloud tts speech' },
