@@ -20,6 +20,7 @@ export function openCodeProvider(name: string, baseURL: string, apiKey: string, 
     tool_call: true,
     modalities: { input: ['text', 'image'], output: ['text'] },
     limit: { context: 200_000, output: 8_000 },
+    cost: { input: 1, output: 2 },
   };
   return { npm: '@ai-sdk/openai-compatible', name, options: { baseURL, apiKey }, models: { [modelId]: model } };
 }
