@@ -232,14 +232,14 @@ export class BackgroundLifecycleService {
     else this.#createTray();
   }
 
+  /** Otherwise the app soon ends once it has no window. */
+  staysWithoutWindow(): boolean {
+    return this.#config.backgroundMode === 'always' || this.residencyReason() !== null;
+  }
+
   /** A process without a window stays only for work: that running out is noticed here. */
   evaluateResidency(): void {
-    const stays =
-      this.#stopped ||
-      !this.#isWindowless() ||
-      this.#config.backgroundMode === 'always' ||
-      this.residencyReason() !== null;
-    if (stays) {
+    if (this.#stopped || !this.#isWindowless() || this.staysWithoutWindow()) {
       clearTimeout(this.#drainTimer);
       this.#drainTimer = undefined;
       return;

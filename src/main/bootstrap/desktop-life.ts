@@ -49,7 +49,7 @@ interface DesktopLifeOptions {
   pipeline: ShutdownPipeline;
   services: Services;
   splash: Splash;
-  /** The app comes back after an update, while its user may type elsewhere. */
+  /** The app starts after an update or at sign-in, while its user may type elsewhere. */
   returnsByItself: boolean;
 }
 

@@ -3,7 +3,7 @@ import { isUnpackagedLaunch } from '../base/config-root.ts';
 /** On the command line of a start that nobody waits for: the window comes without the keyboard. */
 export const WITHOUT_FOCUS = '--without-focus';
 
-/** On that of a start at sign-in: the app only lives in the panel. */
+/** On that of a start at sign-in: the app lives in the panel alone while it has something to do there. */
 export const WITHOUT_WINDOW = '--without-window';
 
 export interface LaunchOptions {

@@ -56,7 +56,8 @@ export async function openWorkspace({
   pipeline.add('before', 'features', () => features.close());
   const services = createServices({ shell, external, sessionBus, root, state, pipeline, openWith, boot, features });
   const splash = new Splash(shell);
-  const returnsByItself = process.argv.includes(WITHOUT_FOCUS);
+  const startsAtSignIn = process.argv.includes(WITHOUT_WINDOW);
+  const returnsByItself = startsAtSignIn || process.argv.includes(WITHOUT_FOCUS);
   const { mainWindow, quit, updates, recover, recovered } = createDesktopLife({
     shell,
     external,
@@ -108,7 +109,7 @@ export async function openWorkspace({
   await waitForConversation(conversationReady, window.painted);
   await recovered();
   // An update brings no window where there was none.
-  const staysInBackground = consumeBackgroundRelaunchMarker(root) || process.argv.includes(WITHOUT_WINDOW);
+  const staysInBackground = consumeBackgroundRelaunchMarker(root) || startsAtSignIn;
   const revealed = staysInBackground || (await mainWindow.reveal({ focus: !returnsByItself }));
   splash.close();
   // A quit or a recovery has come first.
@@ -131,8 +132,13 @@ export async function openWorkspace({
   ]);
   features.close();
   await boot.run(recovered);
-  // By now there is another way to it.
-  if (staysInBackground && !state.mainWindow?.isVisible()) state.mainWindow?.destroy();
+  const { mainWindow: unseen, backgroundLifecycle } = state;
+  if (staysInBackground && unseen && !unseen.isVisible()) {
+    // With nothing to do it would soon end, and whoever has it start at sign-in would never see it.
+    if (startsAtSignIn && !backgroundLifecycle?.staysWithoutWindow()) await mainWindow.reveal({ focus: false });
+    // By now there is another way to it.
+    else unseen.destroy();
+  }
   if (preferredBrowserFailed())
     new AppToasts(shell.windows).broadcastAppToast({
       type: 'error',
