@@ -32,12 +32,21 @@ export class BrowserChoice {
     try {
       return await open(program);
     } catch (error) {
-      this.#preferred = undefined;
-      const other = this.program;
-      if (other === program) throw error;
+      const other = this.#findOther();
+      if (other === undefined || other === program) throw error;
       const browser = await open(other);
+      this.#preferred = undefined;
       this.#options.onPreferredBrowserFailed?.(error);
       return browser;
+    }
+  }
+
+  /** Undefined where the preferred one is the only one. */
+  #findOther(): string | undefined {
+    try {
+      return findBrowser(this.#options.browser, undefined, this.#searchPath);
+    } catch {
+      return undefined;
     }
   }
 }

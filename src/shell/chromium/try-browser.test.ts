@@ -42,4 +42,8 @@ test('a preferred program that fails gives way to another, for good', async () =
   await choice.open(open);
   expect([tried, failed, choice.program]).toEqual([[wrong, right, right], [new Error('no browser')], right]);
   await expect(new BrowserChoice({ browser: wrong }, folder).open(open)).rejects.toThrow('no browser');
+  // The only one says itself what is wrong, and is tried again.
+  const only = new BrowserChoice({ preferredBrowser: wrong }, '');
+  await expect(only.open(open)).rejects.toThrow('no browser');
+  expect(only.program).toBe(wrong);
 });
