@@ -113,6 +113,14 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
     .toBe('completed');
   expect([send.mock.calls, driver.prompts, errors]).toEqual([[], [], []]);
 
+  // Its conversation lies with the account it began with, whichever is chosen for new threads by now.
+  const { accountRegistry } = engine.state;
+  const begunWith = (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.sessionAccountId;
+  const home = await accountRegistry.resolveForProvider('pi');
+  vi.spyOn(accountRegistry, 'resolveForProvider').mockImplementation(async (_harness, _provider, id = 'newer') => ({
+    ...home,
+    id,
+  }));
   prepareForTurn.mockImplementation(async () => {
     await engine.abort(TEST_PROJECT, 'thread');
     return PREPARED;
@@ -120,6 +128,7 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   await expect(
     engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, 'And the door'),
   ).rejects.toThrow('The turn was stopped before it started.');
+  expect(prepareForTurn.mock.calls[1]?.[2]).toMatchObject({ account: { id: begunWith } });
   expect(prompts).toHaveBeenCalledOnce();
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });

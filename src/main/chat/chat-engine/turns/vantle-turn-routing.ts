@@ -9,7 +9,7 @@ import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { StoppedEarlyError, wasStoppedSince } from './stops.ts';
 import { storeMessage, titleByFirstMessage } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
-import { ensureSession } from '../threads/thread-session.ts';
+import { ensureSession, threadAccountId } from '../threads/thread-session.ts';
 import { setSessionStatus, publishWorkingNote } from '../sessions/shown-status.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 
@@ -27,9 +27,11 @@ export async function bindVantlePiTurn(
     state: { vantlePiRuntime: runtime, vantleChat, accountRegistry },
     log,
   } = host;
-  const { vantleId, harnessId = DEFAULT_AGENT_ID, providerId, accountId, permissionLevel = 'auto_review' } = settings;
+  const { vantleId, harnessId = DEFAULT_AGENT_ID, providerId, permissionLevel = 'auto_review' } = settings;
   if (!vantleChat || !runtime || !vantleId || !drivesPiOnVantle(settings)) return null;
   const { projectId, id: threadId } = thread;
+  // The conversation lies with the account that its session belongs to.
+  const accountId = await threadAccountId(host, thread, settings);
   const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountId);
   const sessionId = await ensureSession(host, projectId, threadId, harnessId);
   const startedAt = Date.now();
