@@ -287,6 +287,16 @@ const DAYS: Record<string, readonly Step[]> = {
     ['fills the disk for a while', 0.9, 0],
     ['comes to rest', 0, 0],
   ],
+  'a message written anew in the place of several, and a kill': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.08, 5_000],
+    ['sends another at once', 0.02, 500],
+    ['answers a card', 0, 500],
+    ['answers a card', 0, 3_000],
+    ['sends another at once', 0.02, 6_000],
+    ['writes a message anew', 0.4, 300],
+    ['loses the app', 0, 0],
+  ],
   'work that an agent gave to another thread, and a kill': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.3, 2_500],

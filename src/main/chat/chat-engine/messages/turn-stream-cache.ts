@@ -176,6 +176,13 @@ export async function completedTurnFolds(
   return entry.completed.turns;
 }
 
+/** For a thread at rest whose messages were deleted: what the log still tells would be taken for work that is yet to be stored. */
+export async function emptyThreadStream(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
+  const path = turnStreamPath(projectId, threadId);
+  host.state.turnStreamCache.delete(path);
+  await host.storage.rewriteRawFrom(path, 0, (tail) => (tail ? '' : null));
+}
+
 /** Before a deleted thread's folder is removed: a late write must not bring it back. */
 export async function forgetThreadStream(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
   const path = turnStreamPath(projectId, threadId);

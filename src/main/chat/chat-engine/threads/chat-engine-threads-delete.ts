@@ -4,6 +4,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { forget } from '../engine-state.ts';
+import { emptyThreadStream } from '../messages/turn-stream-cache.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { isUnderWay } from '../turns/turn-stop.ts';
@@ -30,6 +31,8 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   ): Promise<AgentMessage[]> {
     const { thread, kept } = await this.#cut(projectId, threadId, messageId, mode);
     await this.host.threadManager.saveMessages(projectId, threadId, kept);
+    const now = await this.host.threadManager.getThread(projectId, threadId);
+    if (now && !isUnderWay(now.status)) await emptyThreadStream(this.host, projectId, threadId);
     await this.#trimSession(thread, kept);
     return presentableMessages(kept);
   }
@@ -59,7 +62,14 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       await threadManager.saveMessages(projectId, threadId, left);
     };
     try {
-      const message = await send({ since, stored });
+      const message = await send({
+        since,
+        // No agent has begun with it yet.
+        stored: async () => {
+          await stored();
+          await emptyThreadStream(this.host, projectId, threadId);
+        },
+      });
       // One that went to another conversation, or joined a turn that began meanwhile, does not tell.
       if (!isStored) await stored();
       return message;
