@@ -291,6 +291,8 @@ test('an agent’s draft is repaired, unpushed work is published with it, and a 
   model.script({ text: 'Nothing to add.' });
   await press(page, 'Hand to an agent');
   await answer(page, 'Hand it over');
+  // The repository names a program of its own to reach GitHub by.
+  await answer(page, 'Allow always');
   await expect.poll(() => work.heard, PATIENCE).toContain('Review pull request acme/ledger-api#1');
   const checkout = new TestRepository(/checked out at (\S+);/.exec(work.heard)?.[1] ?? '');
   expect([checkout.git('branch', '--show-current'), checkout.read('faq.md')]).toEqual([
