@@ -21,7 +21,7 @@ const ENTRY = { name: 'a.txt', path: 'a.txt', kind: 'file' };
 function openFolders() {
   const disk = { isThere: true };
   const invoke = async (channel: string) => {
-    if (!disk.isThere) throw new Error("ENOENT: no such file or directory, realpath '/work/shop'");
+    if (!disk.isThere) throw new Error("ENOENT: no such file or directory, realpath '/home/ada/shop'");
     return channel === 'projectFiles:list'
       ? [ENTRY]
       : { path: 'a.txt', content: 'one', revision: '1', size: 3, modifiedAt: 0 };
@@ -53,7 +53,7 @@ test('a folder that cannot be read does not pass for an empty one', async () => 
   const { tree } = of('default');
   disk.isThere = false;
   await tree.load();
-  expect(tree.failure.get()).toBe('/work/shop is not there.');
+  expect(tree.failure.get()).toBe('/home/ada/shop is not there.');
   disk.isThere = true;
   await tree.load();
   expect([tree.failure.get(), tree.rows.get()]).toEqual([null, [ENTRY]]);
