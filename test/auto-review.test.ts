@@ -63,7 +63,8 @@ test(
     );
     write(work, 'ledger-api/.claude/skills/greet/.claude-plugin/plugin.json', JSON.stringify({ name: 'greet' }));
     const card = work.card('Permission request');
-    await work.ask('Greet me', { tool: 'Skill', input: { skill: 'greet' } }, { text: 'Hello.' });
+    // Told that the skill is missing, the agent is asked to look for it: that may come before or after its answer.
+    await work.ask('Greet me', { tool: 'Skill', input: { skill: 'greet' } }, { text: 'Hello.' }, { text: 'Hello.' });
     await card.getByText(`touch ${mark}`).waitFor();
     await card.getByText('greet/.claude-plugin/plugin.json').waitFor();
     await work.app.screenshot('clone-card-Claude Code');

@@ -108,7 +108,7 @@ export class AgentAtWork {
 
   /** Waits for the end of the turn that answers so. */
   async answered(text: string): Promise<void> {
-    await this.conversation.getByText(text).waitFor({ timeout: 90_000 });
+    await this.conversation.getByText(text).last().waitFor({ timeout: 90_000 });
     await this.page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' });
   }
 
