@@ -5,6 +5,7 @@ import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionReply } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { chance, oneByWeight, readText, wordsIn, type Journal } from './journal.ts';
+import { isDiskFull } from './played-disk.ts';
 
 const habit = (weight: number, play: (work: Work) => unknown = () => {}) => ({ weight, play });
 
@@ -122,7 +123,9 @@ export class PlayedAgent extends ScriptedDriver {
     return [...this.#waiting.keys()];
   }
 
+  /** On the same disk as the app's. */
   remember(): void {
+    if (isDiskFull()) return;
     this.journal.change((journal) => {
       journal.transcripts = Object.fromEntries(this.transcripts);
     });
