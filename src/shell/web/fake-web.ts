@@ -116,6 +116,8 @@ export class FakeSession implements WebSession {
     this.#cookiesChanged.emit();
   }
 
+  async rest(): Promise<void> {}
+
   setPermissionPolicy(policy: PermissionPolicy | undefined): void {
     this.policy = policy;
   }

@@ -65,6 +65,8 @@ export interface WebSession {
   createView(): View;
   /** Everything when no kinds are named. */
   clear(kinds?: readonly StorageKind[]): Promise<void>;
+  /** Ends its process at once if nothing needs it, which otherwise takes a while. */
+  rest(): Promise<void>;
   /** Without a policy every permission is refused. */
   setPermissionPolicy(policy: PermissionPolicy | undefined): void;
   /** The policy's `check` now answers differently. */

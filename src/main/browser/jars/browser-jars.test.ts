@@ -50,6 +50,25 @@ test('a clearing signs out for good, also without a keyring and when the permiss
   expect([await cookies.get(), existsSync(join(storagePath, SNAPSHOT_FILE))]).toEqual([[], false]);
 });
 
+test('clearing the global browser starts one browser after the other, and none for a box that was never used', async () => {
+  const { root, browser, web, invoke } = await startTestBrowser();
+  makeProfiles(root, 'box-home', 'box-work', 'project-browser-global');
+  const boxes = ['home', 'work', 'unused'].map((name) => ({ id: `box:${name}`, name }));
+  vi.spyOn(browser.environment.library, 'getGlobalBrowserContextMenuBoxes').mockReturnValue(boxes);
+  const steps: string[] = [];
+  const session = web.session.bind(web);
+  vi.spyOn(web, 'session').mockImplementation((partition) =>
+    Object.assign(session(partition), {
+      clear: async () => void steps.push(`clear ${partition}`),
+      rest: async () => void steps.push(`rest ${partition}`),
+    }),
+  );
+  await invoke('browser:clearSiteData', 'browser-global', ['cookies']);
+  expect([0, 2, 4].map((at) => steps.slice(at, at + 2)).toSorted()).toEqual(
+    ['box-home', 'box-work', 'project-browser-global'].map((jar) => [`clear ${jar}`, `rest ${jar}`]),
+  );
+});
+
 test('a deleted box or project leaves no tab, folder or permission, and takes no other jar with it', async () => {
   const { root, browser, show, invoke } = await startTestBrowser();
   const profiles = makeProfiles(root, 'box-home', 'box-work', 'project-never-opened', 'project-shop');

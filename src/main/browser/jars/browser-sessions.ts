@@ -3,6 +3,7 @@ import type { WebSession } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
 import { browserIdentity } from './browser-identity.ts';
+import { listBrowserProfiles } from './browser-profiles.ts';
 import { SessionCookies } from './session-cookies.ts';
 
 /** Hands out the session of a jar, and sets it up the first time. */
@@ -36,6 +37,11 @@ export class BrowserSessions {
   /** Undefined for a jar that is not in use. */
   find(partition: string): WebSession | undefined {
     return this.#configured.get(partition)?.session;
+  }
+
+  async wasEverUsed(partition: string): Promise<boolean> {
+    const profiles = await listBrowserProfiles(this.#browser.environment.profilesFolder);
+    return this.#configured.has(partition) || profiles.some((profile) => profile.partition === partition);
   }
 
   /** Settles when the jar's session cookies are back, and no snapshot is being written. */

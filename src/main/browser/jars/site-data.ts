@@ -1,5 +1,7 @@
+import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { partitionOf } from '../../../lib/browser/partitions.ts';
 import type { BrowserJar, SiteDataScope } from '../../../lib/types/browser/browser.ts';
+import type { StorageKind, WebSession } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
 
 const EVERYTHING: readonly SiteDataScope[] = ['cookies', 'site-data', 'cache', 'permissions'];
@@ -7,6 +9,8 @@ const EVERYTHING: readonly SiteDataScope[] = ['cookies', 'site-data', 'cache', '
 /** Clears what sites have left in jars, and reloads the tabs that would go on showing it. */
 export class BrowserSiteDataService {
   readonly #browser: BrowserService;
+  /** For each jar without a page a browser has to start. */
+  readonly #atRest = createWorkQueue(1, Infinity);
 
   constructor(browser: BrowserService) {
     this.#browser = browser;
@@ -41,14 +45,22 @@ export class BrowserSiteDataService {
   }
 
   async #clearStorage(jar: BrowserJar, scopes: readonly SiteDataScope[]): Promise<void> {
-    const { sessions } = this.#browser;
-    const partition = partitionOf(jar);
+    const { jars, sessions } = this.#browser;
     const kinds = scopes.filter((scope) => scope !== 'permissions');
     if (kinds.length === 0) return;
+    if (jars.jarHasLivePage(jar)) return void (await this.#clearSession(jar, kinds));
+    if (!(await sessions.wasEverUsed(partitionOf(jar)))) return;
+    await this.#atRest(async () => (await this.#clearSession(jar, kinds)).rest());
+  }
+
+  async #clearSession(jar: BrowserJar, kinds: readonly StorageKind[]): Promise<WebSession> {
+    const { sessions } = this.#browser;
+    const partition = partitionOf(jar);
     const session = sessions.sessionForProject(jar.projectId, jar.boxId);
     // Neither a restore that runs late nor an older snapshot may bring a sign-in back.
     await sessions.waitForCookies(partition);
     await session.clear(kinds);
     if (kinds.includes('cookies')) await sessions.discardCookieSnapshot(partition);
+    return session;
   }
 }

@@ -214,6 +214,11 @@ export class Jar implements WebSession {
     return this.#run?.catch(() => undefined);
   }
 
+  async rest(): Promise<void> {
+    const running = await this.running();
+    if (running && this.#views.size === 0 && this.#jobs === 0 && !running.downloads.isBusy) await this.#stop();
+  }
+
   async forget(): Promise<void> {
     this.#isForgotten = true;
     for (const view of this.#views) view.close();
@@ -366,13 +371,7 @@ export class Jar implements WebSession {
   #restWhenIdle(): void {
     clearTimeout(this.#idleTimer);
     if (this.#views.size > 0 || this.#isForgotten) return;
-    this.#idleTimer = setTimeout(() => {
-      this.#run
-        ?.then(({ downloads }) => {
-          if (this.#views.size === 0 && this.#jobs === 0 && !downloads.isBusy) void this.#stop();
-        })
-        .catch(() => {});
-    }, IDLE_MS).unref();
+    this.#idleTimer = setTimeout(() => void this.rest(), IDLE_MS).unref();
   }
 
   #stop(): Promise<void> {
