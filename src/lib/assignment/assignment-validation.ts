@@ -93,7 +93,7 @@ function checkDependencies({ id, dependsOn }: AssignmentTask, path: string, byId
 function checkParallelFiles(tasks: readonly AssignmentTask[], byId: TasksById, report: Report): void {
   for (const [index, left] of tasks.entries()) {
     for (const right of tasks.slice(index + 1)) {
-      const shared = left.expectedFiles.find((path) => right.expectedFiles.some((other) => overlap(path, other)));
+      const shared = left.expectedFiles.find((path) => right.expectedFiles.some((other) => pathsOverlap(path, other)));
       if (shared === undefined) continue;
       if (dependsTransitively(left.id, right.id, byId) || dependsTransitively(right.id, left.id, byId)) continue;
       report(
@@ -110,7 +110,7 @@ function isProjectRelative(path: string): boolean {
 }
 
 /** The same file, or a folder and something in it. */
-function overlap(left: string, right: string): boolean {
+export function pathsOverlap(left: string, right: string): boolean {
   const [shorter, longer] = [segmentsOf(left), segmentsOf(right)].toSorted((a, b) => a.length - b.length);
   return shorter !== undefined && shorter.every((segment, index) => segment === longer?.[index]);
 }

@@ -5,7 +5,6 @@ import type {
   AssignmentPlan,
   AssignmentPlanContent,
   AssignmentTask,
-  AssignmentTaskReport,
   AssignmentTaskResult,
 } from '../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -42,6 +41,8 @@ export interface AssignmentPartners {
     steerAssignmentWorker(context: WorkerContext, instruction: string): Promise<AssignmentPlan>;
     /** Its task went to another worker. */
     retireReplacedAssignmentWorker(projectId: string, threadId: string): Promise<void>;
+    /** All that its turns have changed so far, relative to where it works. */
+    changedFiles(worker: Thread): Promise<string[]>;
     /** Its access key is out of date. */
     retireOrphanedAssignmentWorker(capability: AssignmentApiCapability): Promise<void>;
   };
@@ -88,7 +89,7 @@ export interface AssignmentPartners {
   };
   audits: {
     /** Wakes the coordinator to review a reported task. */
-    promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string, report: AssignmentTaskReport): Promise<void>;
+    promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string): Promise<void>;
     /** Resolves when the audit is over. */
     startAssignmentReaudit(assignment: AssignmentPlan): Promise<unknown>;
     /** The Assignment was stopped with its audit, which no later one may join. Its auditor's turn is stopped by the caller. */

@@ -18,6 +18,7 @@ import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-w
 import type { AssignmentApiKeys } from './api/assignment-api-keys.ts';
 import { EVIDENCE_KINDS } from './assignment-artifact-writer.ts';
 import type { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
+import { changesElsewhere } from './changes-elsewhere.ts';
 import { AssignmentOperation, taskOperationKey } from './assignment-operation.ts';
 import type { AssignmentPartners } from './assignment-partners.ts';
 import { requireTask, withTask } from './assignment-plans.ts';
@@ -127,10 +128,13 @@ export class AssignmentTasks {
     }
     const isReady = report.status === 'ready_for_audit';
     if (isReady) await artifacts.requireWorkerTestEvidence(plan, task);
+    const changed = task.owner === 'worker' ? await this.#services.partners.workers.changedFiles(thread) : [];
+    const elsewhere = changesElsewhere(plan.content, task, changed);
+    const evidence = [...report.evidence, ...(elsewhere ? [elsewhere] : [])];
     return operation.run(() =>
       this.#saveTask(
         assignmentId,
-        { ...task, report, status: isReady ? 'reported' : 'attention' },
+        { ...task, report: { ...report, evidence }, status: isReady ? 'reported' : 'attention' },
         isReady ? 'running' : 'attention',
       ),
     );

@@ -87,6 +87,7 @@ export function silentPartners(): AssignmentPartners {
     workers: {
       dispatchAssignmentWorker: async () => {},
       steerAssignmentWorker: unexpected,
+      changedFiles: async () => [],
       retireReplacedAssignmentWorker: vi.fn(async () => {}),
       retireOrphanedAssignmentWorker: vi.fn(async () => {}),
     },

@@ -1,6 +1,6 @@
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import type { AssignmentPlan, AssignmentTaskReport } from '../../../lib/types/planning/assignment.ts';
+import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { AuditReport } from '../../../lib/types/planning/audit-report.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
@@ -291,7 +291,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
 
   // Reviews of single tasks
 
-  async promptCoordinatorForAudit(plan: AssignmentPlan, taskId: string, report: AssignmentTaskReport): Promise<void> {
+  async promptCoordinatorForAudit(plan: AssignmentPlan, taskId: string): Promise<void> {
     const { id, projectId, coordinatorThreadId, content } = plan;
     const { assignmentPartners, assignmentRun } = this.#services;
     const settings = (await this.host.threadManager.getThread(projectId, coordinatorThreadId))?.settings;
@@ -317,7 +317,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
       'Then call the review-task API with pass, rework or fail. After a pass, assign every newly ready task that the API returns. After a fail, dispatch the task again at once with assign-task so that a fresh worker retries it: a failed task is not the end of it.',
       coordinatorWaitingInstruction(),
       assignmentRun.assignmentApiInstructions(token, 'coordinator'),
-      JSON.stringify({ assignmentId: id, taskId, task: shown ?? null, report }, null, 2),
+      JSON.stringify({ assignmentId: id, taskId, task: shown ?? null, report: task?.report }, null, 2),
     ].join('\n\n');
     await assignmentPartners.coordinator.sendAssignmentCoordinatorPrompt(plan, settings, prompt);
   }

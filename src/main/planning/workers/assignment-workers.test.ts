@@ -237,3 +237,24 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   const body = { assignmentId: work.id, taskId: 'a', workerThreadId: former, operationId: '9', report };
   expect(await call(key, 'report-task', body)).toBe(401);
 });
+
+test('a report names the files that its worker changed beside those of its task', async () => {
+  const driver = new ScriptedDriver();
+  const own = { expectedFiles: ['a.txt', 'src/**/*.ts', 'app/[id]'] };
+  await using work = await atWork(driver, testTask('a', own), testTask('b', { expectedFiles: ['b'] }), testTask('c'));
+  const changed = ['a.txt', 'src/x/y.ts', 'app/[id]/page.ts', 'notes.md', 'b/sum.txt', 'undone.md'];
+  const saw =
+    'Reroruv saw this worker change files that its task does not name: b/sum.txt (belongs to the task “Task b”)';
+  for (const [name, line] of [
+    ['a', `${saw}, notes.md.`],
+    ['c', expect.not.stringContaining('notes.md')],
+  ] as const) {
+    driver.play((turn) => turn.accept());
+    const worker = await work.assign(name);
+    const turn = work.app.checkpoints.all.find(({ threadId }) => threadId === worker);
+    Object.assign(turn!, { changes: changed.map((path) => ({ path })), rolledBackPaths: ['undone.md'] });
+    const report = { status: 'blocked' as const, summary: 'No', evidence: ['df'], reportedAt: Date.now() };
+    await work.assignments.tasks.reportTask(work.id, name, worker, report, `report-${name}`);
+    expect(work.task(name)?.report?.evidence).toEqual(['df', line]);
+  }
+});

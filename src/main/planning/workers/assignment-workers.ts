@@ -15,6 +15,7 @@ import { validateEntityId } from '../../../lib/validation.ts';
 import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { activeTurnChangeSummary } from '../../chat/chat-engine/changes/live-changes.ts';
 import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
 import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
@@ -154,6 +155,24 @@ export class AssignmentWorkers {
     if (thread.sessionId) forgetRetry(this.#host, thread.sessionId);
   }
 
+  /** As its checkpoints know them, without what was undone. A report counts without them, too. */
+  async changedFiles({ projectId, id }: Thread): Promise<string[]> {
+    const { checkpointManager, log } = this.#host;
+    try {
+      const [ended, running] = await Promise.all([
+        checkpointManager.list(projectId, id),
+        activeTurnChangeSummary(this.#host, projectId, id),
+      ]);
+      const changed = [...ended, ...(running ? [running] : [])].flatMap(({ changes, rolledBackPaths = [] }) =>
+        changes.flatMap(({ path }) => (rolledBackPaths.includes(path) ? [] : [path])),
+      );
+      return [...new Set(changed)].sort();
+    } catch (error) {
+      log.error('The files that an Assignment worker changed could not be read', { threadId: id }, error);
+      return [];
+    }
+  }
+
   /** Puts tasks into attention whose workers are gone or came to rest without a report. */
   async reconcileUnavailable(assignment: AssignmentPlan): Promise<AssignmentPlan> {
     const { threadManager, log } = this.#host;
@@ -274,8 +293,7 @@ export class AssignmentWorkers {
     const { assignment, idempotent } = await this.#inOrder(assignmentId, (tasks) =>
       tasks.reportTask(assignmentId, taskId, threadId, report, operationId),
     );
-    if (!idempotent)
-      await this.#services.assignmentPartners.audits.promptCoordinatorForAudit(assignment, taskId, report);
+    if (!idempotent) await this.#services.assignmentPartners.audits.promptCoordinatorForAudit(assignment, taskId);
   }
 
   /** The same failure of a harness had stopped the coordinator, too. */

@@ -44,6 +44,7 @@ export class ChatEngineAssignmentWorkers
     this.workers.steer(...instruction);
   readonly retireReplacedAssignmentWorker: Partner['retireReplacedAssignmentWorker'] = (...ids) =>
     this.workers.retireReplaced(...ids);
+  readonly changedFiles: Partner['changedFiles'] = (worker) => this.workers.changedFiles(worker);
   readonly retireOrphanedAssignmentWorker: Partner['retireOrphanedAssignmentWorker'] = (capability) =>
     this.workers.retireOrphaned(capability);
 

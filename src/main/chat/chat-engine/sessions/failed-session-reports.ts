@@ -30,7 +30,7 @@ export async function reportFailedSession(
       task,
       idempotent,
     } = await assignment.reportTask(assignmentId, assignmentTaskId, threadId, report, operationId);
-    if (!idempotent) await audit?.promptCoordinatorForAudit(updated, task.id, report);
+    if (!idempotent) await audit?.promptCoordinatorForAudit(updated, task.id);
   } else if (assignmentRole === 'coordinator') {
     const active = assignment.getActive(projectId, threadId);
     if (active?.id !== assignmentId) return;

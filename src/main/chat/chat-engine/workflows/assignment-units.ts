@@ -87,7 +87,7 @@ export interface AssignmentUnits {
     completeCoordinatorHandoff(projectId: string, coordinatorThreadId: string, messageId: string): Promise<void>;
   };
   audit?: {
-    promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string, report: AssignmentTaskReport): Promise<void>;
+    promptCoordinatorForAudit(assignment: AssignmentPlan, taskId: string): Promise<void>;
     /** Handles its own failure. */
     resumeInterruptedAssignmentAudit(assignment: AssignmentPlan, fallbackSettings?: ThreadSettings): Promise<void>;
     /** Of a thread without an Assignment. Never rejects. */

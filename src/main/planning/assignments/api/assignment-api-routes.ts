@@ -98,7 +98,7 @@ export class AssignmentApiRoutes {
     );
     if (!result.idempotent) {
       // Not waited for: the coordinator may be busy for long, or be the caller itself.
-      partners.audits.promptCoordinatorForAudit(result.assignment, taskId, report).catch((error: unknown) => {
+      partners.audits.promptCoordinatorForAudit(result.assignment, taskId).catch((error: unknown) => {
         log.error('The Sr. Engineer could not be told of a report', { assignmentId, taskId }, error);
       });
     }
