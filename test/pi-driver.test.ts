@@ -283,6 +283,14 @@ describe('workers', () => {
     expect(live).toMatchObject([{ role: 'user' }, { parts: [{ state: { status: 'completed' } }] }, { tokens: {} }]);
     restart();
     expect((await read()).map(({ id }) => id)).toEqual(live.map(({ id }) => id));
+
+    const worker = card?.childSessionId ?? '';
+    expect(await agent.driver.adoptSubagent(home.project, worker)).toBe(true);
+    model.script({ text: 'I checked it' });
+    expect(await agent.ask(worker, 'Check it')).toBe('I checked it');
+    expect(model.lastRequest.text).toContain('I made it');
+    expect((await read()).map(({ id }) => id)).toEqual(expect.arrayContaining(live.map(({ id }) => id)));
+    expect(await read()).toHaveLength(live.length + 2);
     await agent.driver.deleteSession(home.project, session);
     expect(readdirSync(join(home.agentDirectory, 'sessions'), { recursive: true }).join()).not.toContain('.jsonl');
   });

@@ -79,6 +79,11 @@ test('a sub-agent is a row that opens live and is stopped alone, while its host 
   await conversation.getByText('1 file').waitFor();
   expect(existsSync(join(folder, 'notes.txt'))).toBe(true);
   await app.screenshot('pi-sub-agent-stopped');
+  workerModel.script({ text: 'March is right after all' });
+  await steps.getByRole('button', { name: 'Try again' }).click();
+  await steps.getByText('March is right after all').waitFor();
+  await steps.getByRole('button', { name: 'Try again' }).waitFor({ state: 'detached' });
+  await app.screenshot('pi-sub-agent-tried-again');
   using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true });
   const spent = database.prepare("SELECT provider_id FROM usage_events WHERE feature = 'subagent'");
   await expect.poll(() => spent.get(), { timeout: 20_000 }).toEqual({ provider_id: 'other' });

@@ -246,6 +246,8 @@ export interface SubagentActivity {
   thinkingLevel?: string;
   /** The task runs on after the call returned. */
   background?: boolean;
+  /** When the user had it try again. Since then it works for the user alone, and its parent's word of it is out of date. */
+  retriedAt?: number;
   /** The agent works in a thread of its own. */
   pawn?: boolean;
   /** Writes the draft of the thread's Assignment, which a restart of the app takes up again. */

@@ -279,6 +279,8 @@ export interface AgentDriver {
     options?: { reason?: 'transfer' | 'user' },
   ): Promise<void>;
   abortSubagent?(projectPath: string, parentSessionId: string, childSessionId: string): Promise<void>;
+  /** Lets a sub-agent take prompts of its own, where its session is none that `holdsSession`. False when it can't. */
+  adoptSubagent?(projectPath: string, childSessionId: string): Promise<boolean>;
   /** Forced close at quit. */
   terminate?(projectPath: string, sessionId: string): Promise<void>;
   isSessionBusy?(projectPath: string, sessionId: string): Promise<boolean>;

@@ -128,7 +128,7 @@ export class ChatEngine {
   attachDriver(driver: AgentDriver): void {
     driver.setProcessObserver?.(this.state.agentProcesses);
     const threadOf = (sessionId: string) =>
-      (this.sessionRegistry.get(sessionId) ?? this.state.childSessionOwners.get(sessionId))?.threadId;
+      (this.sessionRegistry.get(sessionId) ?? this.state.childSessions.get(sessionId))?.threadId;
     driver.onEvent(maskingListener(threadOf, (event) => this.units.turns.handleDriverEvent(driver.id, event, driver)));
   }
 

@@ -28,10 +28,15 @@ import type { TurnStreamEntry } from './messages/turn-stream-cache.ts';
 import type { ImageDescriptorSession } from './media/vision-calls.ts';
 import type { DocumentTurnKind } from './workflows/document-turns.ts';
 
-export interface ChildSessionOwner {
-  projectId: string;
-  threadId: string;
+/** A session that a harness started for one of its sub-agents, and where it is reached. */
+export interface ChildSession extends Pick<
+  SessionRecord,
+  'sessionId' | 'projectId' | 'threadId' | 'projectPath' | 'driverId' | 'accountId'
+> {
+  /** The thread's own, also for a child of a child. */
   parentSessionId: string;
+  /** As the conversation shows it. */
+  card: SubagentPart;
 }
 
 /** Somebody who waits for the end of a session's turn. */
@@ -122,9 +127,7 @@ const sessionNotes = () =>
     sessionStatuses: new Map<string, SessionStatus>(),
     activeCompactions: new Set<string>(),
     agentCreatedFiles: new Map<string, Set<string>>(),
-    /** What their parent last said of them. */
-    childSessionCards: new Map<string, SubagentPart>(),
-    childSessionOwners: new Map<string, ChildSessionOwner>(),
+    childSessions: new Map<string, ChildSession>(),
     /** Vision models at work. */
     imageDescriptorSessions: new Map<string, ImageDescriptorSession>(),
     parkedSessionReplay: new Map<string, ParkedSessionReplay>(),

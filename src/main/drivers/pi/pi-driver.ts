@@ -36,7 +36,7 @@ import type { PiTurn } from './pi-turn.ts';
 import { PiUiRequestBoard } from './pi-ui-requests.ts';
 import { PI_ID, PI_NAME, type PiUnitHost, type PiUnits } from './pi-units.ts';
 import { PiUsageTracker } from './pi-usage-tracker.ts';
-import { PiNativeSessions } from './transcripts/pi-native-sessions.ts';
+import { PiNativeSessions, workersOf } from './transcripts/pi-native-sessions.ts';
 
 const BUSY_REFUSAL = /already processing|compaction is in progress/i;
 
@@ -236,6 +236,17 @@ export class PiDriver extends SessionDriver {
     return stopSubagent(this.#host, parentSessionId, childSessionId);
   }
 
+  /** A worker's transcript is like any other of Pi's, so a session can go on with it. */
+  async adoptSubagent(projectPath: string, childSessionId: string): Promise<boolean> {
+    const messages = await this.#units.nativeSessions.loadSubagentMessages(projectPath, childSessionId, false);
+    if (messages.length === 0) return false;
+    await this.adoptSessionPath(projectPath, childSessionId, 'Sub-agent');
+    const session = await this.requireSession(projectPath, childSessionId);
+    Object.assign(session, { nativeSessionId: childSessionId, messages });
+    await this.persistSession(session);
+    return true;
+  }
+
   hasActiveTurn(sessionId: string): boolean {
     return this.#units.turns.hasActiveTurn(sessionId);
   }
@@ -330,6 +341,7 @@ export class PiDriver extends SessionDriver {
     { waitForFlush }: { waitForFlush: boolean },
   ): Promise<AgentMessage[]> {
     const { subagentStreams, nativeSessions } = this.#units;
+    if (await this.holdsSession(projectPath, sessionId)) return this.loadMessages(projectPath, sessionId);
     return (
       subagentStreams.watchSubagentSession(sessionId) ??
       nativeSessions.loadSubagentMessages(projectPath, sessionId, waitForFlush)
@@ -383,7 +395,10 @@ export class PiDriver extends SessionDriver {
     await stopSession(this.#host, session.id, 'user');
     await rpcSessions.settledClient(session.id);
     await rpcSessions.disposeClient(session.id);
-    await nativeSessions.deleteNativeTranscript(projectPath, session);
+    const workers = workersOf(session);
+    // Those that have become sessions.
+    for (const id of workers) await this.deleteSession(projectPath, id);
+    await nativeSessions.deleteNativeTranscripts(projectPath, [session.nativeSessionId, ...workers]);
     await tdlFiles.removeSession(session.id);
   }
 

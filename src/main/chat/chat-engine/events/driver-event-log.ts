@@ -26,7 +26,7 @@ export async function recordDriverEvent(host: ChatEngine, driverId: string, even
     return;
   const sessionId = 'sessionId' in event ? event.sessionId : undefined;
   const record = sessionId === undefined ? undefined : host.sessionRegistry.get(sessionId);
-  const owner = record ?? (sessionId === undefined ? undefined : host.state.childSessionOwners.get(sessionId));
+  const owner = record ?? (sessionId === undefined ? undefined : host.state.childSessions.get(sessionId));
   const line: DriverEventAuditLine = {
     timestamp: Date.now(),
     eventType: event.type,

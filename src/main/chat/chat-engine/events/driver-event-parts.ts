@@ -153,7 +153,7 @@ export function forgetOpenTools(host: ChatEngine, rootSessionId: string): void {
 
 /** Of the session and of the sub-agents below it. */
 function toolTimesOf({ state }: ChatEngine, rootSessionId: string): Map<string, PartTime>[] {
-  const children = [...state.childSessionOwners]
+  const children = [...state.childSessions]
     .filter(([, { parentSessionId }]) => parentSessionId === rootSessionId)
     .map(([id]) => id);
   return [rootSessionId, ...children].flatMap((id) => state.toolTimes.get(id) ?? []);

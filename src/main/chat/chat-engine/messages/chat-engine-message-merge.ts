@@ -13,9 +13,17 @@ export function mergeAgentMessages(
   const merged = new Map(current.map((message) => [message.id, message]));
   for (const message of incoming) {
     const stored = merged.get(message.id);
-    if (!stored || !staysAsStored(stored, message)) merged.set(message.id, message);
+    if (!stored || !staysAsStored(stored, message))
+      merged.set(message.id, stored ? withRetriedAgents(message, stored) : message);
   }
   return [...merged.values()].toSorted((left, right) => left.createdAt - right.createdAt);
+}
+
+/** A harness knows how a sub-agent ended for its parent, and nothing of what the user had it do since. */
+function withRetriedAgents(message: AgentMessage, { parts }: AgentMessage): AgentMessage {
+  const retried = parts.filter((part) => part.type === 'subagent' && part.activity.retriedAt !== undefined);
+  if (retried.length === 0) return message;
+  return { ...message, parts: message.parts.map((part) => retried.find(({ id }) => id === part.id) ?? part) };
 }
 
 function staysAsStored(stored: AgentMessage, incoming: AgentMessage): boolean {

@@ -20,7 +20,7 @@ import {
   restoreStreamedWork,
 } from './chat-engine-message-merge.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { registerSession } from '../sessions/session-registry.ts';
+import { registerStoredSession } from '../sessions/session-registry.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
@@ -89,7 +89,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
       units.turns.resolve(projectId, driverId, threadId, accountId),
       state.accountRegistry.resolve(driverId, accountId),
     ]);
-    this.#registerLoadedSession(thread, sessionId, driverId, projectPath, account.id);
+    registerStoredSession(this.host, thread, { sessionId, driverId, projectPath, accountId: account.id });
 
     await loadSecretMasks(state, thread.id, driverId);
     const stamped = stampHarnessId(
@@ -121,29 +121,5 @@ export class ChatEngineMessagesLoad extends EngineUnit {
       sessionId,
     );
     return presentableMessages(messages, isAuditor);
-  }
-
-  /** A thread that is opened after a restart gets its session back into the registry; a running turn keeps its record. */
-  #registerLoadedSession(
-    thread: Thread,
-    sessionId: string,
-    driverId: string,
-    projectPath: string,
-    accountId: string | undefined,
-  ): void {
-    const { sessionRegistry } = this.host;
-    if (!sessionRegistry.has(sessionId)) {
-      const permissionLevel = thread.settings?.permissionLevel ?? 'auto_review';
-      registerSession(this.host, {
-        sessionId,
-        projectId: thread.projectId,
-        threadId: thread.id,
-        projectPath,
-        permissionLevel,
-        driverId,
-      });
-    }
-    const record = sessionRegistry.get(sessionId);
-    if (record) record.accountId = accountId;
   }
 }

@@ -58,7 +58,7 @@ export class ChatEngineProvidersHarness extends EngineUnit {
       .filter(({ driverId }) => driverId === harnessId)
       .map(({ sessionId }) => sessionId);
     const isBusy = (sessionId: string) => BUSY_STATES.includes(sessionStatuses.get(sessionId)?.state);
-    const children = [...state.childSessionOwners].filter(
+    const children = [...state.childSessions].filter(
       ([, { parentSessionId }]) => sessionRegistry.get(parentSessionId)?.driverId === harnessId,
     );
     return [

@@ -55,7 +55,7 @@ function noteActivity(host: ChatEngine): void {
     if (isAtWork(sessionId) || awaited.has(sessionId) || units.utilities?.turnGatewayId(sessionId) !== undefined)
       idle.markActive(projectId, driverId);
   }
-  for (const [sessionId, { projectId, parentSessionId }] of state.childSessionOwners) {
+  for (const [sessionId, { projectId, parentSessionId }] of state.childSessions) {
     if (isAtWork(sessionId)) idle.markActive(projectId, sessionRegistry.get(parentSessionId)?.driverId);
   }
 }

@@ -6,10 +6,10 @@ import { probeSessionLiveness } from './session-liveness.ts';
 
 /** Sessions that the engine itself keeps busy, outside a turn of their harness. */
 function engineDrivenSessions(host: ChatEngine): Set<string> {
-  const { childSessionOwners, completionWaiters, activeCompactions, planningSessions } = host.state;
+  const { childSessions, completionWaiters, activeCompactions, planningSessions } = host.state;
   return new Set([
     ...openCards(host).map(({ askedBy }) => askedBy),
-    ...childSessionOwners.keys(),
+    ...childSessions.keys(),
     ...completionWaiters.keys(),
     ...activeCompactions,
     ...planningSessions,
@@ -52,7 +52,7 @@ export function sessionAwaitsUserInput(host: ChatEngine, sessionId: string): boo
 export function hasInFlightWork(host: ChatEngine, sessionId: string): boolean {
   return (
     (host.sessionRegistry.get(sessionId)?.openUnboundedTools?.size ?? 0) > 0 ||
-    [...host.state.childSessionOwners].some(
+    [...host.state.childSessions].some(
       ([child, { parentSessionId }]) =>
         parentSessionId === sessionId && host.sessionStatuses.get(child)?.state === 'working',
     )

@@ -41,7 +41,7 @@ export function retireSessionState(host: ChatEngine, sessionId: string): void {
   const { state, units } = host;
   const record = state.sessionRegistry.get(sessionId);
   if (record && !record.ephemeral) state.displayDeviceAttention?.forget(record.threadId);
-  const children = [...state.childSessionOwners].filter(([, { parentSessionId }]) => parentSessionId === sessionId);
+  const children = [...state.childSessions].filter(([, { parentSessionId }]) => parentSessionId === sessionId);
   endRequest(host, sessionId);
   forget(state, sessionId, 'turn', 'messages', 'session');
   for (const end of Object.values(WAIT_ENDS)) end(host, sessionId);

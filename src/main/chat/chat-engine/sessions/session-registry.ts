@@ -1,4 +1,5 @@
 import type { SessionRecord, TurnChanges } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { syncIdleReaper } from './idle-reaper.ts';
 
@@ -48,11 +49,25 @@ export function registerSession(host: ChatEngine, registration: SessionRegistrat
   syncIdleReaper(host);
 }
 
+/** A thread that is opened after a restart gets its session back into the registry; a running turn keeps its record. */
+export function registerStoredSession(
+  host: ChatEngine,
+  { id: threadId, projectId, settings }: Thread,
+  session: Pick<SessionRecord, 'sessionId' | 'driverId' | 'projectPath' | 'accountId'>,
+): void {
+  const { sessionId, driverId, projectPath, accountId } = session;
+  const permissionLevel = settings?.permissionLevel ?? 'auto_review';
+  if (!host.sessionRegistry.has(sessionId))
+    registerSession(host, { sessionId, projectId, threadId, projectPath, permissionLevel, driverId });
+  const record = host.sessionRegistry.get(sessionId);
+  if (record) record.accountId = accountId;
+}
+
 /** A child agent's session is answered for by the session that started it. */
 export function rootRecordOf(host: ChatEngine, sessionId: string): SessionRecord | undefined {
   return (
     host.sessionRegistry.get(sessionId) ??
-    host.sessionRegistry.get(host.state.childSessionOwners.get(sessionId)?.parentSessionId ?? '')
+    host.sessionRegistry.get(host.state.childSessions.get(sessionId)?.parentSessionId ?? '')
   );
 }
 

@@ -5,7 +5,7 @@ import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import { preserveMirrorReasoningStamps, preserveMirrorToolStamps } from '../../../../lib/conversation/turn-usage.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
-import type { ActivityStatus, AgentMessage, SubagentPart } from '../../../../lib/types/agent-message.ts';
+import type { ActivityStatus, AgentMessage, SubagentActivity } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord, SessionStatus } from '../../../../lib/types/session.ts';
 import type { HandedOffWorker } from '../../../../lib/types/thread-transfer.ts';
@@ -14,6 +14,7 @@ import { projectRelativePath } from '../../../checkpoints/write-targets.ts';
 import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import { claimLatePaths } from '../changes/late-claims.ts';
+import type { ChildSession } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { notAvailable } from '../not-available.ts';
 import { isOver } from '../events/driver-event-parts.ts';
@@ -26,7 +27,7 @@ import {
 } from '../messages/chat-engine-message-merge.ts';
 import { loadSecretMasks } from '../providers/driver-providers.ts';
 import { closeCards } from '../sessions/session-end.ts';
-import { rootRecordOf } from '../sessions/session-registry.ts';
+import { registerStoredSession, rootRecordOf } from '../sessions/session-registry.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { pawnThreadsOf } from './pawn-threads.ts';
@@ -39,18 +40,6 @@ const LOAD_TIMEOUT_MS = 15_000;
 const NOT_OF_THREAD = 'Sub-agent session does not belong to this thread';
 const RETRY_PROMPT = 'Retry the interrupted work. Continue from the existing context and finish the delegated task.';
 
-/** A session that a harness started for one of its sub-agents, and where it is reached. */
-interface ChildSession {
-  sessionId: string;
-  projectId: string;
-  threadId: string;
-  projectPath: string;
-  driverId: string;
-  accountId: string | undefined;
-  parentSessionId: string | undefined;
-  card: SubagentPart;
-}
-
 /**
  * The sub-agents of a thread: whose they are, what they said and spent, and how one is stopped or tried again. Most live inside the
  * harness of the thread's turn. A pawn has a thread of its own, and its card names that thread's session.
@@ -61,18 +50,21 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** A child is known from the first card that names it. */
   observeChildSession(event: AgentEvent): void {
-    const { state } = this.host;
-    if (event.type === 'session.idle' || event.type === 'session.error') return this.#captureEnded(event.sessionId);
+    const { childSessions } = this.host.state;
+    if (event.type === 'session.idle') return this.#ended(event.sessionId);
+    if (event.type === 'session.error') return this.#ended(event.sessionId, event.error);
     if (event.type !== 'message.part.updated' || event.part.type !== 'subagent') return;
     const { childSessionId, status } = event.part.activity;
     // A child of a child belongs to the root too.
     const root = rootRecordOf(this.host, event.sessionId);
     if (!childSessionId || !root || this.host.sessionRegistry.has(childSessionId)) return;
-    const { projectId, threadId, sessionId: parentSessionId } = root;
-    state.childSessionOwners.set(childSessionId, { projectId, threadId, parentSessionId });
-    state.childSessionCards.set(childSessionId, event.part);
     this.#claimFiles(root, event.part.activity.files ?? []);
-    if (isOver(status)) this.#captureEnded(childSessionId);
+    const known = childSessions.get(childSessionId)?.card;
+    if (known?.id === event.part.id && known.activity.retriedAt !== undefined) return;
+    const { projectId, threadId, projectPath, driverId, accountId, sessionId: parentSessionId } = root;
+    const at = { sessionId: childSessionId, projectId, threadId, projectPath, driverId, parentSessionId };
+    childSessions.set(childSessionId, { ...at, ...(accountId && { accountId }), card: event.part });
+    if (isOver(status)) this.#ended(childSessionId);
   }
 
   /** From the harness while the child works, else as it was stored; at the least what its card says. */
@@ -81,7 +73,7 @@ export class ChatEngineSubagents extends EngineUnit {
     if (pawn) return this.#pawnMessages(pawn);
     const child = await this.#resolve(projectId, threadId, sessionId);
     await this.#captures.settled(sessionId);
-    const isWorking = this.#isWorking(sessionId);
+    const isWorking = this.#working(projectId, threadId).includes(child);
     const stored = isWorking ? [] : await this.host.threadManager.loadSubagentMessages(projectId, threadId, sessionId);
     const messages = stored.length > 0 ? stored : await this.#capture(child, isWorking);
     return messages.length > 0 ? messages : messagesFromCard(sessionId, child.card);
@@ -92,7 +84,7 @@ export class ChatEngineSubagents extends EngineUnit {
     return this.host.sessionStatuses.get(sessionId) ?? null;
   }
 
-  /** The child goes on in its own session. */
+  /** The child goes on in its own session, whether or not its parent still works. */
   async retryChildSession(projectId: string, threadId: string, sessionId: string): Promise<void> {
     const { units, threadManager, log } = this.host;
     units.messages.touchUserActivity();
@@ -105,12 +97,22 @@ export class ChatEngineSubagents extends EngineUnit {
     const child = await this.#resolve(projectId, threadId, sessionId);
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error('Thread settings are unavailable');
-    const driver = this.#requireDriver(child);
+    // Somebody who has opened the conversation since does not see it.
+    if (isRetried(child) && !isOver(child.card.activity.status)) return this.#show(child, child.card.activity);
+    const driver = await units['providers-accounts'].driverForAccount(child.driverId, child.accountId);
+    const isSession = (await driver.holdsSession?.(child.projectPath, sessionId)) ?? true;
+    if (!isSession && !(await driver.adoptSubagent?.(child.projectPath, sessionId)))
+      throw new Error(`${driver.name} cannot let one sub-agent try again. Ask for its work in a message.`);
     const stored = await threadManager.loadSubagentMessages(projectId, threadId, sessionId);
     const { providerId, modelId } = stored.findLast((message) => message.providerId && message.modelId) ?? {};
     const settings = validateThreadSettings({ ...thread.settings, ...(modelId && { providerId, modelId }) });
+    // What the child asks is shown on the thread, which nobody may have used since the start.
+    if (!this.host.sessionRegistry.has(child.parentSessionId))
+      registerStoredSession(this.host, thread, { ...child, sessionId: child.parentSessionId });
     units.turns.beginTurn(sessionId, driver);
-    this.#noteStatus(child, 'running');
+    const { error: _error, ...activity } = child.card.activity;
+    const start = Date.now();
+    this.#show(child, { ...activity, status: 'running', background: true, retriedAt: start, time: { start } });
     setSessionStatus(this.host, sessionId, { state: 'working' });
     try {
       const prompt = { sessionId, settings, text: RETRY_PROMPT, attachments: [], userMessageId: messageId() };
@@ -124,7 +126,7 @@ export class ChatEngineSubagents extends EngineUnit {
         retryable: true,
       };
       log.info('A sub-agent could not be tried again', { threadId, sessionId, error: message });
-      this.#noteStatus(child, 'error');
+      this.#end(sessionId, 'error', message);
       this.host.sessionStatuses.set(sessionId, { state: 'error', issue });
       this.host.broadcast({ type: 'session.error', sessionId, error: message, issue });
       throw error;
@@ -137,15 +139,17 @@ export class ChatEngineSubagents extends EngineUnit {
     const pawn = this.#pawnOf(projectId, threadId, sessionId);
     if (pawn) return this.host.abort(projectId, pawn.id);
     const child = await this.#resolve(projectId, threadId, sessionId);
-    const driver = this.#requireDriver(child);
-    if (!driver.abortSubagent) throw new Error(`${driver.name} cannot stop one sub-agent. Stop the turn instead.`);
+    const driver = this.#driverOf(child);
+    if (!driver) throw new Error(`Harness driver is unavailable: ${child.driverId}`);
+    if (!driver.abortSubagent && !isRetried(child))
+      throw new Error(`${driver.name} cannot stop one sub-agent. Stop the turn instead.`);
     await this.#stop(child, driver);
   }
 
   /** A thread that is stopped must not leave its workers changing files. Never fails. */
   async stopThreadChildSessions(projectId: string, threadId: string): Promise<void> {
     await Promise.all(
-      this.#workingFor(projectId, threadId).map((child) =>
+      this.#working(projectId, threadId).map((child) =>
         this.#stop(child, this.#driverOf(child)).catch((error: unknown) =>
           this.host.log.dev('Sub-agent stop was incomplete:', error),
         ),
@@ -163,11 +167,11 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** Those of the running turn, and those whose cards are stored. Never fails. */
   async runningWorkersOf(projectId: string, threadId: string): Promise<HandedOffWorker[]> {
-    const live = this.#workingFor(projectId, threadId).map(({ card }) => card);
+    const live = this.#working(projectId, threadId).map(({ card }) => card);
     try {
       const stored = (await this.host.threadManager.loadMessages(projectId, threadId))
         .flatMap(({ parts }) => parts.filter((part) => part.type === 'subagent'))
-        .filter(({ activity }) => !this.host.state.childSessionCards.has(activity.childSessionId ?? ''));
+        .filter(({ activity }) => !this.host.state.childSessions.has(activity.childSessionId ?? ''));
       return runningWorkers([...live, ...stored]);
     } catch (error) {
       this.host.log.dev('Transferred-thread worker roster read failed:', { projectId, threadId }, error);
@@ -179,19 +183,32 @@ export class ChatEngineSubagents extends EngineUnit {
     const { sessionId, parentSessionId, projectPath } = child;
     stopSession(this.host, sessionId);
     try {
-      if (parentSessionId) await driver?.abortSubagent?.(projectPath, parentSessionId, sessionId);
+      if (isRetried(child)) await driver?.abort(projectPath, sessionId);
+      else await driver?.abortSubagent?.(projectPath, parentSessionId, sessionId);
     } finally {
       closeCards(this.host, sessionId);
-      this.#noteStatus(child, 'aborted');
+      this.#end(sessionId, 'aborted');
       setSessionStatus(this.host, sessionId, { state: 'idle' });
     }
   }
 
-  /** Until the harness says otherwise. */
-  #noteStatus({ sessionId, card }: ChildSession, status: ActivityStatus): void {
-    const { childSessionCards } = this.host.state;
-    if (childSessionCards.has(sessionId))
-      childSessionCards.set(sessionId, { ...card, activity: { ...card.activity, status } });
+  /** Changes what is known and shown of a child, until its harness says otherwise. */
+  #show(child: ChildSession, activity: SubagentActivity): void {
+    const { host } = this;
+    const card = { ...child.card, activity };
+    host.state.childSessions.set(child.sessionId, { ...child, card });
+    host.broadcast({ type: 'message.part.updated', sessionId: child.parentSessionId, part: card });
+    // One that works is gone with the app, so only its end is stored.
+    if (isOver(activity.status)) void host.units.turns.persistSettledSubagentCard(child, card);
+  }
+
+  #end(sessionId: string, status: ActivityStatus, error?: string): void {
+    const child = this.host.state.childSessions.get(sessionId);
+    if (!child || isOver(child.card.activity.status)) return;
+    const { activity } = child.card;
+    const end = Date.now();
+    const time = { start: activity.time?.start ?? end, end };
+    this.#show(child, { ...activity, status, time, ...(error && { error }) });
   }
 
   /** What a sub-agent says it changed is its parent's turn's doing. */
@@ -232,9 +249,15 @@ export class ChatEngineSubagents extends EngineUnit {
     ];
   }
 
-  #captureEnded(sessionId: string): void {
-    const child = this.#tracked(sessionId);
-    if (child) void this.#capture(child, false);
+  /** The parent tells how a child ended that works for it; of another only its own session does. */
+  #ended(sessionId: string, error?: string): void {
+    const child = this.host.state.childSessions.get(sessionId);
+    if (!child) return;
+    void this.#capture(child, false).then((messages) => {
+      if (!isRetried(child) || this.host.state.childSessions.get(sessionId) !== child) return;
+      const failure = error ?? messages.findLast(({ role }) => role === 'assistant')?.error;
+      this.#end(sessionId, failure ? 'error' : 'completed', failure);
+    });
   }
 
   /** Stores what the harness holds of the child, and what that cost. Never fails: what is stored stays. */
@@ -279,7 +302,7 @@ export class ChatEngineSubagents extends EngineUnit {
   }
 
   /** The ledger passes over what it knows already, so an answer is recorded only once it is whole. */
-  #recordUsage({ projectId, threadId, sessionId, parentSessionId = '' }: ChildSession, messages: AgentMessage[]): void {
+  #recordUsage({ projectId, threadId, sessionId, parentSessionId }: ChildSession, messages: AgentMessage[]): void {
     const parentTurnId = this.host.sessionRegistry.get(parentSessionId)?.activeTurnUserMessageId ?? sessionId;
     for (const message of messages) {
       if (message.role !== 'assistant' || !message.normalizedUsage || message.completedAt === undefined) continue;
@@ -290,7 +313,7 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** A child of an earlier launch is known by the stored card alone. */
   async #resolve(projectId: string, threadId: string, sessionId: string): Promise<ChildSession> {
-    const tracked = this.#tracked(sessionId);
+    const tracked = this.host.state.childSessions.get(sessionId);
     if (tracked?.projectId === projectId && tracked.threadId === threadId) return tracked;
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
@@ -299,39 +322,25 @@ export class ChatEngineSubagents extends EngineUnit {
       .filter((part) => part.type === 'subagent')
       .find(({ activity }) => activity.childSessionId === sessionId);
     if (!card) throw new Error(NOT_OF_THREAD);
-    const { sessionHarnessId, settings, sessionAccountId, sessionId: parentSessionId } = thread;
+    const { sessionHarnessId, settings, sessionAccountId, sessionId: parentSessionId = '' } = thread;
     const driverId = card.activity.harnessId ?? sessionHarnessId ?? settings?.harnessId ?? DEFAULT_AGENT_ID;
     const accountId = driverId === sessionHarnessId ? sessionAccountId : undefined;
     const projectPath = await resolveThreadPath(this.host, projectId, threadId);
-    return { sessionId, projectId, threadId, projectPath, driverId, accountId, parentSessionId, card };
+    const at = { sessionId, projectId, threadId, projectPath, driverId, parentSessionId };
+    return { ...at, ...(accountId && { accountId }), card };
   }
 
-  #tracked(sessionId: string): ChildSession | undefined {
-    const card = this.host.state.childSessionCards.get(sessionId);
-    const root = rootRecordOf(this.host, sessionId);
-    if (!card || !root) return undefined;
-    const { projectId, threadId, projectPath, driverId, accountId, sessionId: parentSessionId } = root;
-    return { sessionId, projectId, threadId, projectPath, driverId, accountId, parentSessionId, card };
-  }
-
-  #workingFor(projectId: string, threadId: string): ChildSession[] {
-    return [...this.host.state.childSessionCards.keys()]
-      .flatMap((sessionId) => (this.#isWorking(sessionId) && this.#tracked(sessionId)) || [])
-      .filter((child) => child.projectId === projectId && child.threadId === threadId);
-  }
-
-  #isWorking(sessionId: string): boolean {
-    const card = this.host.state.childSessionCards.get(sessionId);
-    return card !== undefined && !isOver(card.activity.status);
-  }
-
-  #requireDriver(child: ChildSession): AgentDriver {
-    const driver = this.#driverOf(child);
-    if (!driver) throw new Error(`Harness driver is unavailable: ${child.driverId}`);
-    return driver;
+  #working(projectId: string, threadId: string): ChildSession[] {
+    return [...this.host.state.childSessions.values()].filter(
+      (child) => child.projectId === projectId && child.threadId === threadId && !isOver(child.card.activity.status),
+    );
   }
 
   #driverOf({ driverId, accountId }: ChildSession): AgentDriver | undefined {
     return this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
   }
+}
+
+function isRetried({ card }: ChildSession): boolean {
+  return card.activity.retriedAt !== undefined;
 }

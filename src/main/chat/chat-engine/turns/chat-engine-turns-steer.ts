@@ -195,7 +195,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   /** A sub-agent holds none of its own. */
   rootSessionIdForSteer(sessionId: string): string {
-    return this.host.state.childSessionOwners.get(sessionId)?.parentSessionId ?? sessionId;
+    return this.host.state.childSessions.get(sessionId)?.parentSessionId ?? sessionId;
   }
 
   /**

@@ -204,8 +204,10 @@ export class ChatEngineTurns extends EngineUnit {
       const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
       const message = messages.find(({ parts }) => parts.some(({ id }) => id === card.id));
       const stored = message?.parts.find(({ id }) => id === card.id);
-      if (!message || stored?.type !== 'subagent' || isOver(stored.activity.status)) return;
-      const settled: SubagentPart = { ...stored, activity: { ...stored.activity, ...card.activity } };
+      if (!message || stored?.type !== 'subagent') return;
+      const isRetried = card.activity.retriedAt !== undefined;
+      if (isOver(stored.activity.status) && !isRetried) return;
+      const settled = isRetried ? card : { ...stored, activity: { ...stored.activity, ...card.activity } };
       await this.host.threadManager.upsertMessages(projectId, threadId, [
         { ...message, parts: message.parts.map((part) => (part === stored ? settled : part)) },
       ]);

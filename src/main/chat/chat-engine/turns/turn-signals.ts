@@ -2,7 +2,7 @@ import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord, SessionStatus } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import type { ChildSessionOwner } from '../engine-state.ts';
+import type { ChildSession } from '../engine-state.ts';
 import type { IdleSignalParking } from './parked-idles.ts';
 import type { StreamedDeltas } from '../events/streamed-deltas.ts';
 
@@ -49,7 +49,7 @@ export type EventSource = SourceBase &
   (
     | { kind: 'root'; record: SessionRecord; owner?: undefined }
     | { kind: 'disposable'; record: SessionRecord; owner?: undefined }
-    | { kind: 'child'; record?: undefined; owner: ChildSessionOwner }
+    | { kind: 'child'; record?: undefined; owner: ChildSession }
     | { kind: 'unknown'; record?: undefined; owner?: undefined }
   );
 export type RootSource = Extract<EventSource, { kind: 'root' }>;
@@ -58,7 +58,7 @@ export type RootSource = Extract<EventSource, { kind: 'root' }>;
 export function eventSource(base: SourceBase): EventSource {
   const record = base.host.sessionRegistry.get(base.sessionId);
   if (record) return { ...base, kind: record.ephemeral ? 'disposable' : 'root', record };
-  const owner = base.host.state.childSessionOwners.get(base.sessionId);
+  const owner = base.host.state.childSessions.get(base.sessionId);
   return owner ? { ...base, kind: 'child', owner } : { ...base, kind: 'unknown' };
 }
 

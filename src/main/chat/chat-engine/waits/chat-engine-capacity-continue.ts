@@ -13,8 +13,7 @@ export class ChatEngineCapacityContinue extends EngineUnit {
   claim(driverId: string, sessionId: string, error: string): boolean {
     const { host } = this;
     const record = host.sessionRegistry.get(sessionId);
-    if (!isCapacityError(error) || !record || record.ephemeral || host.state.childSessionOwners.has(sessionId))
-      return false;
+    if (!isCapacityError(error) || !record || record.ephemeral || host.state.childSessions.has(sessionId)) return false;
     if (isStopped(this.host, sessionId)) return false;
     const { attempts = 0, owed } = host.state.capacityContinues.get(sessionId) ?? {};
     if (owed) return true;

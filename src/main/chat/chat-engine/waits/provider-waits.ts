@@ -136,7 +136,7 @@ export async function scheduleAutomaticRetry(
 
 /** Opening the card of a thread's own session lists that among the children too. */
 function servesAnotherThread({ state }: ChatEngine, { sessionId, threadId }: SessionRecord): boolean {
-  const owner = state.childSessionOwners.get(sessionId);
+  const owner = state.childSessions.get(sessionId);
   return owner !== undefined && owner.threadId !== threadId;
 }
 

@@ -114,13 +114,10 @@ export class PiNativeSessions {
     return { path: this.#source.resolve(projectPath, name), edited: edits.length };
   }
 
-  /** With those of its workers: what the user deleted must not be read again. */
-  async deleteNativeTranscript(projectPath: string, { nativeSessionId, messages }: CliSessionRecord): Promise<void> {
-    const workers = messages.flatMap(({ parts }) =>
-      parts.flatMap((part) => (part.type === 'subagent' ? [part.activity.childSessionId] : [])),
-    );
+  /** What the user deleted must not be read again. */
+  async deleteNativeTranscripts(projectPath: string, ids: readonly (string | undefined)[]): Promise<void> {
     try {
-      for (const id of [nativeSessionId, ...workers]) {
+      for (const id of ids) {
         const name = await this.#nameOf(projectPath, id);
         if (name === undefined) continue;
         await this.#source.remove(projectPath, name);
@@ -187,4 +184,10 @@ export class PiNativeSessions {
     const text = name === undefined ? null : await this.#source.read(projectPath, name);
     return name === undefined || text === null ? undefined : { name, text };
   }
+}
+
+export function workersOf({ messages }: CliSessionRecord): string[] {
+  return messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'subagent' && part.activity.childSessionId) || []),
+  );
 }

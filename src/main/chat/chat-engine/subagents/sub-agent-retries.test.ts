@@ -1,0 +1,83 @@
+import { expect, test, vi } from 'vitest';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import { answer, ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+
+const THREAD = [TEST_PROJECT, 'thread'] as const;
+
+/** The conversation as an earlier start of the app left it: its sub-agent had failed. */
+async function start(driver: ScriptedDriver) {
+  const running = await testEngine([driver]);
+  const { engine } = running;
+  const { threadManager } = engine;
+  await running.createThread('thread');
+  await threadManager.setSessionId(...THREAD, 'parent', driver.id);
+  const activity = { status: 'error', agent: 'Worker', description: 'Count', childSessionId: 'child', error: 'Gone' };
+  const part = { type: 'subagent', id: 'card', messageID: 'said', callID: 'call', activity } as const;
+  const said = { id: 'said', role: 'assistant', createdAt: 1, completedAt: 2, parts: [part] } as AgentMessage;
+  await threadManager.upsertMessages(...THREAD, [said]);
+  driver.transcripts.set('parent', [said]).set('child', []);
+  const cards = (messages: readonly AgentMessage[]) =>
+    messages.flatMap(({ parts }) => parts.flatMap((each) => (each.type === 'subagent' ? [each.activity] : [])));
+  return Object.assign(running, {
+    retry: () => engine.units.subagents.retryChildSession(...THREAD, 'child'),
+    card: async () => cards(await threadManager.loadMessages(...THREAD))[0],
+    /** As the windows were last told. */
+    shown: () =>
+      running.events
+        .flatMap((event) => (event.type === 'message.part.updated' && event.part.type === 'subagent' ? [event] : []))
+        .map(({ sessionId, part }) => [sessionId, part.type === 'subagent' && part.activity.status])
+        .at(-1),
+    /** As the harness has it, laid over what is stored. */
+    reread: async () => cards(await engine.units['messages-load'].loadMessages(...THREAD))[0],
+  });
+}
+
+test('a sub-agent that tries again after a restart asks on its thread, and its card and answer are kept', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await start(driver);
+  const { engine, retry, card, shown, reread } = running;
+  driver.play(async (turn) => {
+    turn.accept();
+    turn.ask('All of them?');
+    await vi.waitFor(() => expect(driver.replies).toHaveLength(1));
+    answer('Twelve')(turn);
+  });
+  await retry();
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  await vi.waitFor(() => expect(shown()).toEqual(['parent', 'running']));
+  // A window that has not heard of it may ask for the same.
+  await retry();
+  expect(driver.prompts).toHaveLength(1);
+  const [question] = engine.pendingQuestions.values();
+  expect(question?.request).toMatchObject({ threadId: 'thread' });
+  await engine.units['questions-ask'].answerQuestion(...THREAD, question?.request.requestId ?? '', [['Yes']]);
+
+  await vi.waitFor(async () => expect(await card()).toMatchObject({ status: 'completed' }));
+  await vi.waitFor(() => expect(shown()).toEqual(['parent', 'completed']));
+  const told = await engine.threadManager.loadSubagentMessages(...THREAD, 'child');
+  expect(told.at(-1)?.parts).toMatchObject([{ text: 'Twelve' }]);
+  expect(await reread()).toEqual(await card());
+  expect(await card()).not.toHaveProperty('error');
+});
+
+test.for<{ end: string; script: TurnScript; stop?: boolean; shows: object }>([
+  {
+    end: 'fails',
+    script: (turn) => {
+      turn.accept();
+      turn.fail('Out of money');
+      turn.idle();
+    },
+    shows: { status: 'error', error: 'Out of money' },
+  },
+  { end: 'is stopped', script: (turn) => turn.accept(), stop: true, shows: { status: 'aborted' } },
+])('a sub-agent that tries again and $end says so', async ({ script, stop, shows }) => {
+  const driver = new ScriptedDriver();
+  await using running = await start(driver);
+  driver.play(script);
+  await running.retry();
+  if (stop) await running.engine.units.subagents.abortChildSession(...THREAD, 'child');
+  await vi.waitFor(async () => expect(await running.card()).toMatchObject({ ...shows, retriedAt: expect.any(Number) }));
+  expect(driver.busySessions.size).toBe(0);
+});
