@@ -290,6 +290,10 @@ describe('the web on Chromium', () =>
         view.input.onKey((key) => key.key === 'a' && key.preventDefault());
         for (const key of 'ab') person({ kind: 'key', action: { type: 'down', key, code: '', keyCode: 0, text: key } });
         await expect.poll(() => view.mainFrame.evaluate('document.querySelector("input").value')).toBe('pasted b');
+        const { writing } = await rightClick(20);
+        expect(writing).toMatchObject({ text: 'pasted b' });
+        await view.input.replaceWord({ from: 0, to: 6, word: 'pasted' }, 'typed');
+        expect(await view.mainFrame.evaluate('document.querySelector("input").value')).toBe('typed b');
 
         // The page fills the window until the person leaves its full screen.
         const width = () => view.mainFrame.evaluate('innerWidth');

@@ -2,12 +2,12 @@ import { MAX_PATHLESS_ATTACHMENT_BYTES, type bridgeInvokes, type bridgeSends } f
 import { invokeContracts } from '../lib/ipc/contracts.ts';
 import { isEventChannel, pageSends, type AppEvents, type EventChannel } from '../lib/ipc/events.ts';
 import type { AttachmentScope, PageApi } from '../lib/ipc/page-api.ts';
+import { MAX_SUGGESTIONS } from '../lib/spelling/word-list.ts';
 import { isRecord } from '../lib/validation.ts';
 import type { PageTransport } from './transport.ts';
 import { readWindowInfo } from './window-info.ts';
 
 const MAX_SPELLED_WORD_LENGTH = 128;
-const MAX_SUGGESTIONS = 5;
 const INVOKE_CHANNELS: ReadonlySet<string> = new Set(invokeContracts.flatMap((contract) => Object.keys(contract)));
 
 export interface Spellchecker {

@@ -1,7 +1,7 @@
+import { WordList } from '../lib/spelling/word-list.ts';
 import { createPageApi, relayConnectivity } from './create-page-api.ts';
 import { relayStreamPorts } from './stream-ports.ts';
 import { connect } from './transport.ts';
-import { WordList } from './word-list.ts';
 
 const transport = connect();
 /** Whoever works in another language would see every word marked. */

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { WordList } from '../../src/lib/spelling/word-list.ts';
 import { BrowserAgent, type BrowserAgentServices } from '../../src/main/browser/agent/browser-agent.ts';
 import { BrowserService } from '../../src/main/browser/browser-service.ts';
 import { BrowserLibrary } from '../../src/main/browser/library/browser-library.ts';
@@ -36,6 +37,7 @@ export async function startBrowserAgent(user: Pick<BrowserAgentServices, 'approv
     openWithSystem: refuse,
     showInFolder: refuse,
     downloadsFolder: folder,
+    spelling: new WordList(refuse),
   });
   await browser.lifecycle.hydrate();
   const settings = async () => ({ theme: 'dark', contrastLevel: 'normal', appFontSize: 13 }) as const;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
 import type { BrowserPageOwner } from '../../src/lib/types/browser/browser.ts';
+import { WordList } from '../../src/lib/spelling/word-list.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { FakeView } from '../../src/shell/web/fake-view.ts';
 import { TrustedIpcMain } from '../../src/main/ipc/trusted-ipc-main.ts';
@@ -44,6 +45,7 @@ export async function startTestBrowser(root = temporaryRoot()) {
     projects: { getProject: async (name) => ({ name }) },
     threads: { getThread: async (_, title) => ({ title }) },
     openWithSystem: async (url) => openedWithSystem.push(url),
+    spelling: new WordList(async () => 'ten\ntests\nthe'),
   });
   onTestFinished(() => browser.lifecycle.close());
   await browser.lifecycle.hydrate();

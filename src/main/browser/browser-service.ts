@@ -1,4 +1,5 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
+import type { WordList } from '../../lib/spelling/word-list.ts';
 import type { AppWindow, ContextMenuFacts, Web } from '../../shell/index.ts';
 import type { Dialogs } from '../../shell/dialogs.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
@@ -46,6 +47,7 @@ export interface BrowserEnvironment {
   readonly downloadsFolder?: string;
   readonly library: BrowserLibrary;
   readonly dialogs: Dialogs;
+  readonly spelling: WordList;
 }
 
 /**

@@ -1,3 +1,6 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { WordList } from '../../lib/spelling/word-list.ts';
 import type { Core } from '../core/core.ts';
 import { BrowserService } from './browser-service.ts';
 import { serveChromeChannels } from './channels/chrome-channels.ts';
@@ -26,6 +29,7 @@ export async function startBrowser(
     showInFolder: (path) => core.external.showInFolder(path),
     library,
     dialogs: shell.dialogs,
+    spelling: new WordList(() => readFile(join(shell.app.paths.pages, 'words.txt'), 'utf8')),
   });
   await Promise.all([browser.lifecycle.hydrate(), library.loadTabs()]);
   browser.configuration.follow(await storage.getConfig());

@@ -1,7 +1,7 @@
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { memo, useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { misspelled, type WordPlace } from '../../lib/spelling/misspelled.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { misspelled, type WordPlace } from './spelling.ts';
 
 type Field = RefObject<HTMLTextAreaElement | null>;
 

@@ -1,3 +1,4 @@
+import type { WordPlace } from '../../lib/spelling/misspelled.ts';
 import type {
   KeyAction,
   MouseAction,
@@ -256,6 +257,10 @@ class FakeInput implements ViewInput {
 
   async edit(command: EditCommand): Promise<void> {
     this.received.push(command);
+  }
+
+  async replaceWord({ word }: WordPlace, by: string): Promise<void> {
+    this.received.push(`${word} → ${by}`);
   }
 
   async copyImage(): Promise<void> {

@@ -1,4 +1,5 @@
 import type { KeyInput } from '../../lib/key-chords.ts';
+import type { WordPlace } from '../../lib/spelling/misspelled.ts';
 import type {
   KeyAction,
   MouseAction,
@@ -112,6 +113,8 @@ export interface ViewInput {
   insertText(text: string): Promise<void>;
   /** For the person: copying and pasting use the desktop's clipboard. */
   edit(command: EditCommand): Promise<void>;
+  /** Puts a word in the place of another in the `writing` that the last `onContextMenu` told of. */
+  replaceWord(word: WordPlace, by: string): Promise<void>;
   /** The picture that the last `onContextMenu` told of. */
   copyImage(): Promise<void>;
   /** The person's keys, before the page sees them. */
@@ -192,6 +195,8 @@ export interface ContextMenuFacts extends Point {
   readonly srcUrl: string;
   readonly selectionText: string;
   readonly isEditable: boolean;
+  /** What is written around the point, and the point's place in it. Null where the page or its language wants no checks. */
+  readonly writing: { readonly text: string; readonly at: number } | null;
   readonly editFlags: Readonly<
     Record<'canUndo' | 'canRedo' | 'canCut' | 'canCopy' | 'canPaste' | 'canDelete' | 'canSelectAll', boolean>
   >;

@@ -31,7 +31,7 @@ async function start() {
     const nothing = { x: 5, y: 5, frameUrl: SITE, linkUrl: '', linkText: '', srcUrl: '', selectionText: '' };
     const can = { canUndo: true, canRedo: true, canCut: true, canCopy: true, canPaste: true, canDelete: true };
     const editFlags = { ...can, canSelectAll: true };
-    view.contextMenu.emit({ ...nothing, mediaType: 'none', isEditable: false, editFlags, ...facts });
+    view.contextMenu.emit({ ...nothing, mediaType: 'none', isEditable: false, writing: null, editFlags, ...facts });
     await nextTurn();
     const items = web.menu?.items ?? [];
     for (const item of items) if (item !== 'separator' && item.label === choose) item.click?.();
@@ -122,6 +122,16 @@ test('the menu offers what fits the click, and says when a page could not be sav
   shell.dialogs.showSave = async () => join(root, 'missing', 'page.mhtml');
   await rightClick(view, {}, 'Save Page As…');
   await expect.poll(toasts).toEqual([{ message: 'This page could not be saved to that file.', type: 'error' }]);
+});
+
+test('the menu of a misspelled word begins with others, and puts the chosen one in its place', async () => {
+  const { show, rightClick } = await start();
+  const view = await show('browser:one', SITE);
+  const menuAt = (at: number, choose?: string) =>
+    rightClick(view, { isEditable: true, writing: { text: 'the tets', at } }, choose);
+  expect(await menuAt(1)).toMatch(/^Undo/);
+  expect(await menuAt(5, 'tests')).toMatch(/^tests\|-\|Undo/);
+  expect(view.input.received).toEqual(['tets → tests']);
 });
 
 test('a pop-up stands beside a global tab and ends with it; a side window stays', async () => {

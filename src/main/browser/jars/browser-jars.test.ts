@@ -64,8 +64,8 @@ test('clearing the global browser starts one browser after the other, and none f
     }),
   );
   await invoke('browser:clearSiteData', 'browser-global', ['cookies']);
-  expect([0, 2, 4].map((at) => steps.slice(at, at + 2)).toSorted()).toEqual(
-    ['box-home', 'box-work', 'project-browser-global'].map((jar) => [`clear ${jar}`, `rest ${jar}`]),
+  expect([0, 2, 4].map((at) => steps.slice(at, at + 2).join(', ')).toSorted()).toEqual(
+    ['box-home', 'box-work', 'project-browser-global'].map((jar) => `clear ${jar}, rest ${jar}`),
   );
 });
 

@@ -48,9 +48,9 @@ export class BrowserSiteDataService {
     const { jars, sessions } = this.#browser;
     const kinds = scopes.filter((scope) => scope !== 'permissions');
     if (kinds.length === 0) return;
-    if (jars.jarHasLivePage(jar)) return void (await this.#clearSession(jar, kinds));
-    if (!(await sessions.wasEverUsed(partitionOf(jar)))) return;
-    await this.#atRest(async () => (await this.#clearSession(jar, kinds)).rest());
+    if (jars.jarHasLivePage(jar)) await this.#clearSession(jar, kinds);
+    else if (await sessions.wasEverUsed(partitionOf(jar)))
+      await this.#atRest(async () => (await this.#clearSession(jar, kinds)).rest());
   }
 
   async #clearSession(jar: BrowserJar, kinds: readonly StorageKind[]): Promise<WebSession> {

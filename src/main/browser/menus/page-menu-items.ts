@@ -1,4 +1,6 @@
 import { validateOptionalBrowserUrl } from '../../../lib/browser/addresses.ts';
+import { misspelled, type WordPlace } from '../../../lib/spelling/misspelled.ts';
+import { MAX_SUGGESTIONS, type WordList } from '../../../lib/spelling/word-list.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { PeekMedia } from '../../../lib/types/browser/browser-windows.ts';
 import type { NamedChoice } from '../../../lib/types/browser/browser.ts';
@@ -11,6 +13,7 @@ export type PageCommand =
   | { readonly run: 'back' | 'forward' | 'reload' | 'hardReload' }
   | { readonly run: 'savePage' | 'print' | 'viewSource' | 'copyPageAddress' | 'copyImage' | 'inspectElement' }
   | { readonly run: 'edit'; readonly command: EditCommand }
+  | { readonly run: 'replaceWord'; readonly word: WordPlace; readonly by: string }
   | { readonly run: 'copyText' | 'searchFor'; readonly text: string }
   | { readonly run: 'openInNewTab'; readonly url: string; readonly boxId?: string }
   | { readonly run: 'openInSidePanel' | 'download'; readonly url: string }
@@ -57,8 +60,13 @@ export function buildBrowserPageMenuItems({ canGoBack, canGoForward }: PageMenuC
   ];
 }
 
-export function buildBrowserContextMenuItems(facts: ContextMenuFacts, context: PageMenuContext): Items {
+export function buildBrowserContextMenuItems(
+  facts: ContextMenuFacts,
+  context: PageMenuContext,
+  spelling: Pick<WordList, 'isMisspelled' | 'suggestions'>,
+): Items {
   return joinSections<ChoiceItem<PageCommand>>(
+    buildSpellingItems(facts, spelling),
     facts.isEditable ? buildEditingItems(facts) : [],
     buildLinkItems(facts, context),
     buildMediaItems(facts, context),
@@ -66,6 +74,18 @@ export function buildBrowserContextMenuItems(facts: ContextMenuFacts, context: P
     buildBrowserPageMenuItems(context, !facts.isEditable),
     [{ label: 'Inspect Element', choice: { run: 'inspectElement' } }],
   );
+}
+
+function buildSpellingItems(
+  { writing }: ContextMenuFacts,
+  spelling: Pick<WordList, 'isMisspelled' | 'suggestions'>,
+): Items {
+  if (!writing) return [];
+  const wrong = misspelled(writing.text, null, (word) => spelling.isMisspelled(word));
+  const word = wrong.find(({ from, to }) => from <= writing.at && writing.at <= to);
+  if (!word) return [];
+  const suggestions = spelling.suggestions(word.word).slice(0, MAX_SUGGESTIONS);
+  return suggestions.map((by) => ({ label: by, choice: { run: 'replaceWord', word, by } }));
 }
 
 function buildEditingItems({ editFlags: flags }: ContextMenuFacts): Items {

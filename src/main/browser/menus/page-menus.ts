@@ -65,14 +65,16 @@ export class BrowserPageMenus {
   }
 
   /** Never rejects. */
-  showPageContextMenu(page: MenuPage, facts: ContextMenuFacts, leading: readonly ChoiceItem<() => void>[] = []) {
+  async showPageContextMenu(page: MenuPage, facts: ContextMenuFacts, leading: readonly ChoiceItem<() => void>[] = []) {
+    const { spelling } = this.#browser.environment;
+    if (facts.writing) await spelling.load();
     const { x, y } = page.view.surface.bounds;
     const items = joinSections<ChoiceItem<PageCommand | (() => void)>>(
       leading,
-      buildBrowserContextMenuItems(facts, this.#contextOf(page)),
+      buildBrowserContextMenuItems(facts, this.#contextOf(page), spelling),
       this.#browser.pageMenuItems?.(page, facts) ?? [],
     );
-    return this.#offer(page, items, { x: x + facts.x, y: y + facts.y }, { x: facts.x, y: facts.y });
+    await this.#offer(page, items, { x: x + facts.x, y: y + facts.y }, { x: facts.x, y: facts.y });
   }
 
   /** While a composition is being edited, its editor has the right click. */
@@ -156,6 +158,8 @@ export class BrowserPageMenus {
       }
       case 'copyPageAddress':
         return this.#run(page, { run: 'copyText', text: view.navigation.url }, point);
+      case 'replaceWord':
+        return view.input.replaceWord(command.word, command.by);
       case 'copyImage':
         return view.input.copyImage();
       case 'inspectElement':

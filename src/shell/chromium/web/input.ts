@@ -1,3 +1,4 @@
+import type { WordPlace } from '../../../lib/spelling/misspelled.ts';
 import type { KeyAction, LayerInput, Modifiers, MouseAction, Point } from '../../../lib/windows/view-layers.ts';
 import { Signal, Vetoable } from '../../signal.ts';
 import type { EditCommand, ViewFrame, ViewInput, ViewKey } from '../../web/web.ts';
@@ -23,7 +24,9 @@ const MAC_COMMANDS: Readonly<Record<string, EditCommand>> = {
 export class Input implements ViewInput {
   /** Where the person's pointer was last, from the view's corner. */
   pointer: Point = { x: 0, y: 0 };
-  /** What the last right click was on. */
+  /** Where the last right click was. */
+  clicked: ViewFrame | undefined;
+  /** What it was on. */
   image: { readonly session: DevToolsSession; readonly frameId: string; readonly url: string } | undefined;
   readonly #key = new Signal<ViewKey>();
   readonly onKey = this.#key.subscribe;
@@ -60,6 +63,10 @@ export class Input implements ViewInput {
     this.#gestureAt = performance.now();
     if (command.startsWith('paste')) await this.fetchClipboard();
     await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
+  async replaceWord(word: WordPlace, by: string): Promise<void> {
+    await this.clicked?.evaluate(`shell.replaceWord(${JSON.stringify([word, by])})`, { world: SHELL_WORLD });
   }
 
   async copyImage(): Promise<void> {

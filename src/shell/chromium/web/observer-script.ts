@@ -79,6 +79,20 @@ export const OBSERVER_SCRIPT = `(() => {
     if (!relatedTarget || relatedTarget.matches?.('iframe, frame')) told = '';
   });
 
+  let writing;
+  /** The page's own scripts may give up the checks, and the words of other languages are not known. */
+  function writingAt(event, [element]) {
+    const language = element.closest('[lang]')?.lang || navigator.language;
+    const isWriting = element.isContentEditable || element.matches('textarea, input:is(:not([type]), [type=text], [type=search])');
+    if (!isWriting || element.readOnly || element.disabled || !element.spellcheck || !language.startsWith('en')) return null;
+    const shadowRoots = event.composedPath().filter(each => each instanceof ShadowRoot);
+    const { offsetNode: node, offset } = document.caretPositionFromPoint(event.clientX, event.clientY, { shadowRoots }) ?? {};
+    const text = node?.value ?? node?.data;
+    if (!text) return null;
+    const from = Math.max(0, offset - 500);
+    writing = { node, from };
+    return { text: text.slice(from, offset + 500), at: offset - from };
+  }
   function menuFacts(event) {
     const elements = elementsOf(event);
     const [element] = elements;
@@ -92,7 +106,7 @@ export const OBSERVER_SCRIPT = `(() => {
       x: event.clientX, y: event.clientY,
       linkUrl: addressOf(link), linkText: (link?.textContent ?? '').trim().slice(0, 1000),
       mediaType: media ? media.localName.replace('img', 'image') : 'none', srcUrl: media?.currentSrc ?? '',
-      selectionText: isSecret ? '' : selected.slice(0, 100000), isEditable,
+      selectionText: isSecret ? '' : selected.slice(0, 100000), isEditable, writing: writingAt(event, elements),
       editFlags: {
         canUndo: document.queryCommandEnabled('undo'), canRedo: document.queryCommandEnabled('redo'),
         canCut: isEditable && canCopy, canCopy, canPaste: isEditable, canDelete: isEditable && selected !== '', canSelectAll: true,
@@ -204,6 +218,15 @@ export const OBSERVER_SCRIPT = `(() => {
       field[property] = chosen;
       field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
       field.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+    replaceWord([{ from, to, word }, by]) {
+      const { node } = writing;
+      const [start, end] = [writing.from + from, writing.from + to];
+      if ((node.value ?? node.data).slice(start, end) !== word) return;
+      if (node instanceof Text) getSelection().setBaseAndExtent(node, start, node, end);
+      else node.focus(), node.setSelectionRange(start, end);
+      // As if it were typed, so that it can be undone.
+      document.execCommand('insertText', false, by);
     },
     /** A listener that can hold the wheel slows all scrolling, so it stays for a moment only. */
     expectZoom() {

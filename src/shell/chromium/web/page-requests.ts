@@ -56,6 +56,7 @@ export class PageRequests {
     if (report.kind === 'menu') {
       const { facts } = report;
       const { session, id: frameId, url: frameUrl } = frame;
+      view.input.clicked = frame;
       view.input.image = session && facts.mediaType === 'image' ? { session, frameId, url: facts.srcUrl } : undefined;
       const at = frame.parent ? view.input.pointer : { x: facts.x * view.zoomFactor, y: facts.y * view.zoomFactor };
       view.contextMenu.emit({ ...facts, ...at, frameUrl });

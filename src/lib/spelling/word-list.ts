@@ -1,29 +1,29 @@
-import type { Spellchecker } from './create-page-api.ts';
+import { lazy } from '../async/lazy.ts';
 
+/** A longer menu helps nobody. */
+export const MAX_SUGGESTIONS = 5;
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz';
 
 /** Checks English words against a sorted list of all their forms, one a line. The list is fetched for the first question; until it is there every word passes. */
-export class WordList implements Spellchecker {
-  readonly #fetchList: () => Promise<string>;
+export class WordList {
+  /** Never rejects: without a list every word passes. */
+  readonly load: () => Promise<void>;
   #words: SortedLines | null = null;
-  #fetching = false;
 
   constructor(fetchList: () => Promise<string>) {
-    this.#fetchList = fetchList;
-  }
-
-  isMisspelled(word: string): boolean {
-    if (this.#words) return !this.#knows(plain(word));
-    if (!this.#fetching) {
-      this.#fetching = true;
-      this.#fetchList().then(
+    this.load = lazy(() =>
+      fetchList().then(
         (list) => {
           this.#words = new SortedLines(list);
         },
         () => undefined,
-      );
-    }
-    return false;
+      ),
+    );
+  }
+
+  isMisspelled(word: string): boolean {
+    void this.load();
+    return !this.#knows(plain(word));
   }
 
   /** Words that are one slip away, the likeliest slip first. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { misspelled } from './spelling.ts';
+import { misspelled } from './misspelled.ts';
 
 const known = new Set(['the', 'fix', 'in', 'and', 'tests', 'please']);
 const wrongIn = (text: string, cursor: number | null = null) =>
