@@ -13,6 +13,8 @@ export interface AppPaths {
 export interface Launch {
   readonly argv: readonly string[];
   readonly cwd: string;
+  /** Whether its user can see windows. */
+  readonly hasDisplay?: boolean;
 }
 
 export interface BrowserLoss {
@@ -30,6 +32,8 @@ export interface App {
   /** True for the first process on this profile; otherwise `launch` was handed to that process. */
   requestSingleInstanceLock(launch: Launch): Promise<boolean>;
   onSecondInstance(listener: (launch: Launch) => void): Unsubscribe;
+  /** Runs where nobody sees this process and somebody with a display starts the program: ends it, or answers false. */
+  makeWayBy(end: () => boolean): void;
   /** Name and version of what draws the windows; undefined while nothing does. */
   engineVersion(): Promise<string | undefined>;
   /** Raised by every `quit()`, before any window is asked to close. */

@@ -53,7 +53,12 @@ export class FakeShell implements Shell {
       version,
       paths,
       windows: this.windows,
-      instance: { request: async () => true, release: () => {}, onLaunch: this.#launched.subscribe },
+      instance: {
+        request: async () => true,
+        release: () => {},
+        onLaunch: this.#launched.subscribe,
+        makeWay: () => false,
+      },
       launch: async () => this.#startEngine(),
       endProcess: (code) => {
         this.exitCode = code;

@@ -27,7 +27,7 @@ interface AppOptions {
   readonly version: string;
   readonly paths: AppPaths;
   readonly windows: WindowList;
-  readonly instance: Pick<SingleInstance, 'request' | 'release' | 'onLaunch'>;
+  readonly instance: Pick<SingleInstance, 'request' | 'release' | 'onLaunch' | 'makeWay'>;
   /** Starts an engine that is ready to show windows. */
   readonly launch: () => Promise<Engine>;
   readonly endProcess: (code: number) => void;
@@ -58,6 +58,10 @@ export class ShellApp implements App {
 
   requestSingleInstanceLock(launch: Launch): Promise<boolean> {
     return this.#options.instance.request(launch);
+  }
+
+  makeWayBy(end: () => boolean): void {
+    this.#options.instance.makeWay = end;
   }
 
   async start(): Promise<void> {

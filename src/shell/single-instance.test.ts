@@ -38,6 +38,21 @@ test.each([
   },
 );
 
+test('a process that nobody sees makes way for one with a display, or says how to end it', async () => {
+  const unseen = new SingleInstance(join(folder, 'unseen'));
+  const seen = new SingleInstance(join(folder, 'unseen'));
+  const launch = { argv: [], cwd: '/' };
+  await unseen.request(launch);
+  expect(await seen.request(launch)).toBe(false);
+  await expect(seen.request({ ...launch, hasDisplay: true })).rejects.toThrow(`kill ${process.pid}`);
+  unseen.makeWay = () => {
+    setTimeout(() => unseen.release());
+    return true;
+  };
+  expect(await seen.request({ ...launch, hasDisplay: true })).toBe(true);
+  seen.release();
+});
+
 test('a launch that does not wait for its answer harms nobody', async () => {
   const first = new SingleInstance(join(folder, 'hasty'));
   await first.request({ argv: [], cwd: '/' });

@@ -10,9 +10,18 @@ import { Signal } from './signal.ts';
 const BUSY = 5;
 /** The first process may hold the lock and not listen yet. */
 const ANSWER_TIME = 5_000;
+/** An orderly end stops agents and writes the browser's storage. */
+const END_TIME = 25_000;
 const MAX_LAUNCH = 1024 * 1024;
 /** The system's limit for the address of a socket, less its final zero. */
 const MAX_SOCKET_PATH = 107;
+
+/** The first process can show this one's user no window, and has a reason to go on. */
+export class RunsUnseen extends Error {
+  constructor(pid: string) {
+    super(`It already runs without a display, where nobody sees it, and is at work. End it with "kill ${pid}" first.`);
+  }
+}
 
 /**
  * Lets one process at a time run on a folder, and tells it of later launches. Who is first is decided by a lock that
@@ -24,21 +33,28 @@ export class SingleInstance {
   readonly onLaunch = this.#launched.subscribe;
   #lock: DatabaseSync | undefined;
   #server: Server | undefined;
+  #isUnseen = false;
+  /** Ends this process, which nobody sees, for one with a display; false where it has work to do. */
+  makeWay: () => boolean = () => false;
 
   constructor(parent: string) {
     this.#folder = join(parent, 'instance');
   }
 
-  /** True when this process is the first; otherwise the first has received `launch`. */
+  /** True when this process is the first, or has taken its place; otherwise the first has received `launch`. */
   async request(launch: Launch): Promise<boolean> {
     if (this.#lock) return true;
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
     chmodSync(this.#folder, 0o700);
-    this.#lock = takeLock(join(this.#folder, 'lock'));
+    const lock = join(this.#folder, 'lock');
+    this.#lock = takeLock(lock);
     if (!this.#lock) {
-      await this.#tell(launch);
-      return false;
+      const [answer, pid = ''] = (await this.#tell(launch)).split(' ');
+      if (answer === 'ok') return false;
+      if (answer === 'leaves') this.#lock = await lockOnceFree(lock);
+      if (!this.#lock) throw new RunsUnseen(pid);
     }
+    this.#isUnseen = !launch.hasDisplay;
     await this.#listen();
     return true;
   }
@@ -73,17 +89,18 @@ export class SingleInstance {
       }
       const launch: unknown = JSON.parse(Buffer.concat(chunks).toString());
       if (!isLaunch(launch)) throw new TypeError('Not a launch');
-      socket.end('ok');
-      this.#launched.emit(launch);
+      const wantsToSee = this.#isUnseen && launch.hasDisplay;
+      socket.end(wantsToSee ? `${this.makeWay() ? 'leaves' : 'stays'} ${process.pid}` : 'ok');
+      if (!wantsToSee) this.#launched.emit(launch);
     } catch {
       socket.destroy();
     }
   }
 
-  async #tell(launch: Launch): Promise<void> {
+  async #tell(launch: Launch): Promise<string> {
     for (const deadline = performance.now() + ANSWER_TIME; performance.now() < deadline; await delay(50)) {
       const answer = await withShortPath(this.#folder, (path) => ask(path, JSON.stringify(launch))).catch(() => '');
-      if (answer === 'ok') return;
+      if (answer !== '') return answer;
     }
     throw new Error('The program is already running, but it does not answer. End it and try again.');
   }
@@ -99,6 +116,13 @@ function takeLock(path: string): DatabaseSync | undefined {
     if ((error as { errcode?: number }).errcode === BUSY) return undefined;
     throw error;
   }
+}
+
+async function lockOnceFree(path: string): Promise<DatabaseSync | undefined> {
+  let lock: DatabaseSync | undefined;
+  for (const deadline = performance.now() + END_TIME; !lock && performance.now() < deadline; await delay(50))
+    lock = takeLock(path);
+  return lock;
 }
 
 /** Names the socket through an open folder where its full path would be too long. */

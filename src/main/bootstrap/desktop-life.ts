@@ -250,6 +250,12 @@ export function createDesktopLife({
   ipc.on('app:setUnsavedFiles', (_event, paths) => updates.setUnsavedFiles(paths));
   ipc.on('app:notePresence', () => updates.notePresence());
   ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
+  app.makeWayBy(() => {
+    if (threadsInTurn(services.chatEngine).size > 0 || updates.filmJobs() > 0) return false;
+    // Not within the answer that the other start waits for.
+    setImmediate(() => quit.quitWithoutAsking());
+    return true;
+  });
   app.onSecondInstance(({ argv }) => argv.includes(WITHOUT_WINDOW) || void mainWindow.reveal());
   openWith.onPaths(() => flushOpenedPathsToRenderer({ state, openWith, reveal: () => void mainWindow.reveal() }));
   app.onBrowserLost(({ reason, recovered }) => {

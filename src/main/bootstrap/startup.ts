@@ -1,10 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { APP_NAME } from '../../lib/brand.ts';
+import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import { createShell, type Shell } from '../../shell/index.ts';
+import { createNotifications } from '../../shell/notifications.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
+import { SessionBus } from '../../shell/session-bus.ts';
+import { RunsUnseen } from '../../shell/single-instance.ts';
 import { chooseConfigRoot, isUnpackagedLaunch } from '../base/config-root.ts';
 import { ensureDir } from '../base/stored-files.ts';
 import { instanceSlot, occupySlot, slotProfile } from '../instances/extra-instances.ts';
@@ -29,9 +32,17 @@ export async function startApplication(): Promise<void> {
     Logger.error('The browser in the settings could not be used', error);
   });
   const openWith = installOpenWithHandling(shell.app);
-  if (!(await shell.app.requestSingleInstanceLock({ argv: process.argv, cwd: process.cwd() }))) {
-    process.stdout.write(`${APP_NAME} is already running; its window comes to the front.\n`);
-    shell.app.exit(0);
+  const launch = { argv: process.argv, cwd: process.cwd(), hasDisplay: hasDisplay() };
+  try {
+    if (!(await shell.app.requestSingleInstanceLock(launch))) {
+      process.stdout.write(`${APP_NAME} is already running; its window comes to the front.\n`);
+      shell.app.exit(0);
+      return;
+    }
+  } catch (error) {
+    if (!(error instanceof RunsUnseen)) throw error;
+    await tellWhyNoWindowComes(error.message);
+    shell.app.exit(1);
     return;
   }
   if (slot !== undefined) occupySlot(root, slot);
@@ -48,6 +59,15 @@ export async function startApplication(): Promise<void> {
     openWith,
     preferredBrowserFailed: () => preferredBrowserFailed,
   });
+}
+
+/** Started by its icon, the program has no terminal to say it in. */
+async function tellWhyNoWindowComes(reason: string): Promise<void> {
+  process.stderr.write(`${APP_NAME} can't show its window. ${reason}\n`);
+  const sessionBus = new SessionBus();
+  const notifications = createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG });
+  await notifications.show({ title: `${APP_NAME} can't show its window`, body: reason });
+  await sessionBus.close();
 }
 
 async function openConfigRoot(): Promise<string> {
