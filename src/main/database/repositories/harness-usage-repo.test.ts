@@ -91,7 +91,7 @@ it('keeps one row for each call, and the newest for a turn that ends again', asy
   expect(silent.dev).toHaveBeenCalledWith('Failed to replace usage event; dropping telemetry', expect.anything());
 });
 
-it('adds up the finished messages of a thread, each once, also after they were deleted', async () => {
+it('adds up what a thread has spent, each answer once, also after it was deleted', async () => {
   const { database, repo } = await fixture();
   using _ = database;
   const say = (
@@ -117,8 +117,17 @@ it('adds up the finished messages of a thread, each once, also after they were d
   await repo.accumulate('t1');
   repo.recordEvent(event('priced'));
   repo.recordEvent(event('unpriced', unpriced));
+  repo.recordEvent(event('picture', { feature: 'image_descriptor', providerId: 'eyes' }));
   await repo.flushPendingWrites();
+  await repo.accumulate('t1');
+  await repo.accumulate('t1');
   expect(repo.listByThread('p1', 't1')).toMatchObject([
+    {
+      providerId: 'eyes',
+      costUsd: 0.5,
+      tokens: { input: 100, cacheRead: 40, output: 10, total: 110 },
+      models: [{ modelId: 'm1', messageCount: 1 }],
+    },
     {
       harnessId: 'codex',
       providerId: 'openai',
@@ -147,20 +156,22 @@ it('reads and clears the usage of a range, models apart from tools', async () =>
   repo.recordEvent(event('turn'));
   repo.recordEvent(event('failed', { success: false, ...unpriced }));
   repo.recordEvent(event('search', { feature: 'web', utilityId: 'tdl:web', ...unpriced }));
+  repo.recordEvent(event('tool', { feature: 'image_descriptor', utilityId: 'tdl:image_descriptor', ...unpriced }));
+  repo.recordEvent(event('picture', { feature: 'image_descriptor', modelId: 'eyes' }));
   repo.recordEvent(event('after', { createdAt: range.endAt }));
   repo.recordEvent(event('before', { createdAt: range.startAt - 30 * DAY }));
   await repo.flushPendingWrites();
   const usage = await readLocalUsage(repo, range, new Date(NOW));
   expect(usage).toMatchObject({
-    totals: { events: 2, tokens: 220, costUsd: 0.5, uncachedInput: 120, cachedInput: 80, failures: 1 },
-    coverage: { knownUsd: 0.5, unavailableEvents: 1 },
+    totals: { events: 3, tokens: 330, costUsd: 1, uncachedInput: 180, cachedInput: 120, failures: 1 },
+    coverage: { knownUsd: 1, unavailableEvents: 1 },
     efficiency: { turns: 1, costPerTurnUsd: 0.5, cachedInputShare: 0.4, successShare: 0.5 },
-    models: [{ id: 'm1', harnessId: 'codex', providerId: 'openai', events: 2 }],
+    models: [{ id: 'm1', harnessId: 'codex', providerId: 'openai', events: 2 }, { id: 'eyes' }],
     projects: [{ id: 'p1', name: 'Garden' }],
-    utilities: [{ id: 'tdl:web', events: 1 }],
-    features: [{ id: 'main' }, { id: 'web' }],
+    utilities: [{ id: 'tdl:image_descriptor' }, { id: 'tdl:web', events: 1 }],
+    features: [{ id: 'image_descriptor', costUsd: 0.5 }, { id: 'main' }, { id: 'web' }],
   });
-  expect(usage.days).toMatchObject([{ events: 2, tokens: 220, costUsd: 0.5, estimatedUsd: 0 }]);
+  expect(usage.days).toMatchObject([{ events: 3, tokens: 330, costUsd: 1, estimatedUsd: 0 }]);
   expect(usage.utilities[0]?.costUsd).toBeNull();
   expect(usage.activity.days).toHaveLength(2);
   expect(await efficiencyKpisForThread(repo, 'nobody')).toMatchObject({
@@ -169,8 +180,8 @@ it('reads and clears the usage of a range, models apart from tools', async () =>
     successShare: null,
   });
 
-  expect(await repo.clearLedgerRecords('utilities', range)).toEqual({ ok: true, deleted: 1 });
-  expect(await repo.clearLedgerRecords('agentResponses', range)).toEqual({ ok: true, deleted: 2 });
+  expect(await repo.clearLedgerRecords('utilities', range)).toEqual({ ok: true, deleted: 2 });
+  expect(await repo.clearLedgerRecords('agentResponses', range)).toEqual({ ok: true, deleted: 3 });
   expect(database.all('SELECT id FROM usage_events ORDER BY id')).toEqual([{ id: 'after' }, { id: 'before' }]);
 });
 

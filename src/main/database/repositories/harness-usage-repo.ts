@@ -15,18 +15,8 @@ import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.
 import { purgeRowsViaWorker, type PurgeResult } from './usage-ledger-purge.ts';
 import { accumulateStatements, insertEventStatement } from './usage-ledger-statements.ts';
 
-/** What models answered, and what tools were used for. */
-export const PROFILE_MODEL_FEATURES: readonly UsageEventFeature[] = [
-  'main',
-  'assignment',
-  'audit',
-  'subagent',
-  'ephemeral',
-  'title',
-  'memory',
-  'search_nudge',
-];
-export const PROFILE_UTILITY_FEATURES: readonly UsageEventFeature[] = ['web', 'computer_use', 'image_descriptor'];
+/** What a tool was used for names the tool; all else is what models answered. */
+export const MODEL_CALLS = 'utility_id IS NULL';
 /** The turns of the user, which the thread's own meter shows. */
 export const TURN_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment', 'audit'];
 
@@ -97,7 +87,7 @@ export class HarnessUsageRepo {
     await Promise.all(this.#pending);
   }
 
-  /** Adds the thread's finished messages to its totals. Asking again changes nothing. */
+  /** Adds what the thread has spent to its totals. Asking again changes nothing. */
   async accumulate(threadId: string): Promise<void> {
     const { ok, error } = await this.#database.transactionViaWorker(accumulateStatements(threadId));
     if (!ok) this.#log.error("A thread's usage could not be added up:", { threadId, error });
@@ -142,12 +132,11 @@ export class HarnessUsageRepo {
 
   /** The totals of threads stay: they would only be made anew from the messages. */
   clearLedgerRecords(store: 'agentResponses' | 'utilities', { startAt, endAt }: UsageRange): Promise<PurgeResult> {
-    const features = store === 'utilities' ? PROFILE_UTILITY_FEATURES : PROFILE_MODEL_FEATURES;
     return purgeRowsViaWorker(
       this.#database,
       'usage_events',
-      `created_at >= ? AND created_at < ? AND feature IN (${features.map(() => '?').join(', ')})`,
-      [startAt, endAt, ...features],
+      `created_at >= ? AND created_at < ? AND ${store === 'utilities' ? 'NOT ' : ''}(${MODEL_CALLS})`,
+      [startAt, endAt],
     );
   }
 

@@ -10,7 +10,7 @@ import type {
   UsageTotals,
 } from '../../../lib/types/providers/usage-report.ts';
 import type { UsageEventFeature } from '../../../lib/types/usage.ts';
-import { PROFILE_MODEL_FEATURES, PROFILE_UTILITY_FEATURES, TURN_FEATURES } from './harness-usage-repo.ts';
+import { MODEL_CALLS, TURN_FEATURES } from './harness-usage-repo.ts';
 
 export interface UsageRecords {
   aggregate<T extends object>(sql: string, params: SqlValue[]): Promise<T[]>;
@@ -24,11 +24,7 @@ const SUMS = `COUNT(*) AS events, SUM(tokens_total) AS tokens, SUM(cost_usd) AS 
 const IN_RANGE = 'created_at >= ? AND created_at < ?';
 
 /** The plus keeps the planner on the index of time, in whose order the rows also lie in the file. */
-const featureIn = (features: readonly string[]): string =>
-  `+feature IN (${features.map((feature) => `'${feature}'`).join(', ')})`;
-/** What a tool brought into the conversation is part of the next request's input, so it is never added to what models used. */
-const MODEL_CALLS = featureIn(PROFILE_MODEL_FEATURES);
-const TURNS = featureIn(TURN_FEATURES);
+const TURNS = `+feature IN (${TURN_FEATURES.map((feature) => `'${feature}'`).join(', ')})`;
 
 /** The calls that are alike in all that the page groups by. */
 interface UsageCell extends UsageTotals {
@@ -44,7 +40,7 @@ interface UsageCell extends UsageTotals {
 
 const CELLS = `SELECT feature, COALESCE(harness_id, '') AS harnessId, COALESCE(provider_id, '') AS providerId,
   COALESCE(model_id, '') AS modelId, COALESCE(project_id, '') AS projectId, COALESCE(project_name, '') AS projectName,
-  COALESCE(utility_id, feature) AS utilityId, ${SUMS}, SUM(tokens_uncached_input) AS uncachedInput,
+  COALESCE(utility_id, '') AS utilityId, ${SUMS}, SUM(tokens_uncached_input) AS uncachedInput,
   SUM(tokens_cached_input) AS cachedInput, SUM(tokens_cache_write) AS cacheWrite, SUM(tokens_output) AS output,
   SUM(tokens_reasoning) AS reasoning, COUNT(*) - SUM(success) AS failures, SUM(duration_ms) AS durationMs,
   COUNT(*) - COUNT(cost_usd) AS unpriced, COUNT(*) - COUNT(tokens_total) AS uncounted
@@ -66,8 +62,9 @@ export async function readLocalUsage(records: UsageRecords, range: UsageRange, n
       within,
     ),
   ]);
-  const calls = cells.filter(({ feature }) => PROFILE_MODEL_FEATURES.includes(feature));
-  const tools = cells.filter(({ feature }) => PROFILE_UTILITY_FEATURES.includes(feature));
+  // What a tool brought into the conversation is part of the next request's input, so it is never added to what models used.
+  const calls = cells.filter(({ utilityId }) => utilityId === '');
+  const tools = cells.filter(({ utilityId }) => utilityId !== '');
   const totals = totalsOf(calls);
   const projectNames = new Map(calls.map(({ projectId, projectName }) => [projectId, projectName]));
   return {

@@ -74,17 +74,7 @@ const COUNTERS = [
   'duration_ms',
 ];
 
-/**
- * By id, so that of messages which are counted already nothing but the index is read. Tokens without their normalized
- * form are a running figure, which the turn's last message tells again.
- */
-const UNCOUNTED = `message.id IN (SELECT id FROM agent_messages WHERE thread_id = ? EXCEPT SELECT message_id FROM harness_usage_messages WHERE thread_id = ?)
-    AND message.role = 'assistant' AND message.completed_at IS NOT NULL AND message.harness_id IS NOT NULL
-    AND (message.normalized_usage_json IS NOT NULL OR message.cost IS NOT NULL)`;
-
 const token = (name: string) => `COALESCE(json_extract(message.tokens_json, '$.${name}'), 0)`;
-const MESSAGE_COUNTERS = `1, COALESCE(message.cost, 0), ${['input', 'output', 'reasoning', 'cacheRead', 'cacheWrite', 'total'].map(token).join(', ')},
-      MAX(0, message.completed_at - message.created_at), message.created_at, message.completed_at`;
 const ADD_UP = [
   ...COUNTERS.map((name) => `${name} = ${name} + excluded.${name}`),
   'first_used_at = MIN(first_used_at, excluded.first_used_at)',
@@ -92,27 +82,49 @@ const ADD_UP = [
 ].join(', ');
 const COUNTER_COLUMNS = [...COUNTERS, 'first_used_at', 'last_used_at'].join(', ');
 
-/** Adds a thread's finished messages to its totals, each of them once and for all. */
+/**
+ * The thread's answers, and those of models that described its pictures, which leave no message. By id, so that of messages
+ * which are counted already nothing but the index is read. Tokens without their normalized form are a running figure, which
+ * the turn's last message tells again.
+ */
+const UNCOUNTED = `WITH spent (id, thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS}) AS (
+    SELECT message.id, message.thread_id, message.harness_id, COALESCE(message.provider_id, ''), message.model_id, message.thinking_level,
+      1, COALESCE(message.cost, 0), ${['input', 'output', 'reasoning', 'cacheRead', 'cacheWrite', 'total'].map(token).join(', ')},
+      MAX(0, message.completed_at - message.created_at), message.created_at, message.completed_at
+    FROM agent_messages AS message
+    WHERE message.id IN (SELECT id FROM agent_messages WHERE thread_id = ? EXCEPT SELECT message_id FROM harness_usage_messages WHERE thread_id = ?)
+      AND message.role = 'assistant' AND message.completed_at IS NOT NULL AND message.harness_id IS NOT NULL
+      AND (message.normalized_usage_json IS NOT NULL OR message.cost IS NOT NULL)
+    UNION ALL SELECT id, thread_id, harness_id, COALESCE(provider_id, ''), model_id, thinking_level,
+      1, COALESCE(cost_usd, 0), COALESCE(tokens_uncached_input, 0) + COALESCE(tokens_cached_input, 0), COALESCE(tokens_output, 0),
+      COALESCE(tokens_reasoning, 0), COALESCE(tokens_cached_input, 0), COALESCE(tokens_cache_write, 0), COALESCE(tokens_total, 0),
+      duration_ms, created_at - duration_ms, created_at
+    FROM usage_events
+    WHERE thread_id = ? AND feature = 'image_descriptor' AND utility_id IS NULL AND harness_id IS NOT NULL
+      AND id NOT IN (SELECT message_id FROM harness_usage_messages WHERE thread_id = ?)
+  )`;
+
+/** Adds what a thread has spent since to its totals, each answer once and for all. */
 export function accumulateStatements(threadId: string): Statement[] {
-  const params = [threadId, threadId];
+  const params = [threadId, threadId, threadId, threadId];
   return [
     {
-      sql: `INSERT INTO harness_usage (project_id, thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
-        SELECT thread.project_id, thread.id, message.harness_id, COALESCE(message.provider_id, ''), message.model_id, message.thinking_level, ${MESSAGE_COUNTERS}
-        FROM agent_messages AS message JOIN threads AS thread ON thread.id = message.thread_id WHERE ${UNCOUNTED} ORDER BY message.completed_at
+      sql: `${UNCOUNTED} INSERT INTO harness_usage (project_id, thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
+        SELECT thread.project_id, thread.id, spent.harness_id, spent.provider_id, spent.model_id, spent.thinking_level, ${COUNTER_COLUMNS}
+        FROM spent JOIN threads AS thread ON thread.id = spent.thread_id WHERE true ORDER BY last_used_at
         ON CONFLICT (project_id, thread_id, harness_id, provider_id) DO UPDATE
           SET model_id = excluded.model_id, thinking_level = excluded.thinking_level, ${ADD_UP}`,
       params,
     },
     {
-      sql: `INSERT INTO harness_usage_models (thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
-        SELECT message.thread_id, message.harness_id, COALESCE(message.provider_id, ''), COALESCE(message.model_id, ''), COALESCE(message.thinking_level, ''), ${MESSAGE_COUNTERS}
-        FROM agent_messages AS message WHERE ${UNCOUNTED}
+      sql: `${UNCOUNTED} INSERT INTO harness_usage_models (thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
+        SELECT thread_id, harness_id, provider_id, COALESCE(model_id, ''), COALESCE(thinking_level, ''), ${COUNTER_COLUMNS}
+        FROM spent WHERE true
         ON CONFLICT (thread_id, harness_id, provider_id, model_id, thinking_level) DO UPDATE SET ${ADD_UP}`,
       params,
     },
     {
-      sql: `INSERT INTO harness_usage_messages (thread_id, message_id) SELECT message.thread_id, message.id FROM agent_messages AS message WHERE ${UNCOUNTED}`,
+      sql: `${UNCOUNTED} INSERT INTO harness_usage_messages (thread_id, message_id) SELECT thread_id, id FROM spent`,
       params,
     },
   ];

@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../../../lib/ids.ts';
 import { classifyProviderIssue } from '../../../../lib/providers/provider-issue.ts';
-import type { ThreadModelSelection } from '../../../../lib/types/thread.ts';
+import type { Thread, ThreadModelSelection } from '../../../../lib/types/thread.ts';
 import { ImageSourceError } from '../../../drivers/attachment-staging.ts';
 import {
   batchCapabilityOf,
@@ -12,6 +12,7 @@ import type {
   DescriptorResult,
 } from '../../../utilities/utility-orchestration-service/image-descriptor.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { threadAccountId } from '../threads/thread-session.ts';
 import { runningTurn } from '../turns/running-turn.ts';
 import { isCutShort } from '../turns/stops.ts';
 import type { ImageContext } from './image-evidence.ts';
@@ -80,7 +81,8 @@ class ImageDescriptorRun {
   async describe(): Promise<DescriptorResult[]> {
     const { threadManager, storage, units, log } = this.#host;
     const { projectId, threadId, sessionId, images } = this.#request;
-    const settings = (await threadManager.getThread(projectId, threadId))?.settings;
+    const thread = await threadManager.getThread(projectId, threadId);
+    const settings = thread?.settings;
     if (settings && !(await units['runtime-agents'].modelLacksVision(projectId, settings))) {
       log.info('Image descriptor skipped: executing model can see images', { modelId: settings.modelId, threadId });
       return images.map((image) =>
@@ -97,7 +99,7 @@ class ImageDescriptorRun {
       settings?.imageDescriptor ??
       this.#request.pinnedSelection ??
       agentDefaults.imageDescriptor ??
-      units['runtime-agents'].firstVisionModelFromCache(projectId) ??
+      (thread && (await this.#ownModel(thread))) ??
       (await this.#askForModel());
     if (!selection) return images.map((image) => failed(image, 'No vision model was selected to describe the image.'));
     // The silence of the turn that waits is no stall.
@@ -196,6 +198,13 @@ class ImageDescriptorRun {
       }
     }
     return end('Image description failed after retry');
+  }
+
+  /** Under the thread's own account. Nobody else is shown a picture unless the user says so. */
+  async #ownModel(thread: Thread): Promise<ThreadModelSelection | undefined> {
+    const { settings = {}, projectId } = thread;
+    const model = this.#host.units['runtime-agents'].ownVisionModel(projectId, settings);
+    return model && { ...model, accountId: await threadAccountId(this.#host, thread, settings) };
   }
 
   async #askForModel(): Promise<ThreadModelSelection | undefined> {

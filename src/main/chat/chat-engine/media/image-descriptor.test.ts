@@ -25,7 +25,7 @@ const fail = (turn: ScriptedTurn) => {
   turn.idle();
 };
 
-async function start(settings: Partial<ThreadSettings> = {}, seesSeveral = false) {
+async function start(settings: Partial<ThreadSettings> = { imageDescriptor: seeing('lens') }, seesSeveral = false) {
   const [worker, eyes] = [
     new ScriptedDriver({ holdsTurns: true }),
     new ScriptedDriver({ id: 'eyes', capabilities: { attachments: seesSeveral } }),
@@ -90,8 +90,28 @@ test('a model that cannot see gets words for each image, and leaves nothing of t
   expect(running.cards()).toEqual([]);
 });
 
+test('a picture goes where the conversation goes, or where the user sends it', async () => {
+  await using running = await start({});
+  const { engine, eyes, worker, reply } = running;
+  const sent = running.say();
+  const card = await running.card();
+  expect(card).not.toHaveProperty('selection');
+  eyes.play(answer('A blue square.'), answer('A red circle.'));
+  await reply(card.id, 'retry', { selection: seeing('lens') });
+  await sent;
+  expect(worker.prompts[0]?.text).toContain('A red circle.');
+
+  await running.createThread('own');
+  const [own] = engine.state.providerCache.get(TEST_PROJECT) ?? [];
+  own?.models.push(model('seer', true));
+  worker.play(answer('A green line.'));
+  await engine.sendPrompt(TEST_PROJECT, 'own', BLIND, 'And this?', { attachments: running.images.slice(1) });
+  expect(worker.prompts.slice(1).map(({ settings }) => settings.modelId)).toEqual(['seer', 'blind']);
+  expect([eyes.prompts.length, running.cards().length]).toEqual([2, 1]);
+});
+
 test('several images are described in one call; an answer that cannot be read, or a stop, is no reason to mix them up or to look again', async () => {
-  await using running = await start({}, true);
+  await using running = await start(undefined, true);
   const { engine, eyes, worker } = running;
   const both = {
     images: [

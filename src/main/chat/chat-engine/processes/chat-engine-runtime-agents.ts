@@ -1,6 +1,6 @@
 import { DEFAULT_AGENT_ID, findAgent } from '../../../../lib/agents.ts';
 import type { AgentDriver, HarnessCommand, ScopedHarnessCommand } from '../../../../lib/types/driver.ts';
-import type { CatalogModel, ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
+import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { scopeHarnessCommands } from '../../../ipc/validation/prompt-input.ts';
@@ -70,12 +70,11 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
     return !(await this.modelLacksVision(projectId, settings));
   }
 
-  /** The last resort for describing an image. */
-  firstVisionModelFromCache(projectId: string): VisionSelection | undefined {
-    const seeing = ({ attachment }: CatalogModel) => attachment === true;
-    const catalog = this.#catalogs(projectId)?.find(({ models }) => models.some(seeing));
-    const model = catalog?.models.find(seeing);
-    return catalog && model && { harnessId: catalog.harnessId, providerId: catalog.id, modelId: model.id };
+  /** One that sees images and belongs to the provider whom the conversation is told anyway. */
+  ownVisionModel(projectId: string, { harnessId, providerId }: ThreadSettings): VisionSelection | undefined {
+    const own = this.#catalogs(projectId)?.find((each) => each.harnessId === harnessId && each.id === providerId);
+    const model = own?.models.find(({ attachment }) => attachment === true);
+    return own && model && { harnessId: own.harnessId, providerId: own.id, modelId: model.id };
   }
 
   visionModelLabel(projectId: string, { harnessId, providerId, modelId }: VisionSelection): string {

@@ -163,11 +163,6 @@ test('only a model that is known to read no images is denied them', async () => 
     await lacks('pi', 'text'),
     await lacks('codex', 'unknown'),
   ]).toEqual([true, false, false, false]);
-  expect(agents.firstVisionModelFromCache(TEST_PROJECT)).toEqual({
-    harnessId: 'pi',
-    providerId: 'maker',
-    modelId: 'text',
-  });
   expect(agents.visionModelLabel(TEST_PROJECT, { harnessId: 'pi', providerId: 'maker', modelId: 'text' })).toBe(
     'Maker / TEXT',
   );

@@ -77,7 +77,8 @@ function serializePiModel(existing: UnknownRecord | undefined, model: BaseUrlPro
     reasoning,
     contextWindow: model.contextWindow,
     maxTokens: model.maxOutputTokens,
-    ...(vision !== undefined && { input: vision ? ['text', 'image'] : ['text'] }),
+    // Pi sends no images to a model whose entry is silent on them.
+    input: vision === false ? ['text'] : ['text', 'image'],
     // Servers on this machine seldom know the role that Pi gives the instructions for a reasoning model.
     ...(reasoning && isLocal && { compat: { supportsDeveloperRole: false, ...readRecord(existing, 'compat') } }),
     [DEFAULT_LEVEL_KEY]: model.defaultThinkingLevel,
