@@ -7,7 +7,7 @@ import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { Utility } from '../src/lib/types/utility.ts';
 import type { AcpDriver } from '../src/main/drivers/acp/acp-driver.ts';
 import { AcpSignIn } from '../src/main/providers/acp-agent-sign-in.ts';
-import { RunningApp, TestHome } from './running-app.ts';
+import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { AcpHome } from './support/acp-home.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
 import { ModelServer } from './support/model-server.ts';
@@ -120,7 +120,11 @@ describe('the user decides', () => {
       tool: { messageID: `acp:${session}:1:1` },
     });
     expect(existsSync(join(home.project, 'made'))).toBe(false);
-    await agent.driver.replyPermission(home.project, first.permission.id, 'always');
+    await agent.driver.replyPermission(home.project, first.permission.id, 'once');
+    const second = await waitFor(() =>
+      agent.events.flatMap((event) => (event.type === 'permission.asked' ? [event.permission.id] : [])).at(1),
+    );
+    await agent.driver.replyPermission(home.project, second, 'once');
     await agent.next('session.idle');
     expect(existsSync(join(home.project, 'made'))).toBe(true);
     expect(readFileSync(join(home.project, 'sub/notes.txt'), 'utf8')).toBe('Notes');

@@ -132,14 +132,14 @@ test('whoever lets it out of its sandbox sees for what, and it gets no more', as
   expect(first).toMatchObject({ permission: 'permissions', patterns: [home.project, 'network', '/var/tmp'] });
   await codex.driver.replyPermission(home.project, first.id, 'reject', undefined, session);
   const [, second] = (await allAsked(2)) as [PermissionRequest, PermissionRequest];
-  await codex.driver.replyPermission(home.project, second.id, 'always', undefined, session);
+  await codex.driver.replyPermission(home.project, second.id, 'once', undefined, session);
   await codex.next('session.idle');
   const given = [...model.lastRequest.text.matchAll(/"output":"(\{.*?\})"/g)].map(([, output = '']) =>
     JSON.parse(JSON.parse(`"${output}"`)),
   );
   expect(given).toEqual([
     { permissions: { network: null, file_system: null }, scope: 'turn' },
-    { permissions, scope: 'session' },
+    { permissions, scope: 'turn' },
   ]);
 });
 

@@ -45,12 +45,12 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
         event.type === type && (!sessionId || ('sessionId' in event && event.sessionId === sessionId)),
     );
   /** Says yes to everything, as the app does at Full Access, until the condition holds. */
-  const allowUntil = (isOver: () => boolean, reply: 'once' | 'always' = 'once') => {
+  const allowUntil = (isOver: () => boolean) => {
     let answered = 0;
     return waitFor(async () => {
       for (const { permission } of of('permission.asked').slice(answered)) {
         answered += 1;
-        await agent.driver.replyPermission(home.project, permission.id, reply);
+        await agent.driver.replyPermission(home.project, permission.id, 'once');
       }
       return isOver() || undefined;
     });
@@ -129,11 +129,11 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     expect(await agent.answer(child)).toBe('Never finished');
   });
 
-  test('lets no read-only agent write, also at Full Access and after writing was always allowed', async () => {
+  test('lets no read-only agent write, also at Full Access and after writing was allowed', async () => {
     const session = await agent.driver.createSession(home.project, 'Test');
     model.script(write('allowed.txt'), { text: 'Done' });
     await agent.send(session, 'Go');
-    await allowUntil(() => of('session.idle').length > 0, 'always');
+    await allowUntil(() => of('session.idle').length > 0);
     for (const access of [{ agent: 'tdl-chat-fs' }, { readOnly: true }, { allowedTools: ['read'] }]) {
       await run(session, access, write('never.txt'), { run: 'touch never.txt' });
       expect(model.lastRequest.tools).toContain('read');

@@ -123,6 +123,20 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     );
   });
 
+  test('asks each time, so that the app alone knows what is allowed for good', async ({ skip }) => {
+    if (!asks) return skip(`${name} never asks`);
+    const same = { run: 'touch same' };
+    model.script(...allowed(same), ...allowed(same), { text: 'Done' });
+    await agent.send(session, 'Touch it twice');
+    const asked = () => agent.events.flatMap((event) => (event.type === 'permission.asked' ? [event.permission] : []));
+    for (const index of [0, 1]) {
+      const { id } = await waitFor(() => asked()[index]);
+      await agent.driver.replyPermission(home.project, id, 'once', undefined, session);
+    }
+    await agent.next('session.idle');
+    expect(asked()).toHaveLength(2);
+  });
+
   test('is held back at Auto Review without a card, and not at Full Access', async ({ skip }) => {
     if (asks) return skip(`${name} asks`);
     const outside = join(home.folder, 'precious');

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '../../src/lib/error-text.ts';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
-import type { PermissionReply } from '../../src/lib/types/permission.ts';
+import type { PermissionAnswer } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { chance, oneByWeight, readText, wordsIn, type Journal } from './journal.ts';
 import { isDiskFull } from './played-disk.ts';
@@ -93,7 +93,7 @@ export class PlayedAgent extends ScriptedDriver {
     await super.abort(projectPath, sessionId);
   }
 
-  override async replyPermission(path: string, requestId: string, reply: PermissionReply): Promise<void> {
+  override async replyPermission(path: string, requestId: string, reply: PermissionAnswer): Promise<void> {
     await super.replyPermission(path, requestId, reply);
     this.#waiting.get(requestId)?.(reply !== 'reject');
   }

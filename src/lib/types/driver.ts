@@ -2,7 +2,7 @@ import type { AccountUsageReading } from './providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from './agent-event.ts';
 import type { AgentMessage, SubagentPart } from './agent-message.ts';
 import type { HarnessAuthStatus } from './harness.ts';
-import type { PermissionReply } from './permission.ts';
+import type { PermissionAnswer } from './permission.ts';
 import type { ProviderCatalog } from './provider-catalog.ts';
 import type { ResumableWorker } from './thread-transfer.ts';
 import type { ThreadSettings } from './thread.ts';
@@ -294,7 +294,7 @@ export interface AgentDriver {
   replyPermission(
     projectPath: string,
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message?: string,
     sessionId?: string,
   ): Promise<void>;

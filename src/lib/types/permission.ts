@@ -84,6 +84,8 @@ export interface PermissionDecision {
 
 /** Raised by the app before a turn whose harness would start what the project's own files name. */
 export const PROJECT_PROGRAMS_PERMISSION = 'project-programs';
+/** Raised by the app before it calls a tool of a tool server for an agent. */
+export const SERVER_TOOL_PERMISSION = 'server_tool';
 
 export interface ProjectProgram {
   /** The file that names it, from the folder where the harness runs. */
@@ -98,9 +100,13 @@ export interface PermissionPolicySummary {
   risk: PermissionRisk;
   reason: string;
   scope: PermissionScope;
+  /** What "Allow always" holds for; absent where the action can only be allowed once. */
+  always?: string;
   /** The card's deadline; absent while the user is active. */
   expiresAt?: number;
 }
 
 export const PERMISSION_REPLIES = ['once', 'always', 'reject'] as const;
 export type PermissionReply = (typeof PERMISSION_REPLIES)[number];
+/** What a harness hears of it. The app remembers what was allowed for good, so no harness does. */
+export type PermissionAnswer = Exclude<PermissionReply, 'always'>;

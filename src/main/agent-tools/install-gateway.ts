@@ -18,7 +18,7 @@ import { UtilityRuntimeService } from '../utilities/utility-runtime-service.ts';
 import { webExecutor } from '../utilities/web/web-executor.ts';
 import { imageDescriptorExecutor } from './image-descriptor-executor.ts';
 import type { Utilities } from './install.ts';
-import { ServerToolReview } from './server-tool-review.ts';
+import { serverToolReview } from './server-tool-review.ts';
 import { executeImageDescriptor } from '../chat/chat-engine/media/image-descriptor-runs.ts';
 
 /** Gives every turn the gateway, and the gateway the tools that the engine itself carries out. */
@@ -45,7 +45,6 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
     },
   });
   const runtimes = new UtilityRuntimeService(storage);
-  const toolReview = new ServerToolReview(chatEngine);
   const deliverables = new ChatEngineDeliverables(chatEngine);
   chatEngine.addUnits({
     utilities: new ChatEngineUtilities(chatEngine, { gateway, runtimes, secrets: agentSecrets }),
@@ -58,7 +57,7 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
   const { units } = chatEngine;
   gateway.setExecutor('secretRequest', (input, context) => units.secrets.requestUtilitySecrets(input, context));
   gateway.setExecutor('sessionEnvironment', ({ threadId }) => agentSecrets.secretEnvironment(threadId));
-  gateway.setExecutor('serverTool', toolReview.review);
+  gateway.setExecutor('serverTool', serverToolReview(chatEngine));
   gateway.setExecutor('agentProcess', agentProcessExecutor(chatEngine));
   gateway.setExecutor('utilitySuggestion', (entry, context) => requestUtilitySuggestion(chatEngine, entry, context));
   gateway.setExecutor('mcpSignIn', (target, context) => units['mcp-sign-in'].requestMcpSignIn(target, context));
@@ -93,7 +92,7 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
   changed.add((utilityId) => gateway.applyRegistryChange(utilityId));
   core.hooks.threadDeleted.add(async (_projectId, threadId) => {
     try {
-      await Promise.all([gateway.forgetThread(threadId), toolReview.forgetThread(threadId)]);
+      await gateway.forgetThread(threadId);
       const removed = await registry.deleteThreadScoped(threadId);
       if (removed.length === 0) return;
       await forgetSecrets(

@@ -14,7 +14,7 @@ import type {
   TitleRequest,
   TurnSendOptions,
 } from '../../lib/types/driver.ts';
-import type { PermissionReply } from '../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime, UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../lib/types/utility.ts';
@@ -284,7 +284,7 @@ export abstract class SessionDriver implements AgentDriver {
   async replyPermission(
     _projectPath: string,
     requestId: string,
-    _reply: PermissionReply,
+    _reply: PermissionAnswer,
     _message?: string,
     sessionId = '',
   ): Promise<void> {

@@ -30,13 +30,14 @@ export function PermissionCard({
   request: PermissionRequest;
   thread: Thread;
   focus: boolean;
-  /** An action that its feature shows in its own way, and that can be allowed only once. */
+  /** An action that its feature shows in its own way. */
   single?: { title: string; body: ReactNode };
 }) {
   const { waiting, api } = useWorkspace();
   const [instead, setInstead] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const critical = request.policy?.risk === 'critical';
+  const always = request.policy?.always;
   const { title, about, steps, isCode, command } = askedFor(request, directoryOf(thread));
 
   // The command and the tool stand above; they need no second telling.
@@ -80,6 +81,7 @@ export function PermissionCard({
         </ol>
       )}
       {reason && <p className="why">{reason}</p>}
+      {always && <p className="why">“Allow always” holds {always}.</p>}
       {instead === null ? (
         <div className="answers">
           <button
@@ -90,7 +92,7 @@ export function PermissionCard({
           >
             Allow once<kbd>{showKeys('Mod Enter', api.windowInfo.platform)}</kbd>
           </button>
-          {!critical && !single && (
+          {always && (
             <button type="button" className="plain" disabled={busy} onClick={() => reply('always')}>
               Allow always
             </button>

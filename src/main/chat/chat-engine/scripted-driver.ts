@@ -7,7 +7,7 @@ import type {
   ParkedSession,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 
 /** What a harness does with one prompt. A script may break every promise a driver makes. */
@@ -32,7 +32,7 @@ export class ScriptedDriver implements AgentDriver {
   readonly transcripts = new Map<string, AgentMessage[]>();
   readonly prompts: TurnSendOptions[] = [];
   readonly steers: TurnSendOptions[] = [];
-  readonly replies: { requestId: string; reply: PermissionReply | 'rejected' | string[][] }[] = [];
+  readonly replies: { requestId: string; reply: PermissionAnswer | 'rejected' | string[][] }[] = [];
   /** Sessions whose turn the driver would still resume. */
   readonly heldTurns = new Set<string>();
   /** Sessions the harness works on. */
@@ -114,7 +114,7 @@ export class ScriptedDriver implements AgentDriver {
     return this.parkedSessions.get(threadId) ?? null;
   }
 
-  async replyPermission(_projectPath: string, requestId: string, reply: PermissionReply): Promise<void> {
+  async replyPermission(_projectPath: string, requestId: string, reply: PermissionAnswer): Promise<void> {
     this.replies.push({ requestId, reply });
   }
 

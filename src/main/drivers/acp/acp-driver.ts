@@ -13,7 +13,7 @@ import type {
 } from '../../../lib/types/driver.ts';
 import { agentBehind } from '../../../lib/agents.ts';
 import type { AcpAgent } from '../../../lib/types/harness.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
@@ -212,7 +212,7 @@ export class AcpDriver extends SessionDriver {
   override async replyPermission(
     _projectPath: string,
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message?: string,
     sessionId = '',
   ): Promise<void> {

@@ -82,7 +82,7 @@ describe('a permission', () => {
   test('is answered with what the agent offers, and a no never allows', () => {
     const options = (...kinds: string[]) =>
       kinds.map((kind) => ({ optionId: `id-${kind}`, kind: kind as 'allow_once', name: kind }));
-    expect(acpReplyOptionId(options('reject_once', 'allow_once'), 'always')).toBe('id-allow_once');
+    expect(acpReplyOptionId(options('allow_always', 'allow_once'), 'once')).toBe('id-allow_once');
     expect(acpReplyOptionId(options('allow_always'), 'once')).toBe('id-allow_always');
     expect(acpReplyOptionId(options('allow_always'), 'reject')).toBe('reject_once');
     expect(acpReplyOptionId(options('reject_always'), 'once')).toBe('id-reject_always');

@@ -1,7 +1,7 @@
 import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { patchPaths } from '../../checkpoints/patch-paths.ts';
 import { acpArray, acpRecord, acpString, acpToolInput } from './acp-protocol.ts';
@@ -20,9 +20,8 @@ export type AcpPermissionAnswer = { outcome: { outcome: 'selected'; optionId: st
 export const ACP_PERMISSION_CANCELLED: AcpPermissionAnswer = { outcome: { outcome: 'cancelled' } };
 
 /** What a reply means in the agent's terms, the best match first. */
-const REPLY_KINDS: Readonly<Record<PermissionReply, readonly OptionKind[]>> = {
+const REPLY_KINDS: Readonly<Record<PermissionAnswer, readonly OptionKind[]>> = {
   once: ['allow_once', 'allow_always'],
-  always: ['allow_always', 'allow_once'],
   reject: ['reject_once', 'reject_always'],
 };
 const CATEGORIES: Readonly<Record<string, string>> = {
@@ -87,7 +86,7 @@ export function acpPermissionRequest(
 }
 
 /** Every request gets an answer, and a rejection never one that allows. */
-export function acpReplyOptionId(options: readonly AcpPermissionOption[], reply: PermissionReply): string {
+export function acpReplyOptionId(options: readonly AcpPermissionOption[], reply: PermissionAnswer): string {
   for (const kind of REPLY_KINDS[reply]) {
     const match = options.find((option) => option.kind === kind);
     if (match) return match.optionId;
@@ -128,7 +127,7 @@ export class AcpPermissionRegistry {
     return { requestId, request: acpPermissionRequest(params, requestId, sessionId, options), decision };
   }
 
-  reply(requestId: string, reply: PermissionReply): AcpPermissionAnswer {
+  reply(requestId: string, reply: PermissionAnswer): AcpPermissionAnswer {
     const pending = this.#pending.get(requestId);
     if (!pending) throw new PermissionRequestGoneError('', requestId, this.#driverName);
     const answer: AcpPermissionAnswer = {

@@ -11,7 +11,7 @@ import type {
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
 import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
@@ -320,7 +320,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   override async replyPermission(
     _projectPath: string,
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message?: string,
     sessionId?: string,
   ): Promise<void> {

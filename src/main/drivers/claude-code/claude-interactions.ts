@@ -5,7 +5,7 @@ import {
 } from '../../../lib/driver-errors.ts';
 import type { AgentEvent, QuestionAskedEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentQuestion, ToolPart } from '../../../lib/types/agent-message.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { controlResponseLine } from './claude-control.ts';
 import { QUESTION_TOOL } from './claude-messages.ts';
@@ -97,7 +97,7 @@ export class ClaudeInteractions {
 
   async replyPermission(
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message?: string,
     sessionId?: string,
   ): Promise<void> {

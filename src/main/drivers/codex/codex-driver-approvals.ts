@@ -1,16 +1,10 @@
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import { recordOf } from '../../../lib/wire-readers.ts';
 import type { CodexServerRequest } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { CODEX_MCP_APPROVAL_METHOD } from './codex-driver-questions.ts';
-
-const DECISIONS: Readonly<Record<PermissionReply, string>> = {
-  once: 'accept',
-  always: 'acceptForSession',
-  reject: 'decline',
-};
 
 /** The user's answers to what Codex wants to do. */
 export class CodexDriverApprovals {
@@ -25,7 +19,7 @@ export class CodexDriverApprovals {
   async replyPermission(
     _projectPath: string,
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message?: string,
     sessionId?: string,
   ): Promise<void> {
@@ -51,20 +45,20 @@ export class CodexDriverApprovals {
   }
 }
 
-function answerOf({ method, params }: CodexServerRequest, reply: PermissionReply, message?: string): unknown {
+function answerOf({ method, params }: CodexServerRequest, reply: PermissionAnswer, message?: string): unknown {
   switch (method) {
     case 'item/permissions/requestApproval':
       return {
         permissions: reply === 'reject' ? {} : (recordOf(params, 'permissions') ?? {}),
-        scope: reply === 'always' ? 'session' : 'turn',
+        scope: 'turn',
       };
     case CODEX_MCP_APPROVAL_METHOD:
       return reply === 'reject'
         ? { action: 'decline', content: null, _meta: null }
-        : { action: 'accept', content: {}, _meta: reply === 'always' ? { persist: 'session' } : null };
+        : { action: 'accept', content: {}, _meta: null };
     default:
       // Without an instruction the turn ends, and Codex must not go on until it hears of that.
       if (reply === 'reject' && message === undefined) return { decision: 'cancel' };
-      return { decision: DECISIONS[reply], ...(message !== undefined && { message }) };
+      return { decision: reply === 'reject' ? 'decline' : 'accept', ...(message !== undefined && { message }) };
   }
 }

@@ -6,7 +6,7 @@ import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import { THINKING_LEVEL_ORDER } from '../../../lib/providers/thinking-levels.ts';
 import type { CliParseResult, CliTurnCommand, PromptAttachment, TurnSendOptions } from '../../../lib/types/driver.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
@@ -153,7 +153,7 @@ export class MuseDriver extends StatelessCliDriver {
   override async replyPermission(
     projectPath: string,
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     alternative?: string,
     sessionId?: string,
   ): Promise<void> {
@@ -173,7 +173,7 @@ export class MuseDriver extends StatelessCliDriver {
       await this.continueInteraction(
         projectPath,
         sessionId,
-        `The user approved the requested action through ${APP_NAME} (${reply}). Execute only that approved action, then continue. Ask again before any different action that requires approval.`,
+        `The user approved the requested action through ${APP_NAME}. Execute only that approved action, then continue. Ask again before any different action that requires approval.`,
       );
     } finally {
       this.#allowances.delete(sessionId);

@@ -23,7 +23,7 @@ import type {
   TitleRequest,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type {
@@ -347,7 +347,7 @@ export class OpenCodeDriver implements AgentDriver {
   async replyPermission(
     _projectPath: string,
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message?: string,
     sessionId = '',
   ): Promise<void> {

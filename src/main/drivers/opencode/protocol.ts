@@ -2,7 +2,7 @@ import type { AccountUsageReading } from '../../../lib/types/providers/account-u
 import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { HarnessCommand, HarnessTool, TurnSendOptions } from '../../../lib/types/driver.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime, ResolvedUtility } from '../../../lib/types/utility.ts';
@@ -71,7 +71,7 @@ export interface OpenCodeProtocol {
     link: Link,
     sessionId: string,
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message: string | undefined,
   ): Promise<void>;
   replyToQuestion(link: Link, sessionId: string, requestId: string, answers: string[][]): Promise<void>;

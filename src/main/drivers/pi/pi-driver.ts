@@ -9,7 +9,7 @@ import type {
   ModelCandidate,
   TurnSendOptions,
 } from '../../../lib/types/driver.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ResumableWorker } from '../../../lib/types/thread-transfer.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
@@ -270,7 +270,7 @@ export class PiDriver extends SessionDriver {
   override replyPermission(
     _projectPath: string,
     requestId: string,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message?: string,
     sessionId?: string,
   ): Promise<void> {

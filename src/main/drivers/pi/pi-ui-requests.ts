@@ -3,11 +3,10 @@ import { PermissionRequestGoneError, QuestionRequestGoneError } from '../../../l
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { PermissionRequest, QuestionRequest, ToolReference } from '../../../lib/types/agent-event.ts';
-import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
-import { SENSITIVE_FILES_PERMISSION } from '../permission-terms.ts';
 import type { PiClient, PiDialogAnswer } from './pi-client.ts';
 import { GATE_ALLOW, GATE_DENY, PERMISSION_MARKER, QUESTION_MARKER } from './pi-markers.ts';
 import { PI_NAME, type PiUnitHost } from './pi-units.ts';
@@ -22,7 +21,7 @@ type PendingDialog = {
   dialogId: string | number;
   method: unknown;
   client: PiClient;
-} & ({ kind: 'gate'; permission: string } | { kind: 'envelope' | 'dialog'; request: QuestionRequest });
+} & ({ kind: 'gate' } | { kind: 'envelope' | 'dialog'; request: QuestionRequest });
 
 /** Shows the dialogs of Pi's extensions as cards, and answers them as Pi expects it. */
 export class PiUiRequestBoard {
@@ -45,7 +44,7 @@ export class PiUiRequestBoard {
     const name = textOf(gate, 'permission');
     if (name) {
       const childSessionId = textOf(gate, 'childSessionId');
-      this.#pending.set(requestId, { ...dialog, kind: 'gate', permission: name, childSessionId });
+      this.#pending.set(requestId, { ...dialog, kind: 'gate', childSessionId });
       const details = gateDetails(gate, method === 'confirm' ? title : undefined);
       const permission = { id: requestId, sessionId, permission: name, ...details };
       return this.#host.emitEvent({ type: 'permission.asked', sessionId, permission });
@@ -60,12 +59,9 @@ export class PiUiRequestBoard {
     this.#host.emitEvent({ type: 'question.asked', ...request });
   }
 
-  /** "Once" and "always" get the same answer: the difference is the engine's. */
-  async replyPermission(requestId: string, reply: PermissionReply, message = '', sessionId = ''): Promise<void> {
+  async replyPermission(requestId: string, reply: PermissionAnswer, message = '', sessionId = ''): Promise<void> {
     const gate = this.#pending.get(requestId);
     if (gate?.kind !== 'gate') throw new PermissionRequestGoneError(sessionId, requestId, PI_NAME);
-    if (reply === 'always' && gate.permission === SENSITIVE_FILES_PERMISSION)
-      throw new Error('Protected file access can only be approved once');
     const instead = reply === 'reject' ? message.trim() : '';
     if (gate.method === 'input') {
       // An instruction that happens to be the word for yes is still a rejection.

@@ -86,6 +86,7 @@ function follow(run: ScriptedRun, settings: ThreadSettings = { harnessId: 'claud
     patienceMs: async () => 60_000,
     judge: async (request) =>
       new PermissionPolicy({ projectRoot: '/srv/roof', mode: 'auto_review' }).evaluate(policyRequestOf(request)),
+    allowForGood: async () => {},
     publish: (event) => told.push(structuredClone(event)),
     settle: async (_turn, outcome, failure) => void ends.push([outcome, failure]),
     over: () => undefined,

@@ -56,6 +56,7 @@ export interface FollowedTurnParts {
   patienceMs(): Promise<number>;
   judge: TurnCardsParts['judge'];
   publish(event: AgentEvent): void;
+  allowForGood: TurnCardsParts['allowForGood'];
   /** The thread gets its status; nothing is forgotten of the turn until that is done. */
   settle(turn: FollowedTurn, outcome: TurnOutcome, failure: TurnFailure | undefined): Promise<void>;
   /** The turn is over and stored. */
@@ -108,6 +109,7 @@ export class FollowedTurn {
       patienceMs: parts.patienceMs,
       judge: parts.judge,
     });
+      allowForGood: parts.allowForGood,
   }
 
   /** What the turn has said so far. */

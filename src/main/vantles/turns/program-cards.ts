@@ -6,6 +6,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { policySummary } from '../../chat/chat-engine/cards/lasting-approvals.ts';
 import { programsReason, programsRequest } from '../../chat/chat-engine/cards/project-programs-card.ts';
 import { unallowedPrograms } from '../../drivers/project-program-files.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
@@ -58,18 +59,10 @@ export class ProgramCards {
     // Single instructions are left out on this computer only.
     const worksWithoutThem =
       elsewhereOf(harnessId)?.leavesOutPrograms === true && !found.programs.some(({ reads }) => reads);
-    const reply = await this.#ask(
-      thread,
-      {
-        ...programsRequest(thread.sessionId ?? '', found),
-        policy: {
-          risk: 'high',
-          reason: programsReason(name, worksWithoutThem),
-          scope: { projectRoot: root, paths: [] },
-        },
-      },
-      signal,
-    );
+    const request = programsRequest(thread.sessionId ?? '', found);
+    const reason = programsReason(name, worksWithoutThem);
+    const policy = policySummary(request, { risk: 'high', reason, scope: { projectRoot: root, paths: [] } });
+    const reply = await this.#ask(thread, { ...request, policy }, signal);
     signal.throwIfAborted();
     if (reply === 'always') await allowed.allowAlways(harnessId, there, found.fingerprint);
     // Another agent may have changed the files while the card was open.

@@ -4,6 +4,7 @@ import type { PendingQuestionRequest } from '../../../lib/types/pending-question
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionDecision, PermissionReply } from '../../../lib/types/permission.ts';
 import { Logger } from '../../base/logger.ts';
+import { policySummary } from '../../chat/chat-engine/cards/lasting-approvals.ts';
 import { ClaudeInteractions } from '../../drivers/claude-code/claude-interactions.ts';
 import type { VantleTurnBinding } from './turn-binding.ts';
 
@@ -18,6 +19,8 @@ export interface TurnCardsParts {
   publish(event: AgentEvent): void;
   /** What the thread's permission level says of a request. */
   judge(request: PermissionRequest): Promise<PermissionDecision>;
+  /** What the request names is not asked for again in this conversation. */
+  allowForGood(request: PermissionRequest): Promise<void>;
   /** How long a card waits for the user. */
   patienceMs(): Promise<number>;
 }
@@ -83,7 +86,7 @@ export class TurnCards {
       this.#unjudged.delete(id);
       this.#raisePermission({
         ...request,
-        ...(policy && { policy: { risk: policy.risk, reason: policy.reason, scope: policy.scope } }),
+        ...(policy && { policy: policySummary(request, policy) }),
       });
     }
   }
@@ -114,10 +117,13 @@ export class TurnCards {
 
   /** Nothing happens for a request that is settled already. */
   async settlePermission(requestId: string, reply: PermissionReply, message?: string): Promise<void> {
-    if (!this.#permissions.has(requestId) || this.#settling.has(requestId)) return;
+    const request = this.#permissions.get(requestId);
+    if (!request || this.#settling.has(requestId)) return;
     const { id: sessionId } = this.#binding.session;
+    if (reply === 'always') await this.#parts.allowForGood(request);
+    const answer = reply === 'reject' ? reply : 'once';
     await this.#settle(requestId, () =>
-      this.#deliver(this.#claude.replyPermission(requestId, reply, message, sessionId)),
+      this.#deliver(this.#claude.replyPermission(requestId, answer, message, sessionId)),
     );
     this.#parts.publish({ type: 'permission.replied', sessionId, requestId, reply });
   }

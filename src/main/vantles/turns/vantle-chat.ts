@@ -10,6 +10,7 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
+import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PresentedVantle } from '../../../lib/types/vantle.ts';
 import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
@@ -298,19 +299,17 @@ export class VantleChat {
       bindings: this.#bindings,
       threads: engine.threadManager,
       estimateCost: engine.state.estimateModelCost,
+    const record: SessionRecord = {
+      sessionId: session.id,
+      projectId,
+      threadId,
+      projectPath: root,
+      permissionLevel: settings.permissionLevel ?? 'auto_review',
+      driverId: harnessId,
+    };
       patienceMs: async () => (await engine.storage.getConfig()).questionTimeoutMs,
-      judge: (request) =>
-        engine.units.permissions.judgeRemote(
-          {
-            sessionId: session.id,
-            projectId,
-            threadId,
-            projectPath: root,
-            permissionLevel: settings.permissionLevel ?? 'auto_review',
-            driverId: harnessId,
-          },
-          request,
-        ),
+      judge: (request) => engine.units.permissions.judgeRemote(record, request),
+      allowForGood: (request) => engine.units.permissions.allowForGood({ session: record, request }),
       publish,
       settle: (...end) => this.#settle(...end),
       over: () => this.#live.delete(threadId),

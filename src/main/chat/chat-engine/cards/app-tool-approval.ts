@@ -5,16 +5,16 @@ import type { TurnContext } from '../../../utilities/utility-orchestration-servi
 import type { ChatEngine } from '../chat-engine.ts';
 
 /**
- * Judges what one of the app's own tools is about to do, and shows it, like a harness's own request. Answers whether the
- * user allowed it for good; what it throws is the sentence that the agent reads.
+ * Judges what one of the app's own tools is about to do, and shows it, like a harness's own request. What it throws is the
+ * sentence that the agent reads.
  */
 export async function approveAppTool(
   host: ChatEngine,
   { harnessId, sessionId }: Pick<TurnContext, 'harnessId' | 'sessionId'>,
   request: Pick<PermissionRequest, 'permission' | 'patterns' | 'metadata'>,
   review?: BrowserActionReview,
-): Promise<{ always: boolean }> {
-  const answer = Promise.withResolvers<{ always: boolean }>();
+): Promise<void> {
+  const answer = Promise.withResolvers<void>();
   await host.units.permissions.handlePermissionAsked(
     harnessId,
     {
@@ -23,8 +23,8 @@ export async function approveAppTool(
       permission: { id: `tdl-tool-${randomUUID()}`, sessionId, ...request },
     },
     undefined,
-    (approved, instruction = 'Do not do it in another way.', always = false) => {
-      if (approved) answer.resolve({ always });
+    (approved, instruction = 'Do not do it in another way.') => {
+      if (approved) answer.resolve();
       else answer.reject(new Error(`The user rejected this action. ${instruction}`));
     },
     review,

@@ -6,7 +6,7 @@ import {
 } from '../../../../lib/types/browser/browser-agent.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
-/** Judged and shown like a harness's own request, but the answer goes to the browser. "Allow always" covers this one action. */
+/** Judged and shown like a harness's own request, but the answer goes to the browser. */
 export async function requestBrowserActionApproval(
   { sessionRegistry, state, units }: ChatEngine,
   { sessionId = '', projectId, threadId, operation, action, origin, pageUrl, review, control }: BrowserActionRequest,

@@ -9,14 +9,16 @@ import type { BrowserActionReview } from '../../../../lib/types/browser/browser-
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { PendingPermission } from '../../../../lib/types/pending-permission.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
-import type { PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
+import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permission-policy.ts';
 import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
+import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { LastingApprovals, policySummary } from './lasting-approvals.ts';
 import { awaitSessionIdleFinalizationWithin } from '../turns/idle-signals.ts';
 import { isCutShort, stopSession } from '../turns/stops.ts';
 import { closeCards } from '../sessions/session-end.ts';
@@ -32,6 +34,8 @@ const SENSITIVE_FILES = 'bundled-pi-sensitive-files';
 const DEFAULT_CARD_TIMEOUT_MS = 300_000;
 const MINUTE_MS = 60_000;
 const RELEASES_PER_TURN = 8;
+/** Who decided what the user had allowed before. */
+const ALLOWED_FOR_GOOD = 'user:always';
 /** Bounded: the end may itself need the harness that asks. */
 const TURN_END_WAIT_MS = 5_000;
 
@@ -88,6 +92,7 @@ export class ChatEnginePermissions extends EngineUnit {
       session.writableFolders && confinementRefusal(request, session.projectPath, session.writableFolders);
     const refusal =
       confinement ?? (policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request));
+    const isAllowedForGood = await this.#isAllowedForGood({ session, request, policy });
     const thread = await threadManager.getThread(session.projectId, session.threadId);
     if (isCutShort(this.host, session.sessionId)) return settleBrowserAction?.(false);
     const known = this.cardOf(request, driver);
@@ -101,7 +106,7 @@ export class ChatEnginePermissions extends EngineUnit {
       request: {
         ...request,
         id: state.cardIds.take(request.id),
-        policy: { risk: policy.risk, reason: policy.reason, scope: policy.scope },
+        policy: policySummary(request, policy),
       },
       harnessRequestId: request.id,
       session,
@@ -123,6 +128,7 @@ export class ChatEnginePermissions extends EngineUnit {
         confinement ? 'policy:own-folders' : 'policy:temporary-folder',
       );
     }
+    if (isAllowedForGood) return this.#grant(card, ALLOWED_FOR_GOOD);
     state.pendingPermissions.set(card.request.id, card);
     await this.#surfaceForApproval(card);
   }
@@ -133,18 +139,41 @@ export class ChatEnginePermissions extends EngineUnit {
     return tempFolderRefusal(request, [session.projectPath, ...allowedPaths, ...scratchPaths, ...workspaceRoots]);
   }
 
+  async #isAllowedForGood({
+    request,
+    session,
+    policy,
+  }: Pick<PendingPermission, 'request' | 'session' | 'policy'>): Promise<boolean> {
+    if (policy.approved || policySummary(request, policy).always === undefined) return false;
+    return new LastingApprovals(this.host.storage).covers(conversationOf(this.host, session), request);
+  }
+
   /** For a turn on another machine, whose service answers its harness and keeps the cards. */
   async judgeRemote(session: SessionRecord, request: PermissionRequest): Promise<PermissionDecision> {
     const policy = await this.#judge(session, request);
     const { driverId } = session;
-    if (policy.approved)
-      await recordPermissionDecision(
-        this.host,
-        { request, session, driverId, policy },
-        'once',
-        `policy:${policy.decision}`,
-      );
-    return policy;
+    const isAllowedForGood = await this.#isAllowedForGood({ session, request, policy });
+    if (!policy.approved && !isAllowedForGood) return policy;
+    const decider = isAllowedForGood ? ALLOWED_FOR_GOOD : `policy:${policy.decision}`;
+    await recordPermissionDecision(this.host, { request, session, driverId, policy }, 'once', decider);
+    return { ...policy, approved: true };
+  }
+
+  /** From now on nothing that its card names is asked for again in its conversation. */
+  async allowForGood({ request, session }: Pick<PendingPermission, 'request' | 'session'>): Promise<void> {
+    const { risk, always } = request.policy ?? {};
+    if (risk === 'critical') throw new Error('Critical permissions cannot be approved permanently');
+    if (always === undefined) throw new Error('This action can only be allowed once');
+    await new LastingApprovals(this.host.storage).add(conversationOf(this.host, session), request);
+  }
+
+  /** Agents ask for several things at a time, and one answer may hold for more than one. */
+  async #releaseAllowed({ session }: PendingPermission): Promise<void> {
+    const conversation = conversationOf(this.host, session);
+    for (const card of this.host.state.pendingPermissions.values()) {
+      if (conversationOf(this.host, card.session) === conversation && (await this.#isAllowedForGood(card)))
+        await this.#settle(card, 'once', ALLOWED_FOR_GOOD);
+    }
   }
 
   async #judge(
@@ -251,10 +280,11 @@ export class ChatEnginePermissions extends EngineUnit {
     alternative: string | undefined,
   ): Promise<void> {
     const { policy, request } = card;
-    const isLasting = reply === 'always' && policy.risk === 'critical';
     if (card.settleBrowserAction) {
-      if (isLasting) throw new Error('Critical permissions cannot be approved permanently');
-      return this.#settleBrowserAction(card, reply, decider, alternative);
+      if (reply === 'always') await this.allowForGood(card);
+      await this.#settleBrowserAction(card, reply, decider, alternative);
+      if (reply === 'always') await this.#releaseAllowed(card);
+      return;
     }
     const driver = this.#driverOf(card);
     if (policy.approval.required && policy.approval.expiresAt <= Date.now()) {
@@ -263,9 +293,9 @@ export class ChatEnginePermissions extends EngineUnit {
       this.dropPendingPermission(card);
       throw new Error(`Permission request expired: ${request.id}`);
     }
-    if (isLasting) throw new Error('Critical permissions cannot be approved permanently');
+    if (reply === 'always') await this.allowForGood(card);
 
-    const sent = alternative === undefined ? reply : 'reject';
+    const sent = alternative === undefined && reply !== 'reject' ? 'once' : 'reject';
     const endsTurn = sent === 'reject' && alternative === undefined;
     // Its harness may end the turn before it has answered.
     const takeBack = endsTurn ? stopSession(this.host, card.session.sessionId) : undefined;
@@ -286,11 +316,12 @@ export class ChatEnginePermissions extends EngineUnit {
       this.host.log.dev(`Reconciled resolved permission request: ${request.id}`);
       return;
     }
-    await recordPermissionDecision(this.host, card, sent, decider);
+    await recordPermissionDecision(this.host, card, reply, decider);
     this.dropPendingPermission(card);
     if (endsTurn) return this.#interrupt(card, driver);
-    this.#announceReply(card, sent);
+    this.#announceReply(card, reply);
     await resumeThread(this.host, card.session, card.resumeStatus);
+    if (reply === 'always') await this.#releaseAllowed(card);
     if (alternative !== undefined) await this.#showAlternative(card, decider, alternative);
   }
 
@@ -511,7 +542,7 @@ export class ChatEnginePermissions extends EngineUnit {
   #tellDriver(
     { session, request, harnessRequestId }: PendingPermission,
     driver: AgentDriver,
-    reply: PermissionReply,
+    reply: PermissionAnswer,
     message?: string,
   ): Promise<void> {
     return driver.replyPermission(session.projectPath, harnessRequestId, reply, message, request.sessionId);
@@ -545,6 +576,11 @@ export class ChatEnginePermissions extends EngineUnit {
   dropSessionCreations(sessionId: string): void {
     dropSessionCreations(this.host.state, sessionId);
   }
+}
+
+/** A side chat is a conversation of its own. */
+function conversationOf(host: ChatEngine, { sessionId, threadId }: SessionRecord): string {
+  return sideChatOf(host, sessionId)?.id ?? threadId;
 }
 
 /** The browser's own agent has looked at the action and knows more than its name tells. */

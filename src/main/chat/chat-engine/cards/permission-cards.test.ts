@@ -96,6 +96,41 @@ test('a card asks the user, outlives a reload, and its answer lets the turn go o
   expect(JSON.parse(audit)).toMatchObject({ requestId: '0', turnId: 'turn-one', reply: 'once', decidedBy: 'user' });
 });
 
+test('what is allowed for good is named on the card, and holds for that alone, in its conversation alone', async () => {
+  await using fixture = await app();
+  const { claude, codex, reply, listed, project, permissions } = fixture;
+  const removal = (id: string, path: string, sessionId = 'one', more = {}) => ({
+    sessionId,
+    id,
+    permission: 'delete_file',
+    patterns: [join(project, path)],
+    metadata: { tool: 'delete_file', input: { path, ...more } },
+  });
+  const heard = (id: string) =>
+    vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(project, id, 'once', undefined, 'one'));
+  for (const id of ['a', 'b']) claude.ask(removal(id, 'old.txt'));
+  const [card] = await fixture.cards('t-one', 2);
+  expect(card?.policy).toMatchObject({ risk: 'high', always: 'for exactly this, in this conversation' });
+  await reply('a', 'always');
+  // It stays with the app: the harness learns of this one call, and of the one that waited beside it.
+  await Promise.all(['a', 'b'].map(heard));
+  expect(await listed('t-one')).toEqual([]);
+  claude.ask(removal('c', 'old.txt'));
+  await heard('c');
+
+  claude.ask(removal('d', 'other.txt'));
+  claude.ask(removal('e', 'old.txt', 'one', { cwd: '/elsewhere' }));
+  expect((await fixture.cards('t-one', 2)).map(({ id }) => id)).toEqual(['d', 'e']);
+  codex.ask(removal('f', 'old.txt', 'two'));
+  await fixture.cards('t-two', 1);
+
+  // An action that can only be allowed once is not allowed for good by whoever asks for that all the same.
+  claude.ask({ sessionId: 'one', id: 'g', permission: 'mcp__files__list', patterns: [], metadata: {} });
+  const once = (await fixture.cards('t-one', 3)).find(({ id }) => id === 'g');
+  expect(once?.policy).not.toHaveProperty('always');
+  await expect(permissions.replyPermission(TEST_PROJECT, 'g', 'always')).rejects.toThrow('approved permanently');
+});
+
 test('an answer reaches the request it was given for, whatever ids harnesses use', async () => {
   await using fixture = await app();
   const { claude, codex, reply, listed } = fixture;

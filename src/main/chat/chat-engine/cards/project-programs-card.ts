@@ -55,5 +55,5 @@ export function programsRequest(sessionId: string, { programs }: Pick<FoundProgr
 
 export function programsReason(harnessName: string, worksWithoutThem: boolean): string {
   const afterRefusal = worksWithoutThem ? 'it works without them' : 'it is not started';
-  return `This project's own files tell ${harnessName} to do these things. If you reject them, ${afterRefusal}. Allow always holds until the files change.`;
+  return `This project's own files tell ${harnessName} to do these things. If you reject them, ${afterRefusal}.`;
 }

@@ -14,6 +14,7 @@ import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { messagesAfterDeletion, validateMessageId } from '../threads/chat-engine-threads-delete.ts';
 import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
+import { LastingApprovals } from '../cards/lasting-approvals.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { displayedConversation, displayOf, recordOfWords } from './temporary-chat-display.ts';
@@ -236,6 +237,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     validateChatId(chatId);
     await this.#destroyTemporaryChat(chatId);
     this.host.state.temporaryChatDisplayMessages.delete(chatId);
+    await new LastingApprovals(this.host.storage).forget(chatId);
   }
 
   /** False when there was none. */

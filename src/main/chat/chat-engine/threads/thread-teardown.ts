@@ -3,6 +3,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { keepForeignClaims } from '../changes/turn-claims.ts';
+import { LastingApprovals } from '../cards/lasting-approvals.ts';
 import { forget } from '../engine-state.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { forgetThreadStream } from '../messages/turn-stream-cache.ts';
@@ -54,6 +55,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   state.retryScheduler?.dropThread(threadId);
   state.displayDeviceAttention?.forget(threadId);
   forget(state, threadId, 'thread');
+  await attempt('forget what was allowed there', () => new LastingApprovals(host.storage).forget(threadId));
   await attempt('forget its secrets', async () => state.agentSecrets?.deleteThreadSecrets(threadId));
   await attempt('close its stream log', () => forgetThreadStream(host, projectId, threadId));
 }

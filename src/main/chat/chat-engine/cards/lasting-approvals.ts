@@ -1,0 +1,99 @@
+import { BROWSER_ACTION_PERMISSION } from '../../../../lib/types/browser/browser-agent.ts';
+import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
+import {
+  type PermissionDecision,
+  type PermissionPolicySummary,
+  type PermissionRisk,
+  PROJECT_PROGRAMS_PERMISSION,
+  SERVER_TOOL_PERMISSION,
+} from '../../../../lib/types/permission.ts';
+import { isRecord } from '../../../../lib/validation.ts';
+import { JsonStore, type JsonStoreStorage } from '../../../storage/json-store.ts';
+import { policyRequestOf } from './permission-request.ts';
+
+/** What a harness may ask for beside the command or the files, by the names that harnesses give it. */
+const FURTHER_RIGHTS = [
+  'cwd',
+  'workdir',
+  'additionalPermissions',
+  'networkApprovalContext',
+  'permissions',
+  'grantRoot',
+  'dangerouslyDisableSandbox',
+];
+
+/** What "Allow always" covers, as the end of a sentence; nothing where an action can only be allowed once. */
+function lastingCover(request: PermissionRequest, risk: PermissionRisk): string | undefined {
+  if (risk === 'critical') return undefined;
+  switch (request.permission) {
+    case PROJECT_PROGRAMS_PERMISSION:
+      return 'until the files change';
+    case SERVER_TOOL_PERMISSION:
+      return 'for this tool, in this conversation';
+    case BROWSER_ACTION_PERMISSION:
+      return undefined;
+    default:
+      return policyRequestOf(request).unclassifiedTool === undefined
+        ? 'for exactly this, in this conversation'
+        : undefined;
+  }
+}
+
+/** What a card says of the decision that raised it. */
+export function policySummary(
+  request: PermissionRequest,
+  { risk, reason, scope }: Pick<PermissionDecision, 'risk' | 'reason' | 'scope'>,
+): PermissionPolicySummary {
+  const always = lastingCover(request, risk);
+  return { risk, reason, scope, ...(always && { always }) };
+}
+
+/** What the user allowed for good, by conversation. No harness keeps such a rule itself, so it means the same for all. */
+export class LastingApprovals {
+  readonly #store: JsonStore<Record<string, unknown>>;
+
+  constructor(storage: JsonStoreStorage) {
+    this.#store = new JsonStore(storage, {
+      path: 'lasting-approvals.json',
+      parse: (value) => (isRecord(value) ? value : {}),
+      empty: () => ({}),
+      damaged: 'aside',
+    });
+  }
+
+  async covers(conversationId: string, request: PermissionRequest): Promise<boolean> {
+    const key = approvalKey(request);
+    return key !== undefined && keysIn(await this.#store.read(), conversationId).includes(key);
+  }
+
+  async add(conversationId: string, request: PermissionRequest): Promise<void> {
+    const key = approvalKey(request);
+    if (key === undefined) return;
+    await this.#store.update((all) => {
+      const keys = keysIn(all, conversationId);
+      return keys.includes(key) ? undefined : { ...all, [conversationId]: [...keys, key] };
+    });
+  }
+
+  async forget(conversationId: string): Promise<void> {
+    await this.#store.update(({ [conversationId]: gone, ...others }) => (gone === undefined ? undefined : others));
+  }
+}
+
+/** Equal for requests whose cards name the same. None for what a project's own files name: a record of the project holds that. */
+function approvalKey(request: PermissionRequest): string | undefined {
+  const { permission, metadata } = request;
+  if (permission === PROJECT_PROGRAMS_PERMISSION) return undefined;
+  const { tool, serverId } = metadata;
+  if (permission === SERVER_TOOL_PERMISSION) return JSON.stringify([permission, serverId, tool]);
+  const { commands = [], paths = [] } = policyRequestOf(request);
+  const input = isRecord(metadata['input']) ? metadata['input'] : metadata;
+  const rest =
+    commands.length + paths.length > 0 ? FURTHER_RIGHTS.map((name) => input[name] ?? metadata[name]) : [input];
+  return JSON.stringify([permission, tool, commands, paths, ...rest]);
+}
+
+function keysIn(all: Readonly<Record<string, unknown>>, conversationId: string): unknown[] {
+  const keys = all[conversationId];
+  return Array.isArray(keys) ? keys : [];
+}
