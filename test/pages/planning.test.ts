@@ -143,3 +143,27 @@ test('a copy of a thread goes through its stages, too', async () => {
     expect.stringMatching(/^fork-/),
   ]);
 });
+
+test('a task that is stuck goes on or is handed back, and a plan that is signed off says what leads on', async () => {
+  const page = await plan('Rotate certificates');
+  const task = (name: string) => page.getByRole('group', { name: 'Tasks' }).getByRole('button', { name });
+  await page.getByText('A signed-off plan keeps its tasks.').waitFor();
+  await page.evaluate(() => {
+    const watching = standIn.world.plans['tls']?.assignment[0]?.content.tasks.find(({ id }) => id === 'e');
+    if (watching) watching.status = 'attention';
+    standIn.changeThread('tls', { read: true });
+  });
+  await task('Watch the folder').click();
+  await page.getByRole('button', { name: 'Resume the Assignment' }).click();
+  await soon(() => callsOf(page, 'agent:resumeAssignmentAttention')).toHaveLength(1);
+  await page.getByRole('button', { name: 'Have it report to the Sr. Engineer' }).click();
+  await soon(async () => (await argumentsOf(page, 'agent:reportWorkerToCoordinator')).at(-1)).toBe('worker-e');
+});
+
+test('a revision that changed nothing says so', async () => {
+  const page = await plan('Per-tenant rate limits');
+  await page.getByRole('button', { name: 'Revise with 2 notes' }).click();
+  await page.getByText('The Sr. Engineer works on the specification').waitFor();
+  await page.evaluate(() => standIn.changeThread('limits', { status: 'spec' }));
+  await page.getByText('Nothing has changed since you asked for a revision.').waitFor();
+});

@@ -17,6 +17,10 @@ export class AssignmentEngineError extends Error {
   }
 }
 
+/** For whoever wants a signed-off plan changed: what leads on. */
+export const SIGNED_OFF_PLAN =
+  'A signed-off plan keeps its tasks. More is done as rework after the audit, or planned as another Assignment in a new thread.';
+
 /** What was asked for is not allowed in the state that the Assignment is in. */
 export function invalidTransition(message: string): AssignmentEngineError {
   return new AssignmentEngineError('invalid_transition', message);

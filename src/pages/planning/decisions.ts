@@ -4,7 +4,7 @@ import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecyc
 import type { Thread } from '../../lib/types/thread.ts';
 import { count } from '../ui/count.ts';
 import type { Planned } from './planned.ts';
-import type { PlanWork } from './plan-work.ts';
+import { versionKey, type PlanWork } from './plan-work.ts';
 import {
   auditStateOf,
   isAuditOffered,
@@ -60,6 +60,12 @@ function revisable(
     : [close];
 }
 
+/** An agent may answer with words alone when it is asked for another version. */
+function noteOn(document: { id: string; version: number }, { planned }: Input, note = ''): string {
+  if (planned.asked !== versionKey(document)) return note;
+  return `Nothing has changed since you asked for a revision. The conversation tells why. ${note}`;
+}
+
 /** What can be decided on the page of a document, if anything. */
 export function decisionOn(tab: PlanTab, input: Input): Decision | undefined {
   const { thread, planned } = input;
@@ -111,7 +117,11 @@ function brainstormDecision(input: Input): Decision | undefined {
     mark: 'review',
     title: brainstorm.content.title,
     question: `Finalize version ${brainstorm.version}?`,
-    note: onlySketches ? 'Its prototypes are sketches. Ask for a finished look of one if you want to see more.' : '',
+    note: noteOn(
+      brainstorm,
+      input,
+      onlySketches ? 'Its prototypes are sketches. Ask for a finished look of one if you want to see more.' : '',
+    ),
     summary: brainstorm.content.summary,
     answers: [
       ...revisable(input, 'brainstorm', brainstorm.annotations, {
@@ -133,6 +143,7 @@ function prdDecision(input: Input): Decision | undefined {
     mark: 'review',
     title: prd.content.title,
     question: `Finalize version ${prd.version}?`,
+    note: noteOn(prd, input),
     summary: prd.content.summary,
     answers: revisable(input, 'prd', prd.annotations, { label: 'Finalize', run: () => work.finalizePrd(prd) }),
   };
@@ -152,7 +163,11 @@ function specDecision(input: Input): Decision | undefined {
     mark: 'review',
     title: 'The specification is ready for you',
     question: `Approve version ${spec.version}?`,
-    note: gaps ? `${gaps === 1 ? 'A gap has' : `${gaps} gaps have`} to be filled or ignored first.` : '',
+    note: noteOn(
+      spec,
+      input,
+      gaps ? `${gaps === 1 ? 'A gap has' : `${gaps} gaps have`} to be filled or ignored first.` : '',
+    ),
     summary: spec.content.resolutionSummary,
     answers: revisable(input, 'spec', spec.annotations, {
       label: 'Approve',
@@ -211,7 +226,11 @@ function assignmentDecision(input: Input): Decision | undefined {
     return {
       ...base,
       question: `Sign off version ${version}?`,
-      note: `${count(content.tasks.length, 'task')} in ${count(content.phases.length, 'phase')}. Work begins at once.`,
+      note: noteOn(
+        assignment,
+        input,
+        `${count(content.tasks.length, 'task')} in ${count(content.phases.length, 'phase')}. Work begins at once.`,
+      ),
       summary: content.summary,
       answers: revisable(input, 'assignment', annotations, { label: 'Sign off', run: () => work.signOff() }),
     };

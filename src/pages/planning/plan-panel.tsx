@@ -174,9 +174,7 @@ function Led({ thread }: { thread: Thread }) {
     <section aria-label={title} className="crew">
       <h2>{title}</h2>
       <ThreadItem thread={lead} open={false} first />
-      {thread.assignmentRole === 'worker' && (
-        <Reporting lead={lead} worker={thread} work={new PlanWork(workspace, lead)} />
-      )}
+      {thread.assignmentRole === 'worker' && <Reporting worker={thread} work={new PlanWork(workspace, lead)} />}
     </section>
   );
 }

@@ -25,6 +25,8 @@ interface NotedVersion {
   version: number;
 }
 
+export const versionKey = ({ id, version }: NotedVersion): string => `${id} ${version}`;
+
 /** What the person does with the engineering work of one thread. Each tells its failures, and shows what came of it. */
 export class PlanWork {
   readonly #workspace: Workspace;
@@ -94,7 +96,10 @@ export class PlanWork {
   ): Promise<void> {
     const open = notes.filter(({ status }) => status === 'open');
     const points = open.map(({ quote, body }) => (quote ? `- On “${quote}”: ${body}` : `- ${body}`));
+    const { answer, asked } = plannedThreadsOf(this.#workspace).of(this.#thread.id);
+    const document = answer.get()?.value?.[stage];
     await this.say(`Revise ${STAGES[stage].result}. Take in ${count(open.length, 'note')}:\n${points.join('\n')}`);
+    asked.set(document ? versionKey(document) : null);
   }
 
   /** Answers whether it is kept. */
@@ -225,6 +230,11 @@ export class PlanWork {
   async resumeAssignment(status: AssignmentPlan['status']): Promise<void> {
     const channel = status === 'stopped' ? 'agent:resumeAssignment' : 'agent:resumeAssignmentAttention';
     await this.do((...ids) => this.#workspace.api.invoke(channel, ...ids));
+  }
+
+  /** The worker is to report what there is, whatever became of its task. */
+  async handBack(worker: Thread): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('agent:reportWorkerToCoordinator', ...ids, worker.id));
   }
 
   /** Answers when the report is written, which takes long. */

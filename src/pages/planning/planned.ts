@@ -30,6 +30,8 @@ export interface PlanRecords {
 export interface Planned extends PlanRecords {
   /** What the workers of the Assignment do. */
   crew: CrewState;
+  /** The id and version of the document that the person last asked to have revised. */
+  asked: string | null;
 }
 
 const NOTHING: PlanRecords = {
@@ -48,6 +50,7 @@ interface Entry {
   answer: Store<Answer<PlanRecords> | null>;
   /** What the session does that writes a document now. */
   trace: Store<readonly string[]>;
+  asked: Store<string | null>;
   watchers: number;
   timer?: ReturnType<typeof setTimeout> | undefined;
 }
@@ -81,6 +84,7 @@ class PlannedThreads {
     const entry: Entry = {
       answer: new Store<Answer<PlanRecords> | null>(null),
       trace: new Store<readonly string[]>([]),
+      asked: new Store<string | null>(null),
       watchers: 0,
     };
     this.#entries.set(threadId, entry);
@@ -166,7 +170,9 @@ export function usePlanned(thread: Thread): Answer<Planned> | null {
   const planned = plannedThreadsOf(useWorkspace());
   const isPlanned = hasPlanning(thread);
   useEffect(() => planned.watch(thread.id), [planned, thread.id, isPlanned]);
-  const answer = useStore(planned.of(thread.id).answer);
+  const entry = planned.of(thread.id);
+  const answer = useStore(entry.answer);
+  const asked = useStore(entry.asked);
   const crew = useCrewState(answer?.value?.assignment);
-  return useMemo(() => (answer?.value ? { value: { ...answer.value, crew } } : answer), [answer, crew]);
+  return useMemo(() => (answer?.value ? { value: { ...answer.value, crew, asked } } : answer), [answer, crew, asked]);
 }

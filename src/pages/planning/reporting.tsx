@@ -5,8 +5,8 @@ import { Tick } from '../ui/tick.tsx';
 import type { PlanWork } from './plan-work.ts';
 
 /** A worker that was taken off the Sr. Engineer's hands answers to the person alone, until it is handed back. */
-export function Reporting({ lead, worker, work }: { lead: Thread; worker: Thread; work: PlanWork }) {
-  const { api, threads } = useWorkspace();
+export function Reporting({ worker, work }: { worker: Thread; work: PlanWork }) {
+  const { threads } = useWorkspace();
   const reports = workerReportsToCoordinator(worker.settings);
   return (
     <div className="side-choice">
@@ -15,7 +15,7 @@ export function Reporting({ lead, worker, work }: { lead: Thread; worker: Thread
         note={reports ? undefined : 'It answers to you alone.'}
         onChange={(isOn) =>
           isOn
-            ? void work.do(() => api.invoke('agent:reportWorkerToCoordinator', lead.projectId, lead.id, worker.id))
+            ? void work.handBack(worker)
             : void threads.changeSettings(worker, { ...worker.settings, reportToCoordinator: false })
         }
       >

@@ -93,12 +93,12 @@ export function ReviewCard({ thread }: { thread: Thread }) {
   const { tab, mark, title, question, note, summary, answers } = decision;
   const more = note === `${title}.` ? '' : note;
   // What is long is read before it is answered.
+  const isRead = mark !== 'review' || !summary;
   const read = {
-    label: `Read ${tab === 'audit' ? 'the report' : 'it'}`,
+    label: tab === 'audit' ? 'Read the report' : isRead ? 'Open the plan' : 'Read it',
     run: () => openPlan(workspace, thread.id, tab),
   };
-  const reading = tab === 'audit' && !planned.audit ? [] : [read];
-  const isRead = mark !== 'review' || !summary;
+  const reading = planned[tab] ? [read] : [];
   return (
     <CardFrame
       mark={mark}
@@ -119,10 +119,7 @@ export function ReviewCard({ thread }: { thread: Thread }) {
         </p>
       )}
       <div className="answers">
-        <Answers
-          key={question}
-          answers={mark === 'fail' ? answers : isRead ? [...answers, ...reading] : [...reading, ...answers]}
-        />
+        <Answers key={question} answers={isRead ? [...answers, ...reading] : [...reading, ...answers]} />
       </div>
     </CardFrame>
   );

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { SIGNED_OFF_PLAN } from '../../lib/assignment/assignment-error.ts';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type {
   AssignmentModel,
@@ -22,7 +23,7 @@ import type { PlanWork } from './plan-work.ts';
 import { Reporting } from './reporting.tsx';
 import { TaskDialog } from './task-dialog.tsx';
 import { isUnderWay } from './stages.ts';
-import { canChooseModels, hasBegun, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
+import { canChooseModels, hasBegun, isStuck, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
 import { useModelName } from './use-versions.ts';
 
 interface SideProps {
@@ -90,6 +91,7 @@ export function AssignmentSide(props: SideProps) {
           what they report.
         </p>
       </section>
+      <SignedOff plan={plan} isOld={isOld} />
       <section>
         <h2 className="label">Workers run in</h2>
         <div className="side-choice">
@@ -131,6 +133,19 @@ export function AssignmentSide(props: SideProps) {
   );
 }
 
+/** Where somebody looks for a way to change the plan. */
+function SignedOff({ plan, isOld }: Pick<SideProps, 'plan' | 'isOld'>) {
+  return (
+    plan.status !== 'draft' &&
+    !isOld && (
+      <section>
+        <h2 className="label">Signed off</h2>
+        <p>{SIGNED_OFF_PLAN}</p>
+      </section>
+    )
+  );
+}
+
 /** What a task asks for, who does it, and what became of it. */
 export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boolean }) {
   const { lead, plan, task, work, isOld, isDraft } = props;
@@ -151,7 +166,8 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
     : scopeInWords(task.workerScope, board) ||
       scopeInWords(phase?.workerScope, board) ||
       scopeInWords(plan.content.workerScope, board);
-  const isAtIt = ['running', 'rework'].includes(task.status) && worker?.status !== 'interrupted' && !isOld;
+  const stuck = !isOld && isStuck(task, worker);
+  const isAtIt = !isOld && !stuck && (task.status === 'running' || task.status === 'rework');
   return (
     <>
       <section>
@@ -176,6 +192,16 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
               Stop this worker
             </button>
           )}
+          {stuck && (
+            <button type="button" className="plain" onClick={() => void work.resumeAssignment(plan.status)}>
+              Resume the Assignment
+            </button>
+          )}
+          {stuck && worker && isWorkers && plan.status !== 'stopped' && (
+            <button type="button" className="quiet" onClick={() => void work.handBack(worker)}>
+              Have it report to the Sr. Engineer
+            </button>
+          )}
           {isDraft && (
             <button type="button" className="plain" onClick={() => setEditing(true)}>
               Edit this task
@@ -183,6 +209,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           )}
         </div>
       </section>
+      {!hasBegun(task) && <SignedOff plan={plan} isOld={isOld} />}
       <section>
         <dl className="facts">
           <dt>{isWorkers ? 'Worker' : 'Done by'}</dt>
@@ -231,7 +258,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
             </>
           )}
         </dl>
-        {worker && isWorkers && <Reporting lead={lead} worker={worker} work={work} />}
+        {worker && isWorkers && <Reporting worker={worker} work={work} />}
       </section>
       {report && (
         <section>
@@ -244,6 +271,9 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           </h2>
           <div className="side-text">
             <Markdown text={report.summary} />
+            {report.evidence.map((text, index) => (
+              <Markdown key={index} text={text} />
+            ))}
             {report.commitHash && (
               <p>
                 Commit <code>{report.commitHash.slice(0, 7)}</code>

@@ -58,6 +58,12 @@ export function faceOfTask(
   return face;
 }
 
+/** It goes on only when somebody says so. */
+export function isStuck({ status }: AssignmentTask, worker: Thread | undefined): boolean {
+  if (status === 'running' || status === 'rework') return worker?.status === 'interrupted';
+  return status === 'attention' || status === 'failed' || status === 'stopped';
+}
+
 export const whoDoes = (task: AssignmentTask): string =>
   task.owner === 'senior' ? 'Sr. Engineer' : (task.workerName ?? 'A worker');
 

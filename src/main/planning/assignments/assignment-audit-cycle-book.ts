@@ -1,4 +1,4 @@
-import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
+import { AssignmentEngineError, invalidTransition, SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import type {
   AssignmentAuditCycle,
   AssignmentAuditStatus,
@@ -146,7 +146,8 @@ export class AssignmentAuditCycleBook {
     const cycle = plan.auditCycle;
     const isActive = plan.status === 'completed' || plan.status === 'running';
     if (isActive && cycle?.status === 'reworking') return plan;
-    if (!isActive || cycle?.status !== 'planning_rework') throw invalidTransition('Assignment audit is not reworking');
+    if (!isActive || cycle?.status !== 'planning_rework')
+      throw invalidTransition(`Assignment audit is not reworking. ${SIGNED_OFF_PLAN}`);
     return this.#save(plan, this.#reworking(cycle, cycle.reworkCycle ?? 1));
   }
 

@@ -1,4 +1,4 @@
-import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
+import { AssignmentEngineError, invalidTransition, SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import { requireValidAssignment } from '../../../lib/assignment/assignment-validation.ts';
 import type {
   AssignmentAuthor,
@@ -90,7 +90,7 @@ export class AssignmentRework {
     const scopeRepair = isAtWork(plan) && content.tasks.some(({ status }) => status === 'rework');
     if (!scopeRepair && !(plan.status === 'completed' && cycle?.status === 'planning_rework')) {
       throw invalidTransition(
-        'The Sr. Engineer can propose rework only for an active rework task or after audit feedback is submitted',
+        `The Sr. Engineer can propose rework only for an active rework task or after audit feedback is submitted. ${SIGNED_OFF_PLAN}`,
       );
     }
     if (scopeRepair && content.tasks.some(({ status }) => ['running', 'reported', 'auditing'].includes(status)))

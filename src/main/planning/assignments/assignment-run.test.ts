@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test, vi } from 'vitest';
+import { SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import type { AssignmentApiCapability } from '../../../lib/types/planning/assignment.ts';
 import type { CheapModelResult } from '../../../lib/types/driver.ts';
 import { assertRecord } from '../../../lib/validation.ts';
@@ -177,7 +178,13 @@ test('each key opens its own doors', async () => {
     [coordinator, 'report-task', own, 403, 'Coordinator capability does not match the thread'],
     [coordinator, 'assign-task', { assignmentId, taskId: 'b' }, 422],
     [coordinator, 'assign-task', { assignmentId, taskId: 'c', operationId: 'x' }, 404],
-    [coordinator, 'reopen-task', { assignmentId, taskId: 'a' }, 409, 'Assignment audit is not reworking'],
+    [
+      coordinator,
+      'reopen-task',
+      { assignmentId, taskId: 'a' },
+      409,
+      `Assignment audit is not reworking. ${SIGNED_OFF_PLAN}`,
+    ],
     [coordinator, 'stop-worker', { assignmentId, workerThreadId: COORDINATOR }, 403],
     [coordinator, 'request-reaudit', { assignmentId }, 409],
     [worker, 'get', { assignmentId }, 403, 'Worker capability permits only its own task report'],

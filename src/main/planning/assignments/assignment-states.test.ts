@@ -1,3 +1,4 @@
+import { SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import { expect, test } from 'vitest';
 import type {
   AssignmentPlan,
@@ -98,7 +99,7 @@ const JOURNEYS: Record<string, Step[]> = {
     [(it) => it.audit('begin'), 'An Assignment audit can start only after implementation completes'],
     [(it) => it.review('a', 'pass'), 'running: a=completed b=ready'],
     [(it) => it.done('b'), 'completed: a=completed b=completed, audit available'],
-    [(it) => it.reopen('a'), 'Assignment audit is not reworking'],
+    [(it) => it.reopen('a'), `Assignment audit is not reworking. ${SIGNED_OFF_PLAN}`],
     [(it) => it.audit('begin'), 'completed: a=completed b=completed, audit running'],
     [(it) => it.audit('begin'), 'Assignment audit is running'],
     [(it) => it.engine.auditCycle.fail(...HERE, ' '), 'Assignment audit failure is required'],
@@ -147,7 +148,7 @@ const JOURNEYS: Record<string, Step[]> = {
     [(it) => it.signOff().then(() => it.done('a', 'b')), 'completed: a=completed b=completed, audit available'],
     [
       (it) => it.propose('a', 'b'),
-      'The Sr. Engineer can propose rework only for an active rework task or after audit feedback is submitted',
+      `The Sr. Engineer can propose rework only for an active rework task or after audit feedback is submitted. ${SIGNED_OFF_PLAN}`,
     ],
     [(it) => it.audit('begin'), 'completed: a=completed b=completed, audit running'],
     [(it) => it.engine.auditCycle.report(...HERE, 'r', 1), 'completed: a=completed b=completed, audit report_ready'],

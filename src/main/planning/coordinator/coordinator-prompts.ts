@@ -1,3 +1,4 @@
+import { SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 
 /** What coordinators are told. Each prompt is whole by itself; who sends it knows what the agent has heard before. */
@@ -25,7 +26,8 @@ const ROLE = [
   'Review each reported task with `review-task`: look at the changed files and the evidence, check every item of its checklist yourself, and pass it only when all of them hold. Send it back with `rework` when its worker can mend it, and with `fail` when a new worker has to take it over; either way you hand it out once more.',
   'A task in `attention` was reported blocked or failed, or its worker stopped: find out why from its report, then review it, steer its worker, or hand it out again when it has no report, and its worker goes on.',
   'A `senior` task is yours: begin it with `assign-task`, do it in this thread, submit baseline and check evidence, report it with `report-task`, and then review it with the same care.',
-  'Keep the signed-off scope. When the user must decide something, ask; otherwise go on.',
+  `Keep the signed-off scope. ${SIGNED_OFF_PLAN} Say so when the user asks for more.`,
+  'When the user must decide something, ask; otherwise go on.',
 ].join('\n- ');
 
 interface Briefing {

@@ -1,3 +1,4 @@
+import { SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { EngineeringLifecycleStage } from '../../../lib/types/planning/lifecycle.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
@@ -157,8 +158,7 @@ export class EngineeringArtifacts implements DocumentTurnKind {
       assignmentPartners: { drafts },
     } = this.#services;
     const active = assignments.getActive(projectId, id);
-    if (active && active.status !== 'draft')
-      throw new Error('The Assignment of this thread is signed off. Its coordinator changes it from now on.');
+    if (active && active.status !== 'draft') throw new Error(`${SIGNED_OFF_PLAN} Tell the user so.`);
     this.#enterStage(projectId, id, 'assignment');
     const { plan } = input;
     if (plan !== undefined) {

@@ -43,7 +43,7 @@ export function assignmentApiInstructions(connection: ApiConnection, role: 'coor
 
 ${connectionLines(connection)}
 
-Every call is a POST with a JSON object to ${connection.baseUrl}${API_ROOT}<endpoint>. It answers with JSON; a refusal has the reason in "error". Use a new unique operationId for every submission; a call that you repeat with the same one takes effect once. The key is for you alone: do not write it into files, commits or replies.
+Every call is a POST with a JSON object to ${connection.baseUrl}${API_ROOT}<endpoint>. It answers with JSON; a refusal has the reason in "error". Let a refused call fail its command, as \`curl --fail-with-body\` does, so that the user sees it. Use a new unique operationId for every submission; a call that you repeat with the same one takes effect once. The key is for you alone: do not write it into files, commits or replies.
 
 ${role === 'worker' ? WORKER_CONTRACT : COORDINATOR_CONTRACT}`;
 }
