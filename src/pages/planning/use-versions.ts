@@ -13,6 +13,7 @@ interface Versioned {
   provenance: { source: string; actor: string; providerId?: string; modelId?: string };
   createdAt: number;
   updatedAt: number;
+  editedAt?: number | undefined;
 }
 
 /** The version that is read: the newest, until another is chosen. Old ones are read only. */
@@ -41,7 +42,7 @@ const STATUSES: Readonly<Record<string, { name: string; mark: DocumentVersion['m
 /** How each version stands, and who wrote it. */
 export function useVersionLines(versions: readonly Versioned[]): DocumentVersion[] {
   const nameOf = useModelName();
-  return versions.map(({ version, status, provenance, createdAt }, index) => {
+  return versions.map(({ version, status, provenance, createdAt, editedAt }, index) => {
     // Nothing marks an old draft but that there is a newer one.
     const { name, mark } = (index && status !== 'approved' && status !== 'finalized'
       ? STATUSES['superseded']
@@ -49,8 +50,11 @@ export function useVersionLines(versions: readonly Versioned[]): DocumentVersion
       name: 'Signed off',
       mark: 'done' as const,
     };
-    const author = provenance.source === 'agent' ? `by ${nameOf(provenance)}` : 'edited by you';
-    return { version, mark, markLabel: name, time: createdAt, under: `${name}, ${author}` };
+    const authors = [
+      provenance.source === 'agent' && `by ${nameOf(provenance)}`,
+      (editedAt || provenance.source !== 'agent') && 'edited by you',
+    ];
+    return { version, mark, markLabel: name, time: createdAt, under: [name, ...authors].filter(Boolean).join(', ') };
   });
 }
 

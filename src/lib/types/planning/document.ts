@@ -52,6 +52,8 @@ export interface DraftedDocument<Content, Section extends string, Author> {
   provenance: VersionOrigin<Author>;
   createdAt: number;
   updatedAt: number;
+  /** When the user changed its text last. */
+  editedAt?: number | undefined;
   finalizedAt?: number;
   finalizedInputHash?: string;
 }

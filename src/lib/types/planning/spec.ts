@@ -142,6 +142,8 @@ export interface EngineeringSpec {
   provenance: SpecOrigin;
   createdAt: number;
   updatedAt: number;
+  /** When the user changed its text last. */
+  editedAt?: number | undefined;
   approvedAt?: number;
 }
 

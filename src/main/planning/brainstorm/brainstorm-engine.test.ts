@@ -33,6 +33,7 @@ test('a Brainstorm is revised, remarked on and finalized once', async () => {
   expect(remarked).toMatchObject({
     content: { title: 'Shared lists' },
     generatedContent: { title: 'Lists' },
+    editedAt: expect.any(Number),
     annotations: [{ section: 'goals', body: 'Also offline', status: 'open' }],
   });
   await expect(engine.addAnnotation(P, T, id, 1, { ...remark, section: 'additional_info' })).rejects.toThrow(

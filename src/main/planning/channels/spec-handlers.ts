@@ -83,7 +83,7 @@ export function registerSpecificationHandlers(channels: SpecChannels): void {
     return specs.createVersion(projectId, threadId, specId, content, provenance, [...kept, ...remembered]);
   });
   ipc.handle('spec:saveDraft', (_event, project, thread, id, version, content) =>
-    specs.saveDraft(...ref(project, thread, id, version), validateSpecContent(content)),
+    specs.saveDraft(...ref(project, thread, id, version), validateSpecContent(content), Date.now()),
   );
   ipc.handle('spec:setReview', (_event, ...address) => specs.setReview(...ref(...address)));
   ipc.handle('spec:approve', async (_event, ...address) => {

@@ -107,7 +107,8 @@ export abstract class DraftedDocuments<Document extends Drafted, Choice extends 
     content: unknown,
   ): Promise<Document> {
     const document = this.requireMutable(projectId, threadId, id, version);
-    return this.writeActive({ ...document, content: this.#kind.parse(content), updatedAt: Date.now() });
+    const editedAt = Date.now();
+    return this.writeActive({ ...document, content: this.#kind.parse(content), editedAt, updatedAt: editedAt });
   }
 
   async addAnnotation(
@@ -333,6 +334,7 @@ export function nextVersion<Document extends Drafted>(
     provenance: { ...author, parentVersion: previous.version, createdAt },
     createdAt,
     updatedAt: createdAt,
+    editedAt: undefined,
   };
 }
 

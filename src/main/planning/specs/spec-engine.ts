@@ -167,11 +167,12 @@ export class SpecEngine {
     specId: string,
     version: number,
     content: EngineeringSpecContent,
+    editedAt?: number,
   ): Promise<EngineeringSpec> {
     const spec = this.#requireMutable(projectId, threadId, specId, version);
     if (spec.status !== 'draft')
       throw invalidTransition(`Specification ${specId} v${version} is ${spec.status}; only drafts can be edited`);
-    return this.#moveTo('spec_drafting', { ...spec, content, updatedAt: Date.now() });
+    return this.#moveTo('spec_drafting', { ...spec, content, editedAt, updatedAt: Date.now() });
   }
 
   /** A draft made from the latest version, which stays as it is. The context stays too, unless a new one is given. */
@@ -187,7 +188,7 @@ export class SpecEngine {
     if (context) assertContext(context);
     const latest = this.#versions.latest(specId);
     if (!latest) throw new SpecEngineError('not_found', `Specification not found: ${specId}`);
-    const { approvedAt: _approvedAt, ...kept } = latest;
+    const { approvedAt: _approvedAt, editedAt: _editedAt, ...kept } = latest;
     const createdAt = Date.now();
     return this.#moveTo('spec_drafting', {
       ...kept,
