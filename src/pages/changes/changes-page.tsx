@@ -7,7 +7,7 @@ import { StateLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
-import { isWhollyUndone } from './change-names.ts';
+import { isWhollyUndone, stateOf } from './change-names.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
 import { ChangedFiles } from './changed-files.tsx';
 import { FileDiff } from './file-diff.tsx';
@@ -80,7 +80,7 @@ function Pane({ changes, shown: { turns, turn, path } }: { changes: Changes; sho
             onClick={() => changes.choose(each.id)}
           >
             <span className="fact">{atTime(each.createdAt)}</span>
-            <span className="name">{each.label}</span>
+            <span className="name">{each.label || stateOf(each)}</span>
             {isWhollyUndone(each) && <span className="fact">undone</span>}
           </button>
         ))}

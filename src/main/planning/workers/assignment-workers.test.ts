@@ -252,6 +252,7 @@ test('a report names the files that its worker changed beside those of its task'
     driver.play((turn) => turn.accept());
     const worker = await work.assign(name);
     const turn = work.app.checkpoints.all.find(({ threadId }) => threadId === worker);
+    expect(turn?.label).toMatch(/^Task /);
     Object.assign(turn!, { changes: changed.map((path) => ({ path })), rolledBackPaths: ['undone.md'] });
     const report = { status: 'blocked' as const, summary: 'No', evidence: ['df'], reportedAt: Date.now() };
     await work.assignments.tasks.reportTask(work.id, name, worker, report, `report-${name}`);

@@ -1,4 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
+import { readableBrief } from '../../../../lib/assignment/worker-brief.ts';
+import { summarizeUserMessage } from '../../../../lib/conversation/user-message-summary.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId, uuidv7 } from '../../../../lib/ids.ts';
 import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
@@ -449,8 +451,10 @@ async function openCheckpoint(
   // Files on another machine are not followed.
   if (request.remote) return uuidv7();
   // The engine's own prompts belong to what the user asked last.
-  const last = message.visibility === 'hidden' ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
-  const label = last?.label ?? request.text.trim().slice(0, LABEL_LENGTH);
+  const isHidden = message.visibility === 'hidden';
+  const last = isHidden ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
+  const shown = isHidden ? '' : readableBrief(summarizeUserMessage(message.parts).content);
+  const label = last?.label ?? shown.slice(0, LABEL_LENGTH);
   const checkpoint = await checkpoints.beginTurn({
     projectId,
     threadId,
