@@ -186,6 +186,7 @@ export function careAnswers(standIn: StandIn): Handlers {
         durationMs: 31 * HOUR,
       },
       coverage: { knownUsd: 48.3, estimatedUsd: 12.88, unavailableEvents: 46, totalEvents: 1_284 },
+      pricesOf: '2026-12-11',
       efficiency: {
         turns: 212,
         costPerTurnUsd: 0.29,

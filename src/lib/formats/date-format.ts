@@ -5,6 +5,7 @@ const APP_LOCALE = 'en-US';
 
 const makeFormatter = (options: Intl.DateTimeFormatOptions) => lazy(() => new Intl.DateTimeFormat(APP_LOCALE, options));
 const dateTime = makeFormatter({ dateStyle: 'medium', timeStyle: 'short' });
+const day = makeFormatter({ dateStyle: 'medium', timeZone: 'UTC' });
 const dateTimeWithWeekday = makeFormatter({
   weekday: 'short',
   month: 'short',
@@ -22,6 +23,11 @@ export function formatDateTime(value: number | Date): string {
 /** "Wed, Sep 23, 8:05 AM" */
 export function formatDateTimeWithWeekday(value: number | Date): string {
   return dateTimeWithWeekday().format(value);
+}
+
+/** "Sep 23, 2026" for a stored `YYYY-MM-DD`. */
+export function formatDay(text: string): string {
+  return day().format(Date.parse(text));
 }
 
 /** A stored `HH:mm`, which belongs to no day and no time zone. Other text comes back as it is. */

@@ -27,7 +27,7 @@ export function installLateHandlers(core: Core): void {
   const records = { ipc, historyEngine: new HistoryEngine(database), planEngine: new PlanEngine(storage, database) };
   registerHistoryHandlers(records);
   registerPlanHandlers(records);
-  registerLocalUsageHandlers({ ipc, usageRepo, database, log: Logger });
+  registerLocalUsageHandlers({ ipc, usageRepo, prices: core.prices, database, log: Logger });
   registerProjectActionHandlers({ ipc, windows, storage, log: Logger });
   registerWorkerNameHandlers({ ipc, storage });
   registerReroruvAccountHandlers({ ipc, storage, vault: () => core.vault });

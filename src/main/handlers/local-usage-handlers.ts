@@ -3,6 +3,7 @@ import { isRecord } from '../../lib/validation.ts';
 import type { HarnessUsageRepo } from '../database/repositories/harness-usage-repo.ts';
 import { efficiencyKpisForThread, readLocalUsage } from '../database/repositories/usage-analytics.ts';
 import { type PurgeDatabase, purgeRowsViaWorker } from '../database/repositories/usage-ledger-purge.ts';
+import type { ModelPrices } from '../pricing/model-price.ts';
 import type { Log } from '../base/logger.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { threadIds } from '../ipc/validation/fields.ts';
@@ -10,6 +11,7 @@ import { threadIds } from '../ipc/validation/fields.ts';
 interface LocalUsageHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   usageRepo: HarnessUsageRepo;
+  prices: Pick<ModelPrices, 'pricesOf'>;
   database: PurgeDatabase;
   log: Log;
 }
@@ -23,10 +25,11 @@ const STORE_LABELS: Record<UsageStore, string> = {
 };
 
 /** What agents used on this computer, for the Usage page and for each thread. */
-export function registerLocalUsageHandlers({ ipc, usageRepo, database, log }: LocalUsageHandlerContext): void {
-  ipc.handle('account:getLocalUsage', (_event, range) =>
-    readLocalUsage(usageRepo, validateLocalProfileAnalyticsRange(range)),
-  );
+export function registerLocalUsageHandlers({ ipc, usageRepo, prices, database, log }: LocalUsageHandlerContext): void {
+  ipc.handle('account:getLocalUsage', async (_event, range) => ({
+    ...(await readLocalUsage(usageRepo, validateLocalProfileAnalyticsRange(range))),
+    ...(prices.pricesOf && { pricesOf: prices.pricesOf }),
+  }));
 
   ipc.handle('account:clearLocalUsage', async (_event, value) => {
     const { store, range } = validateLocalUsageClearInput(value);

@@ -1,7 +1,9 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { MessageTokens } from '../../lib/types/usage.ts';
 import { ModelPrices, type PriceEntry } from './model-price.ts';
+import { ModelPricingService } from './model-pricing-service.ts';
 import { contextIndex, contextWindowOf, normalizePricingEntries } from './price-catalog.ts';
+import { SHIPPED_PRICES } from './shipped-prices.ts';
 
 const entry = (id: string, more: Partial<PriceEntry> = {}): PriceEntry => ({
   id,
@@ -29,7 +31,7 @@ function pricesOf(...entries: PriceEntry[]): ModelPrices {
       schedule: { label: 'Busy', windows: [{ startHour: 6, endHour: 10 }], peakMultiplier: 2 },
     },
   ]);
-  prices.register(entries, 'v1');
+  prices.register({ entries, version: 'v1' });
   return prices;
 }
 
@@ -103,4 +105,26 @@ it("takes only makers' prices and unambiguous windows from the catalog", () => {
   const windowOf = (id: string, providerId: string) =>
     contextWindowOf(index, { id, providerId, name: id, reasoning: false, toolcall: true });
   expect([windowOf('a', 'x'), windowOf('a', 'z'), windowOf('b', 'z')]).toEqual([100, undefined, 300]);
+});
+
+it('prices a model by the list that comes with the app only where that provider answers', async () => {
+  const prices = new ModelPrices();
+  const written: unknown[] = [];
+  const storage = { root: '/nowhere', write: async (_path: string, value: unknown) => void written.push(value) };
+  const publishedAt = async () => Date.UTC(2026, 11, 11);
+  const shipped = { ...SHIPPED_PRICES, publishedAt };
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  new ModelPricingService({ storage, prices, shipped }).start();
+  vi.runAllTimers();
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(written).toHaveLength(1), 20_000);
+  expect(prices.pricesOf).toBe('2026-12-11');
+  expect(prices.resolvePrice('gpt-5.5', 'openai')).toMatchObject({ id: 'openai/gpt-5.5', inputUsdPer1M: 5 });
+  expect(['tdl-lab', 'ollama', ''].map((provider) => prices.resolvePrice('gpt-5.5', provider))).toEqual([
+    null,
+    null,
+    null,
+  ]);
+  expect(prices.resolvePrice('gpt-5.5-of-tomorrow', 'openai')).toBeNull();
+  expect(await SHIPPED_PRICES.publishedAt()).toBeGreaterThan(Date.UTC(2026, 0, 1));
 });

@@ -28,6 +28,17 @@ export interface PriceEntry extends TokenRates {
   windows?: readonly PriceEntryWindow[];
 }
 
+export interface PriceList {
+  /** Begins with the day that the prices are of. */
+  version: string | null;
+  entries: readonly PriceEntry[];
+  /**
+   * The labs are the providers that ask these prices, not the makers of the models: what the same model costs elsewhere, if it
+   * costs anything there, is not known.
+   */
+  ofProviders?: boolean;
+}
+
 type PriceWindow = NonNullable<PricingProvenance['priceWindow']>;
 
 const TOKENS_PER_RATE = 1_000_000;
@@ -46,16 +57,23 @@ export class ModelPrices {
   readonly #found = new Map<string, PriceEntry | null>();
   #entries: readonly PriceEntry[] = [];
   #version: string | null = null;
+  #ofProviders = false;
 
   constructor(peakHours: readonly PeakHoursRule[] = PEAK_HOURS_REGISTRY) {
     this.#peakHours = peakHours;
   }
 
   /** Takes the place of what was known before. */
-  register(entries: readonly PriceEntry[], version: string | null): void {
+  register({ entries, version, ofProviders = false }: PriceList): void {
     this.#entries = entries.map((entry) => ({ ...entry, id: entry.id.toLowerCase() }));
     this.#version = version;
+    this.#ofProviders = ofProviders;
     this.#found.clear();
+  }
+
+  /** The day that the prices are of; nothing without any. */
+  get pricesOf(): string | undefined {
+    return this.#entries.length > 0 ? this.#version?.slice(0, 'YYYY-MM-DD'.length) : undefined;
   }
 
   readonly estimateModelCost = (
@@ -82,22 +100,24 @@ export class ModelPrices {
   }
 
   #findPrice(model: string, lab: string): PriceEntry | null {
+    const entries = this.#ofProviders ? this.#entries.filter((entry) => partsOf(entry).lab === lab) : this.#entries;
     // The paid sibling of a free model is another product.
-    if (isFreeTierId(model)) return this.#resolveFreeTierPrice(model, lab);
+    if (isFreeTierId(model)) return this.#resolveFreeTierPrice(entries, model, lab);
     for (const form of lookupForms(model)) {
-      const entry = this.#bestEntryForForm(form, lab);
+      const entry = this.#bestEntryForForm(entries, form, lab);
       if (entry) return entry;
     }
-    return this.#resolveFamilyAlias(model, lab);
+    return this.#resolveFamilyAlias(entries, model, lab);
   }
 
   /** The model's own maker first, then the closest name, then the longer one, then the official price. */
-  #bestEntryForForm(form: string, lab: string): PriceEntry | null {
+  #bestEntryForForm(entries: readonly PriceEntry[], form: string, lab: string): PriceEntry | null {
     let best: { entry: PriceEntry; rank: readonly number[] } | undefined;
-    for (const entry of this.#entries) {
+    for (const entry of entries) {
       const { lab: maker, model } = partsOf(entry);
       const relation = model === form ? 3 : form.startsWith(model) ? 2 : model.startsWith(form) ? 1 : 0;
-      if (relation === 0 || isFreeTierId(model)) continue;
+      // A provider names all that it offers, so a name alone that is like another says nothing.
+      if (relation < (this.#ofProviders ? 3 : 1) || isFreeTierId(model)) continue;
       const rank = [Number(lab !== '' && lab === maker), relation, entry.id.length];
       const order = best ? compareVersion(rank, best.rank) : 1;
       if (order > 0 || (order === 0 && entry.official)) best = { entry, rank };
@@ -105,11 +125,11 @@ export class ModelPrices {
     return best?.entry ?? null;
   }
 
-  #resolveFamilyAlias(model: string, lab: string): PriceEntry | null {
+  #resolveFamilyAlias(entries: readonly PriceEntry[], model: string, lab: string): PriceEntry | null {
     const pattern = FAMILY_ALIASES.get(model);
     if (!pattern) return null;
     let best: { entry: PriceEntry; sameLab: number; version: number[] } | undefined;
-    for (const entry of this.#entries) {
+    for (const entry of entries) {
       const parts = partsOf(entry);
       if (!pattern.test(parts.model)) continue;
       const candidate = { entry, sameLab: Number(lab !== '' && lab === parts.lab), version: versionScore(parts.model) };
@@ -119,13 +139,10 @@ export class ModelPrices {
     return best?.entry ?? null;
   }
 
-  #resolveFreeTierPrice(model: string, lab: string): PriceEntry | null {
-    const named = this.#entries.filter((entry) => partsOf(entry).model === model);
+  #resolveFreeTierPrice(entries: readonly PriceEntry[], model: string, lab: string): PriceEntry | null {
+    const named = entries.filter((entry) => partsOf(entry).model === model);
     return (
-      this.#entries.find(({ id }) => id === model) ??
-      named.find((entry) => partsOf(entry).lab === lab) ??
-      named[0] ??
-      null
+      entries.find(({ id }) => id === model) ?? named.find((entry) => partsOf(entry).lab === lab) ?? named[0] ?? null
     );
   }
 

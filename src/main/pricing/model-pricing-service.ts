@@ -5,7 +5,7 @@ import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { Log } from '../base/logger.ts';
 import { Logger } from '../base/logger.ts';
-import type { ModelPrices, PriceEntry } from './model-price.ts';
+import type { ModelPrices, PriceEntry, PriceList } from './model-price.ts';
 import {
   contextIndex,
   contextWindowOf,
@@ -19,19 +19,28 @@ export const MODEL_PRICING_FILE = 'model-pricing.json';
 const CATALOG_PATH = '/api/models.json';
 const REFRESH_MS = 24 * 60 * 60_000;
 const RETRY_MS = 60 * 60_000;
+/** The shipped list takes half a second to load, once for each release of it. */
+const SHIPPED_DELAY_MS = 5_000;
 
-export interface PriceSnapshot {
+export interface PriceSnapshot extends PriceList {
   version: string;
+  /** When the prices were read, or the shipped ones published. */
   fetchedAt: number;
-  entries: PriceEntry[];
   contexts: ModelContext[];
+}
+
+/** A list of prices that comes with the app. */
+export interface ShippedPrices {
+  publishedAt(): Promise<number | undefined>;
+  entries(): Promise<PriceEntry[]>;
 }
 
 export interface ModelPricingOptions {
   storage: { root: string; write(relativePath: string, value: unknown): Promise<void> };
   prices: ModelPrices;
-  /** Where the catalog of prices is; without it only what is on disk is known. */
+  /** Where the catalog of prices is; without it the shipped ones count. */
   catalogBase?: string | undefined;
+  shipped: ShippedPrices;
   fetch?: (url: string) => Promise<unknown>;
   log?: Log;
 }
@@ -54,7 +63,12 @@ export class ModelPricingService {
   start(): void {
     const snapshot = readPriceSnapshot(this.#options.storage.root);
     if (snapshot) this.#apply(snapshot);
-    this.#schedule(Math.max(0, this.#fetchedAt + REFRESH_MS - Date.now()));
+    if (this.#options.catalogBase) return this.#schedule(Math.max(0, this.#fetchedAt + REFRESH_MS - Date.now()));
+    this.#timer = setTimeout(() => {
+      this.#takeShipped().catch((error: unknown) =>
+        this.#log.error('The prices that come with the app could not be read:', error),
+      );
+    }, SHIPPED_DELAY_MS).unref();
   }
 
   stop(): void {
@@ -64,21 +78,27 @@ export class ModelPricingService {
 
   /** Fails when the catalog can't be read, and then everything stays as it was. */
   async #refresh(): Promise<void> {
-    const { catalogBase, fetch = fetchJson, storage } = this.#options;
+    const { catalogBase, fetch = fetchJson } = this.#options;
     if (!catalogBase) return;
     const payload = await fetch(new URL(CATALOG_PATH, catalogBase).href);
     const [entries, contexts] = [normalizePricingEntries(payload), normalizeModelContextEntries(payload)];
     if (entries.length === 0) throw new Error('The price catalog names no prices');
-    const fetchedAt = Date.now();
-    const digest = createHash('sha256').update(JSON.stringify(entries)).digest('hex').slice(0, 12);
-    const snapshot: PriceSnapshot = {
-      version: `${new Date(fetchedAt).toISOString().slice(0, 10)}-${digest}`,
-      fetchedAt,
-      entries,
-      contexts,
-    };
+    await this.#keep({ entries, contexts, fetchedAt: Date.now() });
+  }
+
+  /** Newer ones that were read stay. */
+  async #takeShipped(): Promise<void> {
+    const { shipped } = this.#options;
+    const fetchedAt = (await shipped.publishedAt()) ?? 0;
+    if (fetchedAt > this.#fetchedAt)
+      await this.#keep({ entries: await shipped.entries(), contexts: [], fetchedAt, ofProviders: true });
+  }
+
+  async #keep(read: Omit<PriceSnapshot, 'version'>): Promise<void> {
+    const digest = createHash('sha256').update(JSON.stringify(read.entries)).digest('hex').slice(0, 12);
+    const snapshot = { version: `${new Date(read.fetchedAt).toISOString().slice(0, 10)}-${digest}`, ...read };
     this.#apply(snapshot);
-    await storage.write(MODEL_PRICING_FILE, snapshot);
+    await this.#options.storage.write(MODEL_PRICING_FILE, snapshot);
   }
 
   /** The same catalogs, in which models without a context window have the one that is known of them. */
@@ -92,14 +112,14 @@ export class ModelPricingService {
     }));
   }
 
-  #apply({ version, fetchedAt, entries, contexts }: PriceSnapshot): void {
-    this.#options.prices.register(entries, version);
-    this.#contexts = contextIndex(contexts);
-    this.#fetchedAt = fetchedAt;
+  #apply(snapshot: PriceSnapshot): void {
+    this.#options.prices.register(snapshot);
+    this.#contexts = contextIndex(snapshot.contexts);
+    this.#fetchedAt = snapshot.fetchedAt;
   }
 
   #schedule(delayMs: number): void {
-    if (this.#stopped || !this.#options.catalogBase) return;
+    if (this.#stopped) return;
     this.#timer = setTimeout(() => {
       this.#refresh()
         .then(
@@ -124,6 +144,7 @@ export function readPriceSnapshot(root: string): PriceSnapshot | undefined {
       version: stored.version,
       fetchedAt: typeof stored.fetchedAt === 'number' ? stored.fetchedAt : 0,
       entries: stored.entries.filter(isPriceEntry),
+      ofProviders: stored.ofProviders === true,
       contexts: Array.isArray(stored.contexts) ? stored.contexts.filter(isModelContext) : [],
     };
   } catch {

@@ -2,7 +2,7 @@ import { messageTokens } from '../../lib/conversation/message-tokens.ts';
 import { isFreeTierId } from '../../lib/providers/free-tier.ts';
 import type { PricingProvenance, UsageEvent } from '../../lib/types/usage.ts';
 import type { LedgerRow, UsagePricing } from '../database/usage-ledger-repairs.ts';
-import type { ModelPrices } from './model-price.ts';
+import type { ModelPrices, PriceList } from './model-price.ts';
 import { readPriceSnapshot } from './model-pricing-service.ts';
 
 export interface CatalogCost {
@@ -48,14 +48,13 @@ export function reconcileRecordedCost(prices: ModelPrices, event: UsageEvent): U
 
 /** For the upgrade of an older database, which happens before the prices are loaded. */
 export function upgradePricing(root: string, prices: ModelPrices): UsagePricing {
-  let version: string | null = null;
+  let snapshot: PriceList | undefined;
   return {
     cachedPriceEntries() {
-      const snapshot = readPriceSnapshot(root);
-      version = snapshot?.version ?? null;
+      snapshot = readPriceSnapshot(root);
       return snapshot?.entries ?? [];
     },
-    registerModelPricing: (entries) => prices.register(entries, version),
+    registerModelPricing: (entries) => prices.register({ version: null, ...snapshot, entries }),
     needsCatalogPrice,
     catalogCostForRun: (row) => catalogCostForRun(prices, row),
   };

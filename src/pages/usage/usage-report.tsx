@@ -7,6 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { money, percent } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';
 import { clock } from '../ui/times.ts';
+import { formatDay } from '../../lib/formats/date-format.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { DaysChart } from './days-chart.tsx';
 import { costText, tokensText } from './sums.ts';
@@ -99,10 +100,12 @@ export function UsageReport({ usage, span, range }: { usage: LocalUsage; span: n
 function caveatsOf({
   coverage: { estimatedUsd, unavailableEvents },
   totals: { uncounted, events },
+  pricesOf,
 }: LocalUsage): string[] {
   const share = (calls: number) => `${count(calls, 'call')} of ${events.toLocaleString('en')}`;
   return [
-    estimatedUsd > 0 && `≈ marks an estimate: ${money(estimatedUsd)} is reckoned from the makers’ list prices.`,
+    estimatedUsd > 0 &&
+      `≈ marks an estimate: ${money(estimatedUsd)} is reckoned from list prices${pricesOf ? `, the latest of ${formatDay(pricesOf)}` : ''}.`,
     unavailableEvents > 0 && `The price of ${share(unavailableEvents)} is unknown, and in no sum of money.`,
     uncounted > 0 && `For ${share(uncounted)} nobody reported tokens.`,
   ].filter((caveat) => caveat !== false);

@@ -119,6 +119,8 @@ export interface LocalUsage {
   /** By utility or tool. */
   utilities: UsageGroup[];
   designQuality: DesignQuality[];
+  /** `YYYY-MM-DD`: how old the prices are that estimates are reckoned from. */
+  pricesOf?: string;
   /** The year around the range, for the calendar: how many turns the user had on each day with any. */
   activity: { range: UsageRange; days: { day: string; turns: number }[] };
 }

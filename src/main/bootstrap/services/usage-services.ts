@@ -2,6 +2,7 @@ import type { EngineServices } from '../../chat/chat-engine/engine-services.ts';
 import type { Database } from '../../database/database.ts';
 import { HarnessUsageRepo } from '../../database/repositories/harness-usage-repo.ts';
 import { ModelPricingService } from '../../pricing/model-pricing-service.ts';
+import { SHIPPED_PRICES } from '../../pricing/shipped-prices.ts';
 import type { ModelPrices } from '../../pricing/model-price.ts';
 import { reconcileRecordedCost } from '../../pricing/usage-cost.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
@@ -33,6 +34,7 @@ export function createUsageServices({ storage, database, prices, pipeline }: Usa
     storage,
     prices,
     catalogBase: process.env['RERORUV_MODEL_CATALOG_URL'],
+    shipped: SHIPPED_PRICES,
   });
   const changed = new Set<string>();
   let timer: NodeJS.Timeout | undefined;

@@ -1,3 +1,4 @@
+import { createReadStream } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { findPackageJSON } from 'node:module';
 import { dirname, join } from 'node:path';
@@ -29,6 +30,15 @@ export async function importPiAiProvidersRegistry(scope: string): Promise<PiAiRe
     Logger.error(`[pi-ai] Failed to load the Pi provider registry from ${path}:`, error);
     throw error;
   }
+}
+
+/** When the Pi that the app ships was published, which its lists are as old as. */
+export async function piPublishedAt(): Promise<number | undefined> {
+  const agent = findPackageJSON('@earendil-works/pi-coding-agent', import.meta.url);
+  if (!agent) return undefined;
+  await using changes = createReadStream(join(dirname(agent), 'CHANGELOG.md'), { encoding: 'utf8', end: 4_095 });
+  const [, day] = /^## \[.+\] - (\d{4}-\d\d-\d\d)$/m.exec((await changes.toArray()).join('')) ?? [];
+  return day === undefined ? undefined : Date.parse(day);
 }
 
 /** The library comes with the Pi that the app ships, so it is looked for from there. */

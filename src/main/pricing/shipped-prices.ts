@@ -1,0 +1,44 @@
+import { isRecord } from '../../lib/validation.ts';
+import { numberOf, recordOf, textOf } from '../../lib/wire-readers.ts';
+import { importPiAiProvidersRegistry, piPublishedAt } from '../drivers/pi/accounts/pi-ai-registry.ts';
+import type { PriceEntry } from './model-price.ts';
+import type { ShippedPrices } from './model-pricing-service.ts';
+
+/** What TDL Pi knows of the providers' prices. */
+export const SHIPPED_PRICES: ShippedPrices = {
+  publishedAt: piPublishedAt,
+  async entries() {
+    const registry = await importPiAiProvidersRegistry('The list of prices');
+    return registry
+      .getBuiltinProviders()
+      .flatMap((provider) => registry.getBuiltinModels(provider).flatMap((model) => priceOf(provider, model)));
+  },
+};
+
+function priceOf(provider: string, model: unknown): PriceEntry[] {
+  const id = isRecord(model) && textOf(model, 'id');
+  const cost = (isRecord(model) && recordOf(model, 'cost')) || {};
+  const {
+    input = 0,
+    output = 0,
+    cacheRead = 0,
+    cacheWrite = 0,
+  } = {
+    input: numberOf(cost, 'input'),
+    output: numberOf(cost, 'output'),
+    cacheRead: numberOf(cost, 'cacheRead'),
+    cacheWrite: numberOf(cost, 'cacheWrite'),
+  };
+  // The list does not tell what is free from what has no price of its own.
+  if (!id || input + output === 0) return [];
+  return [
+    {
+      id: `${provider}/${id}`,
+      inputUsdPer1M: input,
+      outputUsdPer1M: output,
+      cacheReadUsdPer1M: cacheRead,
+      cacheWriteUsdPer1M: cacheWrite,
+      reasoningUsdPer1M: output,
+    },
+  ];
+}
