@@ -55,8 +55,8 @@ export interface FollowedTurnParts {
   estimateCost: EstimateModelCost;
   patienceMs(): Promise<number>;
   judge: TurnCardsParts['judge'];
-  publish(event: AgentEvent): void;
   allowForGood: TurnCardsParts['allowForGood'];
+  publish(event: AgentEvent): void;
   /** The thread gets its status; nothing is forgotten of the turn until that is done. */
   settle(turn: FollowedTurn, outcome: TurnOutcome, failure: TurnFailure | undefined): Promise<void>;
   /** The turn is over and stored. */
@@ -108,8 +108,8 @@ export class FollowedTurn {
       publish: parts.publish,
       patienceMs: parts.patienceMs,
       judge: parts.judge,
-    });
       allowForGood: parts.allowForGood,
+    });
   }
 
   /** What the turn has said so far. */

@@ -294,11 +294,6 @@ export class VantleChat {
     const { harnessId = DEFAULT_AGENT_ID } = settings;
     const publish = (event: Parameters<typeof engine.units.turns.handleDriverEvent>[1]): void =>
       engine.units.turns.handleDriverEvent(harnessId, event);
-    const turn = new FollowedTurn(binding, {
-      service,
-      bindings: this.#bindings,
-      threads: engine.threadManager,
-      estimateCost: engine.state.estimateModelCost,
     const record: SessionRecord = {
       sessionId: session.id,
       projectId,
@@ -307,6 +302,11 @@ export class VantleChat {
       permissionLevel: settings.permissionLevel ?? 'auto_review',
       driverId: harnessId,
     };
+    const turn = new FollowedTurn(binding, {
+      service,
+      bindings: this.#bindings,
+      threads: engine.threadManager,
+      estimateCost: engine.state.estimateModelCost,
       patienceMs: async () => (await engine.storage.getConfig()).questionTimeoutMs,
       judge: (request) => engine.units.permissions.judgeRemote(record, request),
       allowForGood: (request) => engine.units.permissions.allowForGood({ session: record, request }),
