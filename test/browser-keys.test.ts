@@ -185,7 +185,8 @@ test('the global browser signs in through a pop-up, peeks at a link and keeps pa
   await peekAtFruit();
   await page.getByRole('button', { name: 'Keep as a tab' }).click();
   await browser.shows('Fruit');
-  expect(heard().filter((request) => request.endsWith('fruit loaded'))).toHaveLength(2);
+  const loads = () => heard().filter((request) => request.endsWith('fruit loaded')).length;
+  expect(loads()).toBe(2);
 
   await browser.tab('Fruit').click({ button: 'right' });
   await pick(page, 'Move to side panel');
@@ -195,9 +196,12 @@ test('the global browser signs in through a pop-up, peeks at a link and keeps pa
   await pick(page, 'Full screen');
   await expect.poll(() => page.locator('.view-layer').count()).toBe(1);
   await panel.getByRole('button', { name: 'More for this window' }).click();
+  await app.screenshot('browser-side-panel');
   await pick(page, 'Move to new tab');
   await browser.shows('Fruit');
   await panel.waitFor({ state: 'detached' });
+  // The page itself has moved, there and back.
+  expect(loads()).toBe(2);
 
   await page.keyboard.press('Control+,');
   await page.getByRole('button', { name: 'Keyboard' }).click();

@@ -1,5 +1,5 @@
 import type { PageGone } from '../page-contents.ts';
-import { Signal } from '../signal.ts';
+import { Signal, subscriptionsOf } from '../signal.ts';
 import type { ConsoleMessage, ContextMenuFacts, UnsupportedFeature, ViewWish, WindowOpenHandler } from './view.ts';
 
 /** What a view is and raises, whatever shows its page. */
@@ -26,6 +26,7 @@ export abstract class ViewBase {
   readonly onWish = this.wish.subscribe;
   readonly onGone = this.gone.subscribe;
   readonly onClosed = this.#closed.subscribe;
+  readonly follow = subscriptionsOf;
   protected openWindow: WindowOpenHandler = () => null;
   #isDestroyed = false;
 

@@ -261,6 +261,8 @@ export interface View {
   setWindowOpenHandler(handler: WindowOpenHandler): void;
   /** Asks the page nothing. */
   close(): void;
+  /** For somebody who may hand the view on: answers what ends all listening that the job begins before it returns. */
+  follow(job: () => void): Unsubscribe;
   /** Address, title, loading, history, sound, zoom or developer tools. */
   onChanged(listener: () => void): Unsubscribe;
   onFavicon(listener: (url: string) => void): Unsubscribe;

@@ -55,7 +55,8 @@ export function servePageChannels(
   return popups;
 }
 
-function servePopupChannels(ipc: Ipc, { tabs, navigation }: BrowserService, popups: BrowserPopups): void {
+function servePopupChannels(ipc: Ipc, browser: BrowserService, popups: BrowserPopups): void {
+  const { tabs, navigation } = browser;
   const { windows } = popups;
   ipc.handle('browser:listPopupWindows', () => windows.list());
   ipc.handle('browser:showPopupWindow', (_event, id, frame) =>
@@ -77,18 +78,20 @@ function servePopupChannels(ipc: Ipc, { tabs, navigation }: BrowserService, popu
     const { tabId, projectId, threadId, view } = record;
     const owner = { tabId, projectId, threadId, boxId: box === undefined ? record.boxId : validateOptionalBoxId(box) };
     const url = navigation.validateTabNavigationUrl(owner, view.navigation.url);
-    tabs.openNewTabFor(owner, url, duplicate ? {} : { history: view.navigation.history });
-    if (!duplicate) windows.close(record.id, 'opened as a browser tab');
+    if (duplicate) return void tabs.openNewTabFor(owner, url);
+    if (owner.boxId === record.boxId) {
+      const tab = tabs.openNewTabFor(owner, url, { adopt: windows.handOver(record) });
+      tab.favicon = record.favicon;
+      return browser.configuration.applyPageStyles(tab);
+    }
+    tabs.openNewTabFor(owner, url, { history: view.navigation.history });
+    windows.close(record.id, 'opened as a browser tab');
   });
   ipc.handle('browser:moveTabToSidePanel', async (_event, tabId, url) => {
     const tab = tabs.get(validateTabId(tabId));
     if (tab?.projectId !== GLOBAL_BROWSER_PROJECT_ID) return null;
-    const { history } = tab.view.navigation;
-    const isThere = history.entries[history.index]?.url === url;
-    return await popups.openSideWindow(
-      tab,
-      navigation.validateTabNavigationUrl(tab, url),
-      isThere ? history : undefined,
-    );
+    return tab.view.navigation.url === url
+      ? popups.moveToSide(tab)
+      : await popups.openSideWindow(tab, navigation.validateTabNavigationUrl(tab, url));
   });
 }

@@ -17,6 +17,9 @@ export interface PageObserver {
 
 const globalOf = ({ name }: PageObserver): string => `globalThis[${JSON.stringify(name)}]`;
 
+/** Whoever hands a view on leaves its relays behind, so the newest one of each observer counts. */
+const newest = new WeakMap<View, Map<string, PageRelay>>();
+
 /** A document that comes back from the history may still hold a wait that nobody hears, so the newest wait wins. */
 const installScript = (observer: PageObserver): string => `(() => {
   if (${globalOf(observer)}?.isRelay === true) return true;
@@ -50,6 +53,9 @@ export class PageRelay {
       void this.#relay(view.mainFrame);
     });
     view.onGone(() => (this.#documents = new WeakMap()));
+    newest.getOrInsertComputed(view, () => new Map()).set(observer.name, this);
+    // The page may have been somebody else's.
+    if (view.navigation.url !== '') void this.#relay(view.mainFrame);
   }
 
   /** Inner frames get the observer only when it is about to be needed, since a page may have dozens. */
@@ -61,7 +67,10 @@ export class PageRelay {
     const token = {};
     this.#documents.set(frame, token);
     const isCurrent = (): boolean =>
-      this.#documents.get(frame) === token && !this.#view.isDestroyed() && !frame.detached;
+      this.#documents.get(frame) === token &&
+      newest.get(this.#view)?.get(this.#observer.name) === this &&
+      !this.#view.isDestroyed() &&
+      !frame.detached;
     for (let failures = 0; isCurrent();) {
       try {
         if ((await frame.evaluate(installScript(this.#observer), { world: RELAY_WORLD })) !== true)

@@ -4,12 +4,13 @@ import type { PopupWindowAction } from '../../../lib/types/browser/browser-windo
 import type { BrowserPageOwner } from '../../../lib/types/browser/browser.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../../lib/types/thread.ts';
 import type { Point } from '../../../lib/windows/view-layers.ts';
-import type { NavigationHistory, View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
+import type { View, WindowOpenHandler, WindowOpenRequest } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserKeyboard } from '../keys/browser-keyboard.ts';
 import { chooseFromMenu, type ChoiceItem } from '../menus/chrome-menus.ts';
 import type { BrowserPageMenus } from '../menus/page-menus.ts';
+import type { BrowserTab } from '../tabs/browser-tab.ts';
 import { popupWindowViewport } from '../validation/viewports.ts';
 import { BrowserPopupWindows, type PopupRecord } from './popup-windows.ts';
 
@@ -25,24 +26,31 @@ export class BrowserPopups {
   readonly #menus: BrowserPageMenus;
 
   constructor(browser: BrowserService, keyboard: BrowserKeyboard, menus: BrowserPageMenus) {
-    this.windows = new BrowserPopupWindows(browser);
+    this.windows = new BrowserPopupWindows(browser, (record) => this.#wire(record));
     this.#browser = browser;
     this.#keyboard = keyboard;
     this.#menus = menus;
     browser.windowOpening.hostPopup = (owner, request) => this.#openPopupWindowFor(owner, request);
   }
 
-  /** Answers once the page has loaded, so that an address which fails never costs a tab, whose `history` it may take over. */
-  async openSideWindow(owner: BrowserPageOwner, url: string, history?: NavigationHistory): Promise<string | null> {
+  /** With its page as it is. */
+  moveToSide(tab: BrowserTab): string | null {
+    if (!this.#hasRoomAtSide()) return null;
+    const { url } = tab.view.navigation;
+    const view = this.#browser.tabs.handOver(tab);
+    return this.windows.host(tab, view, { url, side: true, viewport: null, favicon: tab.favicon }).id;
+  }
+
+  /** Answers once the page has loaded, so that an address which fails never costs a tab. */
+  async openSideWindow(owner: BrowserPageOwner, url: string): Promise<string | null> {
     const { sessions, hooks } = this.#browser;
-    if (this.windows.all().filter(({ side }) => side).length >= MAX_SIDE_WINDOWS) return null;
+    if (!this.#hasRoomAtSide()) return null;
     const view = sessions.sessionForProject(owner.projectId, owner.boxId).createView();
     const record = this.windows.host(owner, view, { url, side: true, viewport: null });
-    this.#wire(record);
     try {
       await hooks.preparingJar.run({ projectId: owner.projectId, boxId: owner.boxId });
       await sessions.waitForCookies(partitionOf(owner));
-      await (history ? view.navigation.restore(history) : view.navigation.load(url));
+      await view.navigation.load(url);
       return record.id;
     } catch (error) {
       // A page that sends itself elsewhere while it loads has not failed.
@@ -59,9 +67,7 @@ export class BrowserPopups {
       view.close();
       throw new Error('This tab already holds the popups it may host');
     }
-    const record = this.windows.host(owner, view, { url, side: false, viewport: null, extension });
-    this.#wire(record);
-    return record;
+    return this.windows.host(owner, view, { url, side: false, viewport: null, extension });
   }
 
   /** An extension's pop-up is put away, and keeps what it shows. */
@@ -93,7 +99,11 @@ export class BrowserPopups {
       return null;
     }
     const hosted = { url, side: false, viewport: popupWindowViewport(features) };
-    return (view) => this.#wire(this.windows.host(owner, view, hosted));
+    return (view) => void this.windows.host(owner, view, hosted);
+  }
+
+  #hasRoomAtSide(): boolean {
+    return this.windows.all().filter(({ side }) => side).length < MAX_SIDE_WINDOWS;
   }
 
   #wire(record: PopupRecord): void {

@@ -26,22 +26,29 @@ export interface PopupRecord extends BrowserPageOwner {
   activation: number;
 }
 
+/** What ends all listening to its page. */
+const leave = new WeakMap<PopupRecord, () => void>();
+
 interface Hosted {
   readonly url: string;
   readonly side: boolean;
   readonly viewport: BrowserViewport | null;
   readonly extension?: BrowserPopupWindow['extension'];
+  readonly favicon?: string | null;
 }
 
 /** The pages that stand beside a tab: which there are, which one is on the screen, and when one is gone. */
 export class BrowserPopupWindows {
   readonly #browser: BrowserService;
+  readonly #wire: (record: PopupRecord) => void;
   readonly #records = new Map<string, PopupRecord>();
   /** Of the web's pages, and of those of extensions. */
   readonly #displayed = new Map<boolean, PopupRecord>();
 
-  constructor(browser: BrowserService) {
+  /** `wire` gives a page what a tab's page has. */
+  constructor(browser: BrowserService, wire: (record: PopupRecord) => void) {
     this.#browser = browser;
+    this.#wire = wire;
     const { hooks, tabs, jars } = browser;
     tabs.ownerFinders.push((view) => {
       const record = this.all().find((each) => each.view === view);
@@ -93,7 +100,7 @@ export class BrowserPopupWindows {
   host(
     { tabId, projectId, threadId, boxId }: BrowserPageOwner,
     view: View,
-    { url, side, viewport, extension = null }: Hosted,
+    { url, side, viewport, extension = null, favicon = null }: Hosted,
   ) {
     const record: PopupRecord = {
       id: `popup:${randomUUID()}`,
@@ -105,7 +112,7 @@ export class BrowserPopupWindows {
       view,
       firstUrl: url,
       requestedViewport: viewport ?? DEFAULT_VIEWPORT,
-      favicon: null,
+      favicon,
       crashed: false,
       displayedBounds: null,
       extension,
@@ -114,7 +121,11 @@ export class BrowserPopupWindows {
       activation: 0,
     };
     this.#records.set(record.id, record);
-    this.#track(record);
+    const follow = (): void => {
+      this.#track(record);
+      this.#wire(record);
+    };
+    leave.set(record, view.follow(follow));
     this.#park(record);
     Logger.dev(side ? 'Browser tab moved to the side panel' : 'Browser popup window opened', { id: record.id, tabId });
     this.#publish();
@@ -162,6 +173,15 @@ export class BrowserPopupWindows {
     if (hadKeyboard) views.activeTab?.view.surface.focus();
     this.#publish();
     if (!jars.jarHasLivePage(record)) void hooks.jarEmptied.run({ projectId: record.projectId, boxId: record.boxId });
+  }
+
+  /** The window ends, and its page goes on with whoever asks. */
+  handOver(record: PopupRecord): View {
+    this.#records.delete(record.id);
+    this.#leaveScreen(record);
+    leave.get(record)?.();
+    this.#publish();
+    return record.view;
   }
 
   #closeWhere(matches: (record: PopupRecord) => boolean, reason: string): void {

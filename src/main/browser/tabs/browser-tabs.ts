@@ -27,6 +27,8 @@ export class BrowserTabs {
   readonly #browser: BrowserService;
   readonly #tabs = new Map<string, BrowserTab>();
   readonly #closing = new WeakSet<BrowserTab>();
+  /** What ends all listening to its page. */
+  readonly #leave = new WeakMap<BrowserTab, () => void>();
 
   constructor(browser: BrowserService) {
     this.#browser = browser;
@@ -79,11 +81,14 @@ export class BrowserTabs {
       consoleEntries: [],
     };
     this.#tabs.set(tabId, tab);
-    followPage(this.#browser, tab);
-    tab.view.onClosed(() => {
-      if (!this.#closing.has(tab)) this.requestRelease([tab]);
-    });
-    void this.#browser.hooks.tabCreated.run(tab);
+    const follow = (): void => {
+      followPage(this.#browser, tab);
+      tab.view.onClosed(() => {
+        if (!this.#closing.has(tab)) this.requestRelease([tab]);
+      });
+      void this.#browser.hooks.tabCreated.run(tab);
+    };
+    this.#leave.set(tab, tab.view.follow(follow));
     return tab;
   }
 
@@ -156,8 +161,14 @@ export class BrowserTabs {
     if (TAB_ENDINGS[reason].history === 'forgotten') this.#browser.history.forgetScopes(matches);
   }
 
+  /** The tab ends, and its page goes on with whoever asks. */
+  handOver(tab: BrowserTab): View {
+    this.closeTab(tab.tabId, 'moved', true);
+    return tab.view;
+  }
+
   /** `TAB_ENDINGS` has what goes with it. */
-  closeTab(tabId: string, reason: TabCloseReason): void {
+  closeTab(tabId: string, reason: TabCloseReason, keepsPage = false): void {
     const { history, hooks, permissions, views, jars, agentTabs } = this.#browser;
     const { keepsRow } = TAB_ENDINGS[reason];
     const tab = this.get(tabId);
@@ -177,6 +188,7 @@ export class BrowserTabs {
     void hooks.tabClosing.run(tab, reason);
     permissions.dismissWhere((request) => request.tabId === tabId);
     this.#tabs.delete(tabId);
+    if (keepsPage) return this.#leave.get(tab)?.();
     tab.view.close();
     if (!jars.jarHasLivePage(tab)) void hooks.jarEmptied.run({ projectId: tab.projectId, boxId: tab.boxId });
   }
