@@ -89,6 +89,12 @@ file=$(readlink -f "$0")
 store="\${XDG_CACHE_HOME:-$HOME/.cache}/${APP_SLUG}/unpacked"
 home="$store/${version}-${Date.now().toString(36)}"
 if [ ! -d "$home" ]; then
+  news="${APP_NAME} ${version} is unpacked, which it needs once. It opens in a few seconds."
+  echo "$news" >&2
+  # Started by its icon, it has no terminal, and no window until it is unpacked.
+  [ -n "$DISPLAY$WAYLAND_DISPLAY" ] && (notify-send -a ${APP_NAME} ${APP_NAME} "$news" ||
+    gdbus call --session -d org.freedesktop.Notifications -o /org/freedesktop/Notifications \
+      -m org.freedesktop.Notifications.Notify ${APP_NAME} 'uint32 0' '' ${APP_NAME} "$news" '@as []' '@a{sv} {}' 'int32 5000') >/dev/null 2>&1 &
   part=
   trap 'rm -rf "$part"' EXIT
   trap 'exit 1' HUP INT TERM

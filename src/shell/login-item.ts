@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import { desktopEntry } from './desktop-entry.ts';
 
 const run = promisify(execFile);
 
@@ -49,14 +50,6 @@ export async function setLoginItem(
   }
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, text);
-}
-
-function desktopEntry({ name, command }: LoginItem): string {
-  // Backslashes count twice: once for the file, once for the command in it.
-  const quoted = command
-    .map((part) => `"${part.replace(/["`$\\]/g, String.raw`\\$&`).replaceAll('%', '%%')}"`)
-    .join(' ');
-  return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${quoted}\nTerminal=false\n`;
 }
 
 function launchAgent({ id, command }: LoginItem): string {

@@ -1,11 +1,15 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { APP_NAME } from '../../lib/brand.ts';
+import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { createExternal } from '../../shell/external.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
+import { writeMenuEntry } from '../../shell/menu-entry.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
 import { AppToasts } from '../system/app-toasts.ts';
+import { INSTALLED_FILE } from '../base/installed-file.ts';
 import { Logger } from '../base/logger.ts';
 import { consumeBackgroundRelaunchMarker } from '../updates/background-relaunch.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
@@ -120,6 +124,16 @@ export async function openWorkspace({
     const { startPowerServices } = await import('./services/power-services.ts');
     await startPowerServices({ state, services, sessionBus, pipeline });
   });
+  if (INSTALLED_FILE !== undefined) {
+    const entry = {
+      name: APP_NAME,
+      id: APP_SLUG,
+      comment: 'Agents at work on your projects',
+      program: INSTALLED_FILE,
+      icon: join(programRoot, 'resources/icon.png'),
+    };
+    boot.add('services', 'menu entry', () => writeMenuEntry(entry, { home: homedir() }));
+  }
   const core = services.createCore(mainWindow);
   await Promise.all([
     boot.attempt('updates', () => updates.start()),

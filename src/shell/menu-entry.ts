@@ -1,0 +1,37 @@
+import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { desktopEntry } from './desktop-entry.ts';
+
+interface MenuEntry {
+  /** As people read it; windows say the same of themselves. */
+  readonly name: string;
+  /** As notices and the number on the icon name the program. */
+  readonly id: string;
+  readonly comment: string;
+  /** The one file that the program is. The entry is seen only as long as that file is there. */
+  readonly program: string;
+  /** 128 pixels wide. */
+  readonly icon: string;
+}
+
+/** Puts the program into the menu of a Linux desktop. An entry for the same file stays as its user may have changed it. */
+export async function writeMenuEntry(
+  { name, id, comment, program, icon }: MenuEntry,
+  { home, env = process.env }: { readonly home: string; readonly env?: NodeJS.ProcessEnv },
+): Promise<void> {
+  const data = env.XDG_DATA_HOME || join(home, '.local/share');
+  const [entries, icons] = [join(data, 'applications'), join(data, 'icons/hicolor/128x128/apps')];
+  const path = join(entries, `${id}.desktop`);
+  const more = {
+    Comment: comment,
+    TryExec: program.replaceAll('\\', String.raw`\\`),
+    Icon: id,
+    StartupWMClass: name,
+    Categories: 'Development;',
+  };
+  const current = await readFile(path, 'utf8').catch(() => '');
+  if (current.includes(`TryExec=${more.TryExec}\n`)) return;
+  await Promise.all([entries, icons].map((folder) => mkdir(folder, { recursive: true })));
+  await copyFile(icon, join(icons, `${id}.png`));
+  await writeFile(path, desktopEntry({ name, command: [program], more }));
+}
