@@ -7,7 +7,9 @@ import { TestSessionBus } from './test-session-bus.ts';
 test('what one run encrypts the next one reads, once its person has opened the keyring', async () => {
   await using desktop = await TestSessionBus.start();
   const keyring = await TestKeyring.start(desktop);
-  const open = () => createKeyring(desktop.client(), { application: 'app', label: 'App' });
+  const told: boolean[] = [];
+  const open = () =>
+    createKeyring(desktop.client(), { application: 'app', label: 'App', onAsks: (isAsking) => told.push(isAsking) });
   const sealed = await open().encrypt('sésame');
   expect(Buffer.from(sealed).toString('latin1')).not.toContain('same');
   expect(await open().decrypt(sealed)).toEqual({ text: 'sésame', reencrypt: false });
@@ -20,6 +22,7 @@ test('what one run encrypts the next one reads, once its person has opened the k
   keyring.declines = false;
   expect(await next.decrypt(sealed)).toMatchObject({ text: 'sésame' });
   expect(keyring.asked).toBe(2);
+  expect(told).toEqual([true, false, true, false]);
 
   keyring.secret = Buffer.alloc(32);
   await expect(open().decrypt(sealed), 'another key').rejects.toThrow();

@@ -29,17 +29,21 @@ export interface Keyring {
   decrypt(bytes: Uint8Array): Promise<{ text: string; reencrypt: boolean }>;
 }
 
+interface KeyringUse {
+  readonly application: string;
+  readonly label: string;
+  /** The desktop asks the person for the keyring's password, and says not what for; called again once that is over. */
+  readonly onAsks?: (isAsking: boolean) => void;
+}
+
 /** The desktop's keyring holds one key of this application, which is read once. */
-export function createKeyring(
-  sessionBus: SessionBus,
-  { application, label }: { application: string; label: string },
-): Keyring {
+export function createKeyring(sessionBus: SessionBus, { application, label, onAsks }: KeyringUse): Keyring {
   let key: Promise<Buffer> | undefined;
 
   async function open(): Promise<Buffer> {
     const connection = await sessionBus.connect();
     if (!connection) throw new Error('This desktop has no keyring.');
-    return await new KeyringClient(connection).readOrMakeKey({ application }, label);
+    return await new KeyringClient(connection, onAsks).readOrMakeKey({ application }, label);
   }
 
   function readKey(): Promise<Buffer> {
@@ -84,10 +88,12 @@ export function createKeyring(
 class KeyringClient {
   readonly #bus: BusConnection['bus'];
   readonly #dbus: BusConnection['dbus'];
+  readonly #onAsks: KeyringUse['onAsks'];
 
-  constructor({ bus, dbus }: BusConnection) {
+  constructor({ bus, dbus }: BusConnection, onAsks?: KeyringUse['onAsks']) {
     this.#bus = bus;
     this.#dbus = dbus;
+    this.#onAsks = onAsks;
   }
 
   /** `NONE` when the person has none yet. */
@@ -181,12 +187,14 @@ class KeyringClient {
     };
     const match = `type='signal',interface='${PROMPT}',path='${prompt}'`;
     connection.on('message', listen);
+    this.#onAsks?.(true);
     try {
       await this.#bus.addMatch(match);
       await this.#call({ path: prompt, interface: PROMPT, member: 'Prompt', signature: 's', body: [''] });
       return await answer.promise;
     } finally {
       connection.off('message', listen);
+      this.#onAsks?.(false);
       await this.#bus.removeMatch(match).catch(() => {});
     }
   }

@@ -455,7 +455,14 @@ export function createServices({
 
   return {
     createCore(mainWindow) {
-      const secrets = createSecretServices({ sessionBus, chatEngine, version: shell.app.version, instances, boot });
+      const secrets = createSecretServices({
+        sessionBus,
+        chatEngine,
+        version: shell.app.version,
+        instances,
+        boot,
+        toasts,
+      });
       const badge = createBadge(sessionBus, { desktopEntry: APP_SLUG });
       return {
         ...handlerFunctions,

@@ -128,6 +128,8 @@ function windowFlags({ surface, windowClass, flags }: BrowserOptions): string[] 
     // Its few pages are the app's own: no process is kept ready for the next, and none for what they fetch.
     '--disable-features=SpareRendererForSitePerProcess',
     '--enable-features=NetworkServiceInProcess2',
+    // These pages keep no cookies and passwords; for them the browser would hold back the window until a keyring is open.
+    '--password-store=basic',
     ...(surface === 'offscreen' ? ['--headless=new', '--screen-info={1920x1080}'] : [`--ozone-platform=${surface}`]),
     ...flags,
   ];
