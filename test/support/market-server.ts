@@ -28,7 +28,9 @@ export class MarketServer {
         if (this.isDown) throw new Error('down');
         if (this.isLimited && url.startsWith('/api/')) {
           const reset = Math.floor(Date.now() / 1000) + 12 * 60;
-          response.writeHead(403, { 'x-ratelimit-remaining': '0', 'x-ratelimit-reset': reset }).end();
+          response
+            .writeHead(403, { 'x-ratelimit-remaining': '0', 'x-ratelimit-reset': reset })
+            .end('{"message":"API rate limit exceeded"}');
           return;
         }
         const answer = this.#answer(new URL(url, 'http://market'));

@@ -1,3 +1,8 @@
+/** GitHub refuses what is too much like what is forbidden, and `said` alone tells them apart. */
+export function isRateLimit(status: number, said: string): boolean {
+  return status === 429 || (status === 403 && /rate limit/i.test(said));
+}
+
 /** When GitHub answers again after its hourly limit, if it told. */
 export function retryTime(headers: Headers): number | undefined {
   const seconds = Number(headers.get('retry-after'));

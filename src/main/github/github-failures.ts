@@ -1,4 +1,4 @@
-import { rateLimitSentence } from '../../lib/github/rate-limit.ts';
+import { isRateLimit, rateLimitSentence } from '../../lib/github/rate-limit.ts';
 import type {
   GitHubPage,
   GitHubWrite,
@@ -41,19 +41,19 @@ export function hasStatus(error: unknown, ...statuses: number[]): error is Provi
   return error instanceof ProviderHttpError && statuses.includes(error.status);
 }
 
-function isRateLimit(error: unknown): boolean {
+function isRateLimited(error: unknown): boolean {
   if (error instanceof ProviderGraphqlError) return error.type?.startsWith('RATE_LIMIT') ?? false;
-  return hasStatus(error, 429) || (hasStatus(error, 403) && /rate limit/i.test(error.message));
+  return error instanceof ProviderHttpError && isRateLimit(error.status, error.message);
 }
 
 export function isAccessRefusal(error: unknown): boolean {
-  return hasStatus(error, 403, 404) && !isRateLimit(error);
+  return hasStatus(error, 403, 404) && !isRateLimited(error);
 }
 
 /** The sentence for a failure that passes by itself. */
 function transientMessage(error: unknown): string | undefined {
   if (isNetworkError(error)) return GITHUB_TRANSIENT_MESSAGE;
-  if (!isRateLimit(error)) return undefined;
+  if (!isRateLimited(error)) return undefined;
   return rateLimitSentence(error instanceof ProviderHttpError ? error.retryAt : undefined);
 }
 
@@ -74,7 +74,7 @@ export function githubPermissionRequired(
   const refused =
     error instanceof ProviderGraphqlError
       ? error.type === 'FORBIDDEN' || error.type === 'INSUFFICIENT_SCOPES'
-      : hasStatus(error, 403) && !isRateLimit(error);
+      : hasStatus(error, 403) && !isRateLimited(error);
   if (!refused) return null;
   return {
     status: 'permission_required',

@@ -1,5 +1,5 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
-import { rateLimitSentence, retryTime } from '../../lib/github/rate-limit.ts';
+import { isRateLimit, rateLimitSentence, retryTime } from '../../lib/github/rate-limit.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { listOf } from '../../lib/wire-readers.ts';
 import { fetchBounded, type BoundedResponse } from '../base/fetch-bounded.ts';
@@ -38,8 +38,8 @@ export function succeeded({ status }: BoundedResponse): boolean {
 }
 
 /** Why GitHub did not give what was asked for; its hourly limit is no fault of that. */
-export function githubRefusal({ status, headers }: BoundedResponse): Error {
-  const isLimit = status === 429 || (status === 403 && headers.get('x-ratelimit-remaining') === '0');
+export function githubRefusal({ status, headers, body }: BoundedResponse): Error {
+  const isLimit = isRateLimit(status, body.toString('utf8'));
   return new Error(isLimit ? rateLimitSentence(retryTime(headers)) : `GitHub request failed (${status})`);
 }
 
