@@ -47,3 +47,11 @@ test.each([
   expect(helper).toBeGreaterThan(1);
   await expect.poll(() => isRunning(helper)).toBe(false);
 });
+
+test('a program that goes on to say something may take longer than it may be silent', async () => {
+  const script = 'for each in 1 2 3 4 5 6; do echo $each >&2; sleep 0.3; done; sleep 30';
+  const began = Date.now();
+  const { end, stderr } = await sh(script, { timeoutMs: 1_000, renewsTime: true });
+  expect([end, stderr.toString()]).toEqual(['timeout', '1\n2\n3\n4\n5\n6\n']);
+  expect(Date.now() - began).toBeGreaterThan(2_000);
+});

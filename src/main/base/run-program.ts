@@ -14,6 +14,8 @@ interface RunProgramOptions {
   /** Sent to standard input, which is closed otherwise. */
   input?: string | Uint8Array;
   timeoutMs: number;
+  /** The time counts from the program's last output, and not from its start. */
+  renewsTime?: boolean;
   /** The most that is kept of each output; a program that writes more is stopped. */
   maxBytes: number;
   signal?: AbortSignal;
@@ -112,9 +114,9 @@ function start(
   child.on('close', settle);
   stdout.read(child.stdout);
   stderr.read(child.stderr);
-  if (options.onOutput) {
-    child.stdout.on('data', options.onOutput);
-    child.stderr.on('data', options.onOutput);
+  for (const output of [child.stdout, child.stderr]) {
+    if (options.onOutput) output.on('data', options.onOutput);
+    if (options.renewsTime) output.on('data', () => void timeout.refresh());
   }
   // A program may end without reading its input.
   child.stdin.on('error', () => undefined);

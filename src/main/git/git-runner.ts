@@ -12,6 +12,8 @@ export interface GitRunOptions {
    */
   asked?: boolean;
   timeoutMs?: number;
+  /** Ends the fixed time: every word of git's, such as its progress, begins it anew. */
+  onProgress?: () => void;
   maxBytes?: number;
   input?: string;
   env?: Readonly<Record<string, string>>;
@@ -182,6 +184,7 @@ async function start(directory: string, args: readonly string[], options: GitRun
     timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
     maxBytes: options.maxBytes ?? MAX_OUTPUT_BYTES,
     ...(options.input !== undefined && { input: options.input }),
+    ...(options.onProgress && { renewsTime: true, onOutput: options.onProgress }),
   });
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { reachesGitRemote } from '../../../lib/vantles/root-channels.ts';
 import {
@@ -83,6 +84,8 @@ export class VantleService {
   readonly #channel: VantleRequestChannel;
   readonly #ownRuns: OwnRuns;
   readonly #updates: ServiceUpdates;
+  /** Every panel of a thread asks for its checkout. */
+  readonly #clones = new SingleFlight<string>();
 
   constructor({ ssh, storage, bundle, lendGitIdentity }: VantleServiceParts) {
     this.#ssh = ssh;
@@ -198,8 +201,12 @@ export class VantleService {
     return readWorkspaceAnswer(input.operation, await this.#request(vantleId, { method: 'workspace', input }));
   }
 
-  /** Makes the root a checkout of the repository, or finds it to be one. */
-  async clone(vantleId: string, root: string, url: string, localRepository?: string): Promise<string> {
+  /** Makes the root a checkout of the repository, or finds it to be one. Takes as long as the repository comes in. */
+  clone(vantleId: string, root: string, url: string, localRepository?: string): Promise<string> {
+    return this.#clones.run([vantleId, root, url].join(' '), () => this.#clone(vantleId, root, url, localRepository));
+  }
+
+  async #clone(vantleId: string, root: string, url: string, localRepository: string | undefined): Promise<string> {
     const localIdentityFile = await this.#lendGitIdentity(vantleId, localRepository);
     const request: WorkspaceRequest<'clone'> = {
       operation: 'clone',
@@ -207,7 +214,8 @@ export class VantleService {
       url,
       ...(localIdentityFile !== undefined && { localIdentityFile }),
     };
-    const line = await this.#oneShot(vantleId, { mode: 'workspace', data: JSON.stringify(request) }, NETWORK_GIT);
+    const alone: Alone = { mode: 'workspace', data: JSON.stringify(request) };
+    const line = await this.#oneShot(vantleId, alone, { ...NETWORK_GIT, renewsTime: true });
     return readWorkspaceAnswer('clone', decodeAnswer(line)).root;
   }
 

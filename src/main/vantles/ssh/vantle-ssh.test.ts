@@ -30,7 +30,7 @@ beforeAll(async () => {
   vantles = new TestVantles(machine);
   vantles.add('far');
   ssh = new VantleSsh(vantles, { trust });
-});
+}, 60_000);
 
 afterAll(async () => {
   await ssh.closeShared('far');

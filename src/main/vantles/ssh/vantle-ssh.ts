@@ -65,6 +65,8 @@ export interface ExecuteOptions {
   maxBytes?: number;
   forwardAgent?: boolean;
   onOutput?: (text: string) => void;
+  /** The time counts from the last output, so nobody waits behind this command. */
+  renewsTime?: boolean;
 }
 
 export interface DuplexChannel {
@@ -108,10 +110,11 @@ export class VantleSsh {
     const { maxBytes = DEFAULT_MAX_BYTES } = options;
     if (!Number.isInteger(maxBytes) || maxBytes < 1 || maxBytes > MAX_BYTES)
       throw new TypeError('Invalid Vantle response limit.');
-    return this.#commands.run(vantleId, async () => {
+    const run = async (): Promise<string> => {
       await this.#cleanStaleCredentials();
       return this.#run(vantleId, command, input, { ...options, maxBytes });
-    });
+    };
+    return options.renewsTime ? run() : this.#commands.run(vantleId, run);
   }
 
   /** With sudo, which gets the login's password when it asks for one and the Vantle is reached with it. */
@@ -264,7 +267,7 @@ export class VantleSsh {
     options: ExecuteOptions & { maxBytes: number },
     isSecondTry = false,
   ): Promise<string> {
-    const { timeoutMs = DEFAULT_TIMEOUT_MS, maxBytes, forwardAgent = false, onOutput } = options;
+    const { timeoutMs = DEFAULT_TIMEOUT_MS, renewsTime = false, maxBytes, forwardAgent = false, onOutput } = options;
     const { signal } = this.#options;
     const launch = await this.prepare(vantleId, { command, forwardAgent });
     const decoder = new TextDecoder();
@@ -272,6 +275,7 @@ export class VantleSsh {
       env: launch.env,
       input,
       timeoutMs: timeoutMs === 0 ? MAX_TIMEOUT_MS : timeoutMs,
+      renewsTime,
       maxBytes,
       ...(signal && { signal }),
       ...(onOutput && { onOutput: (chunk: Buffer) => onOutput(decoder.decode(chunk, { stream: true })) }),

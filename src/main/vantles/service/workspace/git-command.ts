@@ -1,8 +1,10 @@
-import { hasSucceeded, runGitProgram } from '../../../git/git-runner.ts';
+import { type GitRunOptions, hasSucceeded, runGitProgram } from '../../../git/git-runner.ts';
 
 const MAX_OUTPUT_BYTES = 524_288;
 const MAX_ERROR_LENGTH = 8_192;
 const TIMEOUT_MS = 120_000;
+/** Behind this come the reasons, before it may stand how far the work was. */
+const REASONS = /^(?:fatal|error): [^]*/m;
 
 /** In this order: git ends many failures with the same general line. */
 const DESCRIPTIONS: readonly (readonly [RegExp, string])[] = [
@@ -54,13 +56,14 @@ export function describeGitFailure(text: string): string | undefined {
 export async function gitCommand(
   directory: string,
   args: readonly string[],
-  { env = {}, asked = false }: { env?: Record<string, string>; asked?: boolean } = {},
+  options: Pick<GitRunOptions, 'env' | 'asked' | 'maxBytes' | 'onProgress'> = {},
 ): Promise<string> {
-  const run = await runGitProgram(directory, args, { env, asked, timeoutMs: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES });
+  const run = await runGitProgram(directory, args, { timeoutMs: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES, ...options });
   if (hasSucceeded(run)) return run.stdout.toString('utf8');
   if (run.end === 'limit') throw new Error('Git output is too large. Narrow the request.');
   if (run.end === 'timeout') throw new Error('Remote Git operation timed out.');
   if (run.error !== undefined) throw run.error;
   const text = run.stderr.toString('utf8').slice(-MAX_ERROR_LENGTH).trim();
-  throw new Error(describeGitFailure(text) ?? (text || `Git ended with ${run.signal ?? `exit code ${run.code}`}.`));
+  const reasons = REASONS.exec(text)?.[0] ?? text;
+  throw new Error(describeGitFailure(text) ?? (reasons || `Git ended with ${run.signal ?? `exit code ${run.code}`}.`));
 }

@@ -11,6 +11,7 @@ const GITHUB_HOST = 'github.com';
 const NAME = String.raw`[A-Za-z0-9_.-]+`;
 const SCP_ADDRESS = new RegExp(`^git@${GITHUB_HOST}:(${NAME})/(${NAME}?)(?:\\.git)?$`);
 const PATH = new RegExp(`^/+(${NAME})/+(${NAME}?)(?:\\.git)?/*$`);
+const MAX_CLONE_OUTPUT_BYTES = 64 * 1024 ** 2;
 const PUBLISH_PAUSES_MS = [50, 100, 200, 400, 800, 1_600];
 const PASSING_ERRORS = new Set(['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY']);
 
@@ -56,9 +57,12 @@ async function cloneIntoScope(
   }
   const staging = `${checkout}.reroruv-${generateId()}.tmp`;
   try {
-    await gitCommand(parent, ['clone', '--', address, staging], {
+    await gitCommand(parent, ['clone', '--progress', '--', address, staging], {
       asked: true,
       env: await vantleGitEnvironment(localIdentityFile),
+      maxBytes: MAX_CLONE_OUTPUT_BYTES,
+      // It may take hours, and the app waits for as long as it hears of it.
+      onProgress: () => void process.stderr.write('\n'),
     });
     if (!(await isScopeCheckout(staging, address))) throw new Error('The cloned repository failed scope verification.');
     await publishClone(staging, checkout).catch(async (error: unknown) => {
