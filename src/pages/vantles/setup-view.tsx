@@ -73,7 +73,7 @@ const TRYING = { state: 'running', sentence: 'Trying again' } as const;
 const END_WORDS: Partial<Record<string, string>> = {
   succeeded: 'This machine is ready for agents.',
   cancelled: 'Setup was cancelled. What was done is kept.',
-  interrupted: 'The app was closed while setup ran. Set it up again to go on.',
+  interrupted: 'The app was closed while setup ran. What was done is kept.',
 };
 
 /** At the foot of the page, while a set-up runs. */

@@ -138,7 +138,7 @@ test('What runs when it is cancelled ends by itself, and nothing else begins', a
   await ended(service, 'succeeded');
 });
 
-test('A set-up that the app left is interrupted at the next start, and begun anew', async () => {
+test('A set-up that the app left is interrupted at the next start, and begun anew with its choices', async () => {
   const storage = newStorage();
   const { ports } = machine();
   ports.installService.mockReturnValueOnce(new Promise(() => undefined));
@@ -150,8 +150,7 @@ test('A set-up that the app left is interrupted at the next start, and begun ane
   const next = new VantleSetupService(storage, ports);
   expect(await next.recover()).toBe(1);
   expect(await statuses(next)).toMatchObject({ service: 'interrupted', verify: 'pending' });
-  await expect(next.retrySetup('v')).rejects.toThrow('The setup plan for this vantle is no longer available.');
-  await next.startSetup('v', CONFIGURATION);
+  expect((await next.retrySetup('v')).configuration).toEqual(CONFIGURATION);
   await ended(next, 'succeeded');
 });
 

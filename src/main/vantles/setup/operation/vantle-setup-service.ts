@@ -117,7 +117,8 @@ export class VantleSetupService {
     const { operation, plan: former } = setup;
     if (!operation) throw new Error('There is no vantle setup operation to retry.');
     if (isActive(operation)) throw new Error('This vantle setup is still running.');
-    if (!former) throw new Error('The setup plan for this vantle is no longer available. Start setup again.');
+    // From before the app's last start, which the machine has outlived in whatever state.
+    if (!former) return this.startSetup(vantleId, operation.configuration);
     if (setup.execution) await settled(setup);
     const { assessment } = await this.preflight(vantleId);
     const plan = buildSetupPlan(assessment, operation.configuration, deviceTimezone());
