@@ -16,8 +16,6 @@ export type HostTrustReport =
   | { type: 'done' }
   | { type: 'error'; message: string };
 
-export const HOST_KEY_REFUSED = 'The SSH host fingerprint was not accepted.';
-
 const MAX_PROMPT = 4_096;
 const KEY_REFUSED = /REMOTE HOST IDENTIFICATION HAS CHANGED|REVOKED HOST KEY|Host key verification failed/;
 const QUESTION = /\(yes\/no(?:\/\[fingerprint\])?\)\?\s*$/;

@@ -1,12 +1,12 @@
 import { stripVTControlCharacters } from 'node:util';
 import { type IPty, spawn } from '@lydell/node-pty';
 import {
-  HOST_KEY_REFUSED,
   type HostTrustOrder,
   type HostTrustReport,
   type HostTrustStart,
   readHostTrustOutput,
 } from './host-trust-messages.ts';
+import { HOST_KEY_REFUSED } from '../ssh/connection-failure.ts';
 
 /** Runs the SSH client in a terminal, where alone it asks about a host key, and passes question and answer on. */
 
@@ -14,8 +14,8 @@ const MAX_OUTPUT = 8_192;
 
 let terminal: IPty | undefined;
 let output = '';
+/** A question is open. There may be several: one for each host on the way. */
 let asked = false;
-let approved = false;
 let finished = false;
 
 process.on('message', (order: HostTrustOrder) => {
@@ -37,7 +37,7 @@ function start({ executable, args, cwd, env }: HostTrustStart): void {
     return;
   }
   terminal.onData(read);
-  terminal.onExit(() => finish(asked && !approved ? { type: 'error', message: HOST_KEY_REFUSED } : { type: 'done' }));
+  terminal.onExit(() => finish(asked ? { type: 'error', message: HOST_KEY_REFUSED } : { type: 'done' }));
 }
 
 function read(data: string): void {
@@ -46,12 +46,14 @@ function read(data: string): void {
   if (report?.type === 'error') finish(report);
   else if (report && !asked) {
     asked = true;
+    output = '';
     process.send?.(report);
   }
 }
 
 function answer(decision: unknown): void {
-  approved = decision === true;
+  const approved = decision === true;
+  asked = !approved;
   terminal?.write(approved ? 'yes\r' : 'no\r');
   if (!approved) finish({ type: 'error', message: HOST_KEY_REFUSED });
 }

@@ -21,7 +21,7 @@ beforeAll(async () => {
   machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')));
   vantles = new TestVantles(machine);
   vantles.add('far');
-});
+}, 60_000);
 
 afterAll(() => machine.stop());
 
@@ -73,13 +73,22 @@ test('A new host is asked about once; its key is remembered only when the user s
   );
 });
 
-test('A host on the way to a known one is asked about, too', async () => {
+test.each([
+  ['A host on the way to a known one is asked about, too', 1],
+  ['A new host and the new one on the way to it are asked about in one go', 2],
+])('%s', async (_name, questions) => {
   await machine.hideBehindItself('behind');
+  if (questions === 2) await machine.forgetHostKey();
   vantles.add('behind', { host: 'behind', port: machine.innerPort });
+  const verified = vi.spyOn(trust, 'verifyVantleHost');
   const ssh = new VantleSsh(vantles, { trust });
   const answer = ssh.execute('behind', 'echo in');
-  await window.contents.page.invoke('vantle:hostTrust:respond', (await question()).requestId, true);
+  for (let asked = 0; asked < questions; asked += 1) {
+    await window.contents.page.invoke('vantle:hostTrust:respond', (await question()).requestId, true);
+    window.contents.received.length = 0;
+  }
   expect(await answer).toBe('in\n');
+  expect(verified).toHaveBeenCalledOnce();
   await ssh.closeAllShared();
 });
 

@@ -5,6 +5,8 @@ export const CLIENT_FAILED = 255;
 
 export const HOST_KEY_CHANGED = 'The SSH host key changed or was revoked. Verify it before updating OpenSSH trust.';
 
+export const HOST_KEY_REFUSED = 'The SSH host fingerprint was not accepted.';
+
 const CONNECTION_LOST = 'The connection to the Vantle was lost. Check the network, then try again.';
 const LOST = /Timeout, server .* not responding|Broken pipe|closed by remote host|Connection reset/;
 
@@ -51,6 +53,12 @@ const ISSUES: readonly [RegExp, string][] = [
   ],
   [LOST, CONNECTION_LOST],
 ];
+
+/** These last until somebody changes the settings or the Vantle. */
+export const REFUSALS: ReadonlySet<string> = new Set([
+  ...ISSUES.map(([, sentence]) => sentence).filter((sentence) => sentence !== CONNECTION_LOST),
+  HOST_KEY_REFUSED,
+]);
 
 const UNREACHABLE =
   /Could not resolve hostname|Connection refused|timed out|No route to host|(?:Network|Host) is unreachable|Connection closed|banner exchange/i;
