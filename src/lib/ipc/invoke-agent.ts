@@ -87,7 +87,8 @@ export const invokeAgentContract = {
       ) => AssignmentDraftAnswer
     >(),
   /** What was written before `askedAt` is stopped, too, however late it arrives. */
-  'agent:abort': channel<(projectId: string, threadId: string, askedAt?: number) => void>(),
+  /** `untold` ends a turn of another machine though that cannot be told. */
+  'agent:abort': channel<(projectId: string, threadId: string, askedAt?: number, untold?: boolean) => void>(),
   'agent:warmThreadSession': channel<(projectId: string, threadId: string) => boolean>(),
   'agent:getSessionStatus': channel<(projectId: string, threadId: string) => SessionStatus | null>(),
   'agent:dismissSessionError': channel<(projectId: string, threadId: string, sessionId?: string) => void>(),

@@ -36,9 +36,11 @@ export const invokeVantleContract = {
   'vantle:reviewTransfer': channel<(transfer: TransferReviewInput) => TransferReview>(),
   /** Copies what the review of this id has listed. */
   'vantle:executeTransfer': channel<(reviewId: string) => TransferReview>(),
-  /** Where the thread's next turns run. */
+  /** Where the thread's next turns run. `untold` leaves a machine that cannot say whether the last one still does. */
   'vantle:selectThread':
-    channel<(projectId: string, threadId: string, vantleId: string, workspacePath?: string) => Thread>(),
+    channel<
+      (projectId: string, threadId: string, vantleId: string, workspacePath?: string, untold?: boolean) => Thread
+    >(),
   'vantle:timezone:sync': channel<(vantleId: string) => VantleClockOutcome>(),
   'vantle:harness:inventory': channel<(vantleId: string, refresh?: boolean) => VantleHarnessInventoryItem[]>(),
   /** One of the app's own channels, at the checkout of a thread on a Vantle. */

@@ -35,3 +35,14 @@ export function isUnknownVantleMethod(message: string): boolean {
 export function isUnsupportedWorkspaceOperation(message: string): boolean {
   return message.includes(VANTLE_UNSUPPORTED_WORKSPACE_OPERATION);
 }
+
+const UNTOLD = 'cannot be told to stop, and may still be at work there.';
+
+/** Why a turn is not ended; the user may decide that it is over all the same. */
+export function untoldRefusal(vantleName: string, reason: string): string {
+  return `The agent on ${vantleName} ${UNTOLD} ${reason}`;
+}
+
+export function isUntoldRefusal(message: string): boolean {
+  return message.includes(UNTOLD);
+}

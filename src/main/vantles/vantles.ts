@@ -65,6 +65,7 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
   });
   const transfers = new VantleTransfers(service);
   const previews = new VantlePreview(service, ssh);
+  const bindings = new VantleTurnBindings(core.storage);
   const setup = startVantleSetup(core, {
     registry,
     trust,
@@ -73,7 +74,10 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
     accounts,
     transfers,
     previews,
-    runs: new VantleTurnBindings(core.storage),
+    runs: {
+      read: (thread) => bindings.read(thread),
+      abandon: (thread) => turns.chat.stop(thread, { untold: true }),
+    },
     releaseIdleSessions: async (vantleId, command) => {
       if (command === PI_AGENT_ID) await turns.pi.releaseIdleSessions(vantleId);
     },

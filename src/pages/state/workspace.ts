@@ -10,6 +10,7 @@ import {
   type ThreadAddress,
 } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
+import { isUntoldRefusal } from '../../lib/vantles/service-refusals.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { Highlighter } from '../code/highlighter.ts';
 import { followAppearance } from './appearance.ts';
@@ -388,7 +389,24 @@ export class Workspace {
 
   async stopTurn(thread: Thread): Promise<void> {
     const askedAt = Date.now();
-    await this.notices.attempt(() => this.api.invoke('agent:abort', thread.projectId, thread.id, askedAt));
+    await this.unlessUntold('End the turn all the same?', 'End it here', (untold) =>
+      this.api.invoke('agent:abort', thread.projectId, thread.id, askedAt, untold),
+    );
+  }
+
+  /** Does what ends a turn. Where its machine can't be told, the reader decides whether it is over all the same. */
+  unlessUntold<T>(title: string, confirm: string, work: (untold: boolean) => Promise<T>): Promise<T | undefined> {
+    return this.notices.attempt(async () => {
+      try {
+        return await work(false);
+      } catch (error) {
+        const reason = sentenceOf(error);
+        if (!isUntoldRefusal(reason)) throw error;
+        const text = `${reason} What it says from now on is lost, and it is stopped when that machine is next at hand.`;
+        this.asked.set({ title, text, confirm, run: () => void this.notices.attempt(() => work(true)) });
+        return undefined;
+      }
+    });
   }
 }
 

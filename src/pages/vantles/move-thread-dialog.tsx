@@ -34,9 +34,7 @@ export function MoveThreadDialog({
   const [path, setPath] = useState('');
   const [isCopying, setIsCopying] = useState(false);
   const select = async (workspacePath?: string) =>
-    (await vantles.attempt(() =>
-      vantles.api.invoke('vantle:selectThread', thread.projectId, thread.id, vantleId, workspacePath),
-    )) !== undefined;
+    (await vantles.moveThread(thread, vantleId, workspacePath)) !== undefined;
   if (isCopying) {
     const { vantleId: now = LOCAL_VANTLE_ID, vantlePath } = thread.settings ?? {};
     const checkout = resolveThreadBoundScope(thread);

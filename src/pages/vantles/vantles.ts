@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { VantlePeek, VantleSetupOperation, VantleSetupProgressEvent } from '../../lib/types/vantle-setup.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import type { PresentedVantle, VantleRegistryState, VantleSetupRequest } from '../../lib/types/vantle.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { sentenceOf } from '../state/notices.ts';
@@ -59,6 +60,16 @@ export class Vantles {
     const answer = await this.attempt(() => work(this.api));
     await this.load();
     return answer;
+  }
+
+  /**
+   * Lets the thread go on elsewhere. Answers nothing when it doesn't, or not yet: the reader is asked first when nobody can
+   * say whether its agent still works where it was.
+   */
+  async moveThread(thread: Thread, vantleId: string, workspacePath?: string): Promise<Thread | undefined> {
+    const move = (untold: boolean): Promise<Thread> =>
+      this.api.invoke('vantle:selectThread', thread.projectId, thread.id, vantleId, workspacePath, untold);
+    return this.#workspace.unlessUntold('Work elsewhere all the same?', 'Work elsewhere', move);
   }
 
   /** What is known stands there at once, and is looked at anew when it is old. */

@@ -160,8 +160,8 @@ export interface RemoteTurns {
   send(thread: Thread, settings: ThreadSettings, prompt: RemotePrompt): Promise<AgentMessage>;
   /** Follows a turn that went on without the app. */
   restore(thread: Thread): Promise<void>;
-  /** Resolves once the thread's turn has ended and all of it is stored. */
-  stop(thread: Thread): Promise<void>;
+  /** Resolves once the thread's turn has ended and all of it is stored. With `untold` the machine is not waited for. */
+  stop(thread: Thread, options?: { untold?: boolean }): Promise<void>;
   /** Before the thread is deleted. */
   release(projectId: string, threadId: string): Promise<boolean>;
   /** An account's quota as a harness there reports it. Never rejects. */

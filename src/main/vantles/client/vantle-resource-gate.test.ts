@@ -22,12 +22,11 @@ test('A short Vantle holds turns by name, is asked once for a while, and holds n
     if (id === 'gone') throw new Error('unreachable');
     return { activeRuns: 1, specs: { ...SPECS, ...specs } };
   });
-  const entry = { id: 'far', name: 'Attic', kind: 'local' as const, icon: 'cpu', color: '#000000' };
-  const secrets = { hasPrivateKey: false, hasPassphrase: false, hasPublicKey: false, hasPassword: false };
-  const state = async () => ({ vantles: [{ ...entry, ...secrets, createdAt: 0, updatedAt: 0 }] });
-  const gate = new VantleResourceGate({ probe }, { state });
+  let name = 'Attic';
+  const gate = new VantleResourceGate({ probe }, { listOthers: async () => [{ id: 'far', name }] });
   expect(await gate.holdFor('far')).toMatchObject({ vantleId: 'far', message: expect.stringContaining('on Attic') });
-  expect(await gate.holdFor('far')).not.toBeNull();
+  name = 'Cellar';
+  expect(await gate.holdFor('far')).toMatchObject({ message: expect.stringContaining('on Cellar') });
   expect([await gate.holdFor('gone'), await gate.holdFor('gone'), await gate.holdFor('local')]).toEqual([
     null,
     null,

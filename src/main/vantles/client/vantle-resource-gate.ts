@@ -1,7 +1,7 @@
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AdmissionDecision } from '../../../lib/types/admission.ts';
-import type { VantleRegistryState } from '../../../lib/types/vantle.ts';
+import type { VantleRegistry } from '../registry/vantle-registry.ts';
 import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { Logger } from '../../base/logger.ts';
@@ -70,13 +70,12 @@ export class VantleHoldError extends Error {
 /** Whether a Vantle has room for a new turn. */
 export class VantleResourceGate {
   readonly #service: { probe(vantleId: string): Promise<Pick<VantleProbe, 'specs' | 'activeRuns'>> };
-  readonly #registry: { state(): Promise<Pick<VantleRegistryState, 'vantles'>> };
+  readonly #registry: Pick<VantleRegistry, 'listOthers'>;
   readonly #decisions = new Map<string, AdmissionDecision>();
-  readonly #names = new Map<string, string>();
 
   constructor(
     service: { probe(vantleId: string): Promise<Pick<VantleProbe, 'specs' | 'activeRuns'>> },
-    registry: { state(): Promise<Pick<VantleRegistryState, 'vantles'>> },
+    registry: Pick<VantleRegistry, 'listOthers'>,
   ) {
     this.#service = service;
     this.#registry = registry;
@@ -98,13 +97,8 @@ export class VantleResourceGate {
   }
 
   async nameFor(vantleId: string): Promise<string> {
-    const known = this.#names.get(vantleId);
-    if (known !== undefined) return known;
-    const state = await this.#registry.state().catch(() => undefined);
-    if (!state) return NAMELESS;
-    const name = state.vantles.find(({ id }) => id === vantleId)?.name ?? NAMELESS;
-    this.#names.set(vantleId, name);
-    return name;
+    const others = await this.#registry.listOthers().catch(() => []);
+    return others.find(({ id }) => id === vantleId)?.name ?? NAMELESS;
   }
 
   /** A Vantle out of reach holds nothing: sending the message tells what is wrong, and waiting would not. */

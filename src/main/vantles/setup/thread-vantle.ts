@@ -1,25 +1,28 @@
 import { errorText } from '../../../lib/error-text.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
+import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import type { VantleService } from '../client/vantle-service.ts';
-import type { VantleRegistry } from '../registry/vantle-registry.ts';
+import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
 
 const MAX_PATH = 4_096;
 
 /** What is known of a thread's latest run on a Vantle. */
 interface LatestRun {
   vantleId: string;
+  vantleLabel: string;
   runId: string;
   finished: boolean;
 }
 
 export interface ThreadRuns {
   read(thread: { projectId: string; threadId: string }): Promise<LatestRun | undefined>;
+  /** Ends the run for this computer, whatever it still does there. */
+  abandon(thread: Thread): Promise<void>;
 }
 
 interface SelectionParts {
@@ -36,6 +39,7 @@ export async function selectThreadVantle(
   thread: unknown,
   vantle: unknown,
   workspacePath?: unknown,
+  untold?: unknown,
 ): Promise<Thread> {
   const [projectId, threadId] = threadIds(project, thread);
   const vantleId = validateEntityId(vantle, 'Vantle ID');
@@ -46,8 +50,11 @@ export async function selectThreadVantle(
   if (!stored?.settings) throw new Error('This thread is not ready for a Vantle selection.');
   if (isThreadBusyStatus(stored.status)) throw new Error('Stop or finish the active turn before changing Vantles.');
   const latest = await runs.read({ projectId, threadId });
-  if (latest && !latest.finished && (await isRunning(service, latest)))
-    throw new Error('The Vantle is still working on this chat. Finish or stop its turn first.');
+  if (latest && !latest.finished) {
+    if (untold === true) await runs.abandon(stored);
+    else if (await isRunning(service, latest))
+      throw new Error('The Vantle is still working on this chat. Finish or stop its turn first.');
+  }
   const isRemote = isRemoteVantleId(vantleId);
   if (isRemote) await registry.require(vantleId);
   await threads.clearSessionId(projectId, threadId);
@@ -63,13 +70,17 @@ export async function selectThreadVantle(
   return changed;
 }
 
-async function isRunning(service: Pick<VantleService, 'events'>, { vantleId, runId }: LatestRun): Promise<boolean> {
+async function isRunning(
+  service: Pick<VantleService, 'events'>,
+  { vantleId, vantleLabel, runId }: LatestRun,
+): Promise<boolean> {
   try {
     const { run } = await service.events(vantleId, runId, 0);
     return run.status === 'running';
   } catch (error) {
-    // The Vantle has forgotten the run, so it has ended.
-    if (errorText(error) === VANTLE_RUN_MISSING) return false;
-    throw error;
+    const reason = errorText(error);
+    // The Vantle has forgotten the run, so it has ended; or the user has removed the Vantle.
+    if (reason === VANTLE_RUN_MISSING || reason === VANTLE_MISSING) return false;
+    throw new Error(untoldRefusal(vantleLabel, reason), { cause: error });
   }
 }

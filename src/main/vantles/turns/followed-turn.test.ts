@@ -88,6 +88,7 @@ function follow(run: ScriptedRun, settings: ThreadSettings = { harnessId: 'claud
       new PermissionPolicy({ projectRoot: '/srv/roof', mode: 'auto_review' }).evaluate(policyRequestOf(request)),
     allowForGood: async () => {},
     publish: (event) => told.push(structuredClone(event)),
+    vantleName: async () => 'Attic',
     settle: async (_turn, outcome, failure) => void ends.push([outcome, failure]),
     over: () => undefined,
   });

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { untilAborted } from '../../../lib/async/timing.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { LineReader, LineTooLongError } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
@@ -26,7 +27,7 @@ import type { VantleService } from '../client/vantle-service.ts';
 import { HarnessClock } from './harness-clock.ts';
 import type { Elsewhere, HarnessRecords } from '../../drivers/elsewhere.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
-import { LOST, RECONNECT_MS, RunReach } from './run-reach.ts';
+import { LOST, RunReach } from './run-reach.ts';
 import type { VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import { TurnCards, type TurnCardsParts } from './turn-cards.ts';
 
@@ -57,6 +58,8 @@ export interface FollowedTurnParts {
   judge: TurnCardsParts['judge'];
   allowForGood: TurnCardsParts['allowForGood'];
   publish(event: AgentEvent): void;
+  /** As the user calls it now. */
+  vantleName: () => Promise<string>;
   /** The thread gets its status; nothing is forgotten of the turn until that is done. */
   settle(turn: FollowedTurn, outcome: TurnOutcome, failure: TurnFailure | undefined): Promise<void>;
   /** The turn is over and stored. */
@@ -96,9 +99,9 @@ export class FollowedTurn {
     this.#records = this.#elsewhere?.records?.(this.#session, { id: binding.runId, root: binding.root });
     this.#clock = new HarnessClock(Math.max(binding.createdAt, binding.askedAt + 1));
     this.#input = this.#takesAnswers ? 'open' : 'closed';
-    const { vantleLabel, settings } = binding;
+    const { settings } = binding;
     this.#reach = new RunReach({
-      vantleLabel,
+      name: parts.vantleName,
       asksHere: () => this.#takesAnswers && !isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review'),
       tell: (note) => this.#tellReach(note),
     });
@@ -108,6 +111,7 @@ export class FollowedTurn {
       publish: parts.publish,
       patienceMs: parts.patienceMs,
       judge: parts.judge,
+      vantleName: parts.vantleName,
       allowForGood: parts.allowForGood,
     });
   }
@@ -115,6 +119,10 @@ export class FollowedTurn {
   /** What the turn has said so far. */
   get messages(): readonly AgentMessage[] {
     return this.#session.messages;
+  }
+
+  get isOutOfReach(): boolean {
+    return this.#reach.isLost;
   }
 
   get #harnessId(): string {
@@ -147,10 +155,10 @@ export class FollowedTurn {
         if (await this.#read()) pauseMs = 0;
         this.#reach.heard();
       } catch (error) {
-        this.#reach.missed(error);
+        await this.#reach.missed(error);
         const { vantleId } = this.binding;
         Logger.dev('Vantle connection interrupted; reconnecting', { vantleId, error: errorText(error) });
-        pauseMs = RECONNECT_MS;
+        pauseMs = this.#reach.pauseMs;
       }
       if (pauseMs > 0) await sleep(pauseMs, undefined, { ref: false, signal }).catch(() => undefined);
     }
@@ -182,6 +190,12 @@ export class FollowedTurn {
     return this.#queue.run('turn', () => this.#finish('completed'));
   }
 
+  /** The turn is over, whatever its run still does. */
+  async abandon(): Promise<void> {
+    this.#released.abort();
+    await this.#queue.run('turn', () => this.#finish('interrupted'));
+  }
+
   /** Nobody hears of the turn any more; its run is left alone. */
   async release(): Promise<void> {
     this.#released.abort();
@@ -192,14 +206,16 @@ export class FollowedTurn {
   /** Takes in what the run has printed since. True when there is probably more. */
   #read(): Promise<boolean> {
     return this.#queue.run('turn', async () => {
-      if (this.#isOver || this.#released.signal.aborted) return false;
+      const { signal } = this.#released;
+      if (this.#isOver || signal.aborted) return false;
       const { vantleId, runId } = this.binding;
-      const page = await this.#parts.service.events(vantleId, runId, this.#after).catch((error: unknown) => {
-        const reason = LOST.get(errorText(error));
+      const asked = this.#parts.service.events(vantleId, runId, this.#after);
+      const page = await untilAborted(asked, signal).catch((error: unknown) => {
+        const reason = signal.aborted ? '' : LOST.get(errorText(error));
         if (reason === undefined) throw error;
         return reason;
       });
-      if (this.#released.signal.aborted) return false;
+      if (signal.aborted) return false;
       if (typeof page !== 'string') return this.#take(page);
       this.#failure = { error: page };
       await this.#finish('interrupted');
@@ -379,7 +395,7 @@ export class FollowedTurn {
     if (status === 'failed')
       this.#failure ??= {
         error: failure
-          ? `The agent on ${this.binding.vantleLabel} stopped: ${failure}. Try again to let it go on.`
+          ? `The agent on ${await this.#parts.vantleName()} stopped: ${failure}. Try again to let it go on.`
           : `Vantle harness exited with code ${exitCode ?? 'unknown'}.`,
         ...(this.#errors.trim() && { errorDetail: this.#errors.trim() }),
       };
@@ -397,10 +413,11 @@ export class FollowedTurn {
     this.cards.close();
     this.#parts.over(this);
     // The service keeps a limited number of runs.
-    await this.#parts.service.remove(vantleId, runId).catch((error: unknown) => {
+    const removed = this.#parts.service.remove(vantleId, runId).catch((error: unknown) => {
       if (errorText(error) !== VANTLE_RUN_MISSING)
         Logger.dev('A finished run stays on its Vantle', { vantleId, runId, error: errorText(error) });
     });
+    if (!this.#released.signal.aborted) await removed;
   }
 }
 

@@ -1,21 +1,22 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { VantleConnectionError } from '../ssh/connection-failure.ts';
 import { RunReach } from './run-reach.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-test('only what is known is told of an agent whose Vantle is out of reach', () => {
+test('only what is known is told of an agent whose Vantle is out of reach', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const told: (string | undefined)[] = [];
-  const parts = { vantleLabel: 'Attic', tell: (note?: string) => void told.push(note) };
+  const parts = { name: async () => 'Attic', tell: (note?: string) => void told.push(note) };
   const lost = new Error('Connection lost.');
-  new RunReach({ ...parts, asksHere: () => true }).missed(lost);
+  await new RunReach({ ...parts, asksHere: () => true }).missed(lost);
   const reach = new RunReach({ ...parts, asksHere: () => false });
   for (const seconds of [0, 50, 20, 120]) {
     vi.setSystemTime(Date.now() + seconds * 1_000);
-    reach.missed(lost);
+    await reach.missed(lost);
   }
   reach.heard();
-  reach.missed(new Error('connect ECONNREFUSED /home/me/service.sock'));
+  await reach.missed(new Error('connect ECONNREFUSED /home/me/service.sock'));
   expect(told).toEqual([
     'Attic is out of reach. It goes on until it has to ask this computer.',
     'Attic is out of reach. The agent goes on there.',
@@ -24,4 +25,21 @@ test('only what is known is told of an agent whose Vantle is out of reach', () =
     undefined,
     'Attic is out of reach. The agent was last heard of a moment ago.',
   ]);
+});
+
+test('a Vantle that refuses its user is asked less and less often', async () => {
+  const tell = vi.fn();
+  const reach = new RunReach({ name: async () => 'Attic', tell, asksHere: () => false });
+  const refusal = VantleConnectionError.of('ada@attic: Permission denied (publickey).', 'linux', 'attic');
+  const pauses: number[] = [];
+  for (let tries = 0; tries < 7; tries += 1) {
+    await reach.missed(refusal);
+    pauses.push(reach.pauseMs / 1_000);
+  }
+  expect(pauses).toEqual([10, 20, 40, 80, 120, 120, 120]);
+  expect(tell).toHaveBeenLastCalledWith(
+    'No word from Attic. The Vantle refused the login. Check the user name and the key or password in its connection settings. The next try is in 120 seconds.',
+  );
+  reach.heard();
+  expect(reach.pauseMs).toBe(5_000);
 });

@@ -2,9 +2,12 @@ import { errorText } from '../../../lib/error-text.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { serviceNotRunning } from '../client/service-faults.ts';
 import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
+import { REFUSALS } from '../ssh/connection-failure.ts';
 
 /** Between two tries to hear of a run whose Vantle is out of reach. */
 export const RECONNECT_MS = 5_000;
+/** Whoever is refused for good and goes on to ask is soon locked out. */
+const LONGEST_PAUSE_MS = 120_000;
 const MINUTE_MS = 60_000;
 
 /** Why nothing more will be heard of a run, by what the request for its words fails with. Any other failure may pass. */
@@ -14,7 +17,8 @@ export const LOST: ReadonlyMap<string, string> = new Map([
 ]);
 
 export interface RunReachParts {
-  vantleLabel: string;
+  /** What the user calls the Vantle now. */
+  name(): Promise<string>;
   /** The agent needs the app for its permissions. */
   asksHere(): boolean;
   /** Without a note the run is heard again. */
@@ -25,26 +29,47 @@ export interface RunReachParts {
 export class RunReach {
   readonly #parts: RunReachParts;
   #heardAt = Date.now();
+  #isLost = false;
   #note: string | undefined;
+  #pauseMs = RECONNECT_MS;
 
   constructor(parts: RunReachParts) {
     this.#parts = parts;
   }
 
+  get isLost(): boolean {
+    return this.#isLost;
+  }
+
+  /** Until the next try. */
+  get pauseMs(): number {
+    return this.#pauseMs;
+  }
+
   heard(): void {
     this.#heardAt = Date.now();
+    this.#pauseMs = RECONNECT_MS;
+    this.#isLost = false;
     this.#show(undefined);
   }
 
-  missed(error: unknown): void {
-    const { vantleLabel, asksHere } = this.#parts;
+  async missed(error: unknown): Promise<void> {
+    this.#isLost = true;
+    const reason = errorText(error);
+    const isRefused = REFUSALS.has(reason);
+    this.#pauseMs = isRefused ? Math.min(2 * this.#pauseMs, LONGEST_PAUSE_MS) : RECONNECT_MS;
+    const { asksHere } = this.#parts;
+    const name = await this.#parts.name();
+    if (!this.#isLost) return;
+    if (isRefused)
+      return this.#show(`No word from ${name}. ${reason} The next try is in ${this.#pauseMs / 1_000} seconds.`);
     const minutes = Math.floor((Date.now() - this.#heardAt) / MINUTE_MS);
-    if (minutes === 0 && !serviceNotRunning(errorText(error))) {
+    if (minutes === 0 && !serviceNotRunning(reason)) {
       const work = asksHere() ? 'It goes on until it has to ask this computer.' : 'The agent goes on there.';
-      return this.#show(`${vantleLabel} is out of reach. ${work}`);
+      return this.#show(`${name} is out of reach. ${work}`);
     }
     const silence = minutes === 0 ? 'a moment' : minutes === 1 ? 'a minute' : `${minutes} minutes`;
-    this.#show(`${vantleLabel} is out of reach. The agent was last heard of ${silence} ago.`);
+    this.#show(`${name} is out of reach. The agent was last heard of ${silence} ago.`);
   }
 
   #show(note: string | undefined): void {

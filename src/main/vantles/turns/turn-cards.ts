@@ -23,6 +23,7 @@ export interface TurnCardsParts {
   allowForGood(request: PermissionRequest): Promise<void>;
   /** How long a card waits for the user. */
   patienceMs(): Promise<number>;
+  vantleName(): Promise<string>;
 }
 
 /** What the harness of one run waits for the user to decide. */
@@ -145,8 +146,8 @@ export class TurnCards {
     try {
       await answer;
     } catch (error) {
-      const { vantleLabel } = this.#binding;
-      throw new Error(`The answer did not reach the agent on ${vantleLabel}. ${errorText(error)}`, { cause: error });
+      const name = await this.#parts.vantleName();
+      throw new Error(`The answer did not reach the agent on ${name}. ${errorText(error)}`, { cause: error });
     }
   }
 

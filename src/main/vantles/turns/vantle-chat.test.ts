@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import { untoldRefusal } from '../../../lib/vantles/service-refusals.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
 import { VantleTurnBindings } from './turn-binding.ts';
 import { VantleChat, type VantleChatParts } from './vantle-chat.ts';
@@ -44,6 +45,31 @@ test('a deleted thread leaves no record of its turn, also while its Vantle is ou
   expect(stop).toHaveBeenCalledWith('attic', 'run');
   expect(await bindings.read(place)).toBeUndefined();
   expect(await chat.release(TEST_PROJECT, 'thread')).toBe(false);
+});
+
+test('a turn whose Vantle is gone for good is over once the user says so', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const place = { projectId: TEST_PROJECT, threadId: 'thread' };
+  await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'executing');
+  const bindings = new VantleTurnBindings(engine.storage);
+  const session = { id: 'vantle-1', title: '', projectPathHash: '', createdAt: 1, updatedAt: 1 };
+  const run = { vantleId: 'attic', runId: 'run', root: '/barn', session, settings: {}, finished: false, resolved: [] };
+  await bindings.write({ ...place, ...run, vantleLabel: 'Attic', vantleAppearance: {}, askedAt: 1, createdAt: 1 });
+  const never = () => new Promise<never>(() => {});
+  const stop = () => Promise.reject(new Error('No route to host.'));
+  const chat = new VantleChat({
+    engine,
+    service: { events: never, remove: never, stop },
+  } as unknown as VantleChatParts);
+  const thread = (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))!;
+  await chat.restore(thread);
+  await expect(chat.stop(thread)).rejects.toThrow(untoldRefusal('Attic', 'No route to host.'));
+  expect(await bindings.read(place)).toMatchObject({ finished: false });
+  await chat.stop(thread, { untold: true });
+  expect(await bindings.read(place)).toMatchObject({ finished: true });
+  expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });
 
 test('a message for the next turn is sent there once the run is over', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { BACKGROUND_AGENT_CONTROL_INSTRUCTION } from '../../../lib/agent-behavior.ts';
-import { untilAborted } from '../../../lib/async/timing.ts';
+import { untilAborted, withTimeout } from '../../../lib/async/timing.ts';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
@@ -14,7 +14,7 @@ import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PresentedVantle } from '../../../lib/types/vantle.ts';
 import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
-import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
+import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import { Logger } from '../../base/logger.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -40,6 +40,7 @@ const MAX_ANSWER_LENGTH = 20_000;
 const STOP_POLLS = 10;
 const STOP_POLL_MS = 500;
 
+const STOP_PATIENCE_MS = 5_000;
 export interface VantleChatParts {
   engine: ChatEngine;
   registry: Pick<VantleRegistry, 'state'>;
@@ -155,8 +156,11 @@ export class VantleChat {
     }
   }
 
-  /** Ends the thread's running turn. Resolves once every word of it is stored. One that is prepared never starts. */
-  async stop(thread: Thread): Promise<void> {
+  /**
+   * Ends the thread's running turn. Resolves once every word of it is stored. One that is prepared never starts. With
+   * `untold` it ends here alone, and its Vantle stops it when it is next looked at.
+   */
+  async stop(thread: Thread, { untold = false } = {}): Promise<void> {
     const ending = this.#starting.get(thread.id);
     if (ending) {
       const { engine } = this.#parts;
@@ -169,15 +173,16 @@ export class VantleChat {
     }
     const binding = await this.#unfinished(thread);
     if (!binding) return;
-    const { vantleId, vantleLabel, runId } = binding;
-    const { service } = this.#parts;
-    await service
-      .stop(vantleId, runId)
-      .catch(unlessMissing)
-      .catch((error: unknown) => {
-        const sentence = `The agent on ${vantleLabel} could not be told to stop, and goes on. ${errorText(error)}`;
-        throw new Error(sentence, { cause: error });
-      });
+    const { vantleId, runId } = binding;
+    const followed = this.#live.get(thread.id);
+    if (untold) return (followed ?? this.#follow(binding)).abandon();
+    const told = this.#parts.service.stop(vantleId, runId).catch(unlessMissing);
+    // Whoever knows that nobody answers there need not wait for as long as an answer may take.
+    await (followed?.isOutOfReach ? withTimeout(told, STOP_PATIENCE_MS, 'It is out of reach.') : told).catch(
+      async (error: unknown) => {
+        throw new Error(untoldRefusal(await this.#nameOf(binding), errorText(error)), { cause: error });
+      },
+    );
     for (let poll = 0; poll < STOP_POLLS && (await this.#runOf(binding))?.status === 'running'; poll += 1)
       await sleep(STOP_POLL_MS);
     await this.#conclude(thread);
@@ -313,6 +318,7 @@ export class VantleChat {
       publish,
       settle: (...end) => this.#settle(...end),
       over: () => this.#live.delete(threadId),
+      vantleName: () => this.#nameOf(binding),
     });
     this.#live.set(threadId, turn);
     publish({ type: 'session.status', sessionId: session.id, status: { state: 'working', startedAt: createdAt } });
@@ -405,6 +411,11 @@ export class VantleChat {
 
   async #vantle(vantleId: string): Promise<{ name: string; appearance: Record<string, unknown> }> {
     const { vantles } = await this.#parts.registry.state();
+  /** The user may have renamed it since the turn began. */
+  async #nameOf({ vantleId, vantleLabel }: VantleTurnBinding): Promise<string> {
+    return (await this.#vantle(vantleId).catch(() => undefined))?.name ?? vantleLabel;
+  }
+
     const entry = vantles.find(({ id }) => id === vantleId);
     if (!entry) throw new Error('This Vantle is no longer in the list. Choose another one for the thread.');
     return { name: entry.name, appearance: appearanceOf(entry) };

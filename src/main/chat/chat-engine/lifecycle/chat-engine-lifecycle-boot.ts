@@ -88,9 +88,10 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     ipc.handle('agent:discardSteer', (_event, projectId, threadId, userMessageId) =>
       host.units['turns-steer'].discardSteer(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
     );
-    ipc.handle('agent:abort', (_event, project, thread, askedAt) =>
+    ipc.handle('agent:abort', (_event, project, thread, askedAt, untold) =>
       host.abort(...threadIds(project, thread), {
         askedAt: given(askedAt, (time) => requireTimestamp(time, 'Time of the stop')),
+        untold: untold === true,
       }),
     );
     ipc.handle('agent:retry', (_event, ...ids) => this.#retry(...threadIds(...ids)));

@@ -15,6 +15,8 @@ export interface StopOptions {
   reason?: 'transfer';
   /** When the user asked for it: a busy app may hear of it later than they write on. */
   askedAt?: number | undefined;
+  /** The user knows that the machine it runs on cannot be told. */
+  untold?: boolean;
 }
 
 /** The thread has a turn, which works or waits for a person or a provider. */
@@ -40,7 +42,7 @@ export async function stopTurn(
   const byUser = options.reason !== 'transfer';
   if (state.vantleChat?.remote(thread)) {
     // Out of reach it goes on, and the user must hear that it does.
-    await state.vantleChat.stop(thread);
+    await state.vantleChat.stop(thread, options);
     stopThread(host, threadId, askedAt);
     if (byUser) await threadManager.markStoppedByUser(projectId, threadId);
     return host.threadStopped.run(projectId, threadId);

@@ -134,15 +134,15 @@ export class VantlePiRuntime implements PiElsewhere {
       };
       return service.start(vantleId, run);
     };
-    const reach = await this.#reach(sessionId, vantleId);
+    const reach = this.#reach(sessionId, vantleId);
     const run = await startRun(start, () => this.releaseIdleSessions(vantleId));
     return vantleRpcTransport(service, vantleId, run.id, { reach });
   }
 
-  async #reach(sessionId: string, vantleId: string): Promise<RunReach> {
+  #reach(sessionId: string, vantleId: string): RunReach {
     const { engine } = this.#parts;
     return new RunReach({
-      vantleLabel: (await engine.state.vantleChat?.nameFor(vantleId)) ?? 'The Vantle',
+      name: async () => (await engine.state.vantleChat?.nameFor(vantleId)) ?? 'The Vantle',
       asksHere: () => !isUnrestrictedLevel(engine.sessionRegistry.get(sessionId)?.permissionLevel ?? 'auto_review'),
       tell: (note) => {
         // Between two turns nobody waits for it.

@@ -45,13 +45,13 @@ export function vantleRpcTransport(
     sleep(ms, undefined, { ref: false, signal: waiting.signal }).catch(() => undefined);
   const poll = async (): Promise<void> => {
     while (state === 'polling') {
-      const page = await service.events(vantleId, runId, after).catch((error: unknown) => {
+      const page = await service.events(vantleId, runId, after).catch(async (error: unknown) => {
         if (LOST.has(errorText(error))) throw error;
         Logger.dev('Vantle connection interrupted; reconnecting', { vantleId, error: errorText(error) });
-        if (state === 'polling') reach?.missed(error);
+        if (state === 'polling') await reach?.missed(error);
       });
       if (!page) {
-        await pause(RECONNECT_MS);
+        await pause(reach?.pauseMs ?? RECONNECT_MS);
         continue;
       }
       reach?.heard();
@@ -96,7 +96,7 @@ export function vantleRpcTransport(
           const text = errorText(error);
           if (state !== 'polling' || text === VANTLE_RUN_NOT_WORKING || LOST.has(text)) throw error;
         }
-        await pause(RECONNECT_MS);
+        await pause(reach?.pauseMs ?? RECONNECT_MS);
       }
     },
     onLine(handler) {
