@@ -6,8 +6,11 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestHome } from './running-app.ts';
 import { AgentsElsewhere } from './support/agents-elsewhere.ts';
 import { configureCodex } from './support/codex-configuration.ts';
+import { GitServer } from './support/git-server.ts';
+import { TestRepository } from './support/git-repository.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 import { writePiFolder } from './support/pi-home.ts';
+import { answer, dialogOf, fieldOf, look, pick, press } from './support/window-steps.ts';
 
 declare const api: PageApi;
 
@@ -20,6 +23,11 @@ beforeAll(async () => {
 afterAll(() => elsewhere[Symbol.asyncDispose]());
 
 const words = (name: string) => Array.from({ length: 24 }, (_, index) => `${name}${index}`).join(' ');
+const cutFor20Seconds = async (): Promise<void> => {
+  elsewhere.machine.cutCable();
+  await new Promise((resolve) => setTimeout(resolve, 20_000));
+  elsewhere.machine.mendCable();
+};
 const threadOf = (page: Page, { projectId, id }: { projectId: string; id: string }) =>
   page.evaluate((of) => api.invoke('thread:get', ...of), [projectId, id] as const);
 
@@ -43,9 +51,7 @@ test('Claude Code works on another machine, through a lost connection and the en
     await card.getByRole('button', { name: 'Allow once' }).click();
     const conversation = conversationIn(page);
     await conversation.getByText('tile2').waitFor();
-    machine.cutCable();
-    await new Promise((resolve) => setTimeout(resolve, 1_500));
-    machine.mendCable();
+    await cutFor20Seconds();
     await conversation.getByText('tile23').waitFor();
     await expect.poll(async () => (await threadOf(page, thread!))?.status).toBe('completed');
     const { settings } = (await threadOf(page, thread))!;
@@ -87,7 +93,25 @@ test('Claude Code works on another machine, through a lost connection and the en
   for (const word of ['tile7 ', 'slate1 ', 'slate7 ', 'slate22 ']) expect(said.split(word)).toHaveLength(2);
   // Claude Code goes on with its own conversation there.
   expect(model.lastRequest.text).toContain('First a note.');
-});
+
+  // A machine that is gone for good keeps neither its turn nor its thread.
+  model.script({ text: words('beam'), paceMs: 5_000 });
+  await say(app.page, 'Then the beams');
+  await conversation.getByText('beam0').waitFor();
+  machine.cutCable();
+  try {
+    await app.page.getByText(/Attic is out of reach/).waitFor({ timeout: 120_000 });
+    await press(app.page, 'Stop');
+    await answer(app.page, 'End it here');
+    await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('interrupted');
+    await pick(app.page, 'Attic', 'Local');
+    await dialogOf(app.page).getByRole('radio', { name: 'Leave it on Attic' }).click();
+    await answer(app.page, 'Work here');
+    await expect.poll(async () => (await threadOf(app.page, thread))?.settings?.vantleId).toBe('local');
+  } finally {
+    machine.mendCable();
+  }
+}, 300_000);
 
 test('Codex and Pi work there too, and Pi calls the tools of the app', async () => {
   using home = new TestHome();
@@ -124,11 +148,55 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   model.script({ text: words('gate'), paceMs: 200 });
   await say(page, 'And now the gate');
   await conversation.getByText('gate2').waitFor();
-  machine.cutCable();
-  await page.getByText(/Attic is out of reach/).waitFor({ timeout: 120_000 });
-  machine.mendCable();
+  await cutFor20Seconds();
   // The turn went on there, and everything arrives once.
   await conversation.getByText('gate23').waitFor({ timeout: 120_000 });
   await expect.poll(async () => (await threadOf(page, thread))?.status).toBe('completed');
   expect((await conversation.innerText()).split('gate7 ')).toHaveLength(2);
 }, 300_000);
+
+test('what was committed and changed on another machine comes into the project here', async () => {
+  using home = new TestHome();
+  const { machine } = elsewhere;
+  await using remote = await GitServer.start();
+  await machine.lend(remote.port);
+  await using app = await elsewhere.startApp(home);
+  const { page } = app;
+  const here = TestRepository.create(join(home.folder, 'ledger'));
+  here.commit('A roof', { 'roof.txt': 'leaks' });
+  here.git('remote', 'add', 'origin', remote.url);
+  here.git('push', '-qu', 'origin', 'main');
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  const { projectId, id, settings } = await elsewhere.workThere(page, 'Claude Code', 'claude-code');
+  await machine.run(
+    [
+      `git clone -q ${remote.url} ledger && cd ledger`,
+      'for tile in 1 2 3 4 5 6 7 8 9 10; do echo $tile >> tiles.txt && git add . && git -c user.name=A -c user.email=a@b.c commit -qm "Tile $tile"; done',
+      'echo mended > roof.txt && echo new > gutter.txt',
+    ].join('\n'),
+  );
+  await page.evaluate((move) => api.invoke('vantle:selectThread', ...move), [
+    projectId,
+    id,
+    settings!.vantleId!,
+    '~/ledger',
+  ] as const);
+
+  await pick(page, 'Attic', 'Local');
+  const dialog = dialogOf(page);
+  await dialog
+    .getByText('2 files are not committed on Attic: roof.txt, gutter.txt. 10 commits are not pushed.')
+    .waitFor();
+  await look(app, 'vantle-come-home');
+  await fieldOf(page, 'Commit message').fill('Mend the roof');
+  await answer(page, 'Work here');
+  await page.getByText('The work is in main now.').waitFor();
+  await look(app, 'vantle-home');
+  expect(here.git('log', '--format=%s %an').split('\n')).toHaveLength(12);
+  expect([here.read('roof.txt'), here.read('gutter.txt'), here.git('diff', 'origin/main')]).toEqual([
+    'mended\n',
+    'new\n',
+    '',
+  ]);
+  expect((await threadOf(page, { projectId, id }))?.settings?.vantleId).toBe('local');
+});

@@ -1,16 +1,13 @@
-import { execFile, execFileSync } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { VANTLE_NPM_PREFIX } from '../src/lib/vantles/layout.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { searchPath } from './support/programs.ts';
 import { hasOwnUsers, SecondMachine } from './support/second-machine.ts';
 import { answer, dialogOf, fieldOf, look, openTab, PATIENCE, pick, press, see } from './support/window-steps.ts';
-
-const run = promisify(execFile);
 
 /** Installs an agent that only knows its version. */
 const NPM = `#!/bin/sh
@@ -30,15 +27,6 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
   // Asked for updates, the real one thinks longer than all else here.
   writeFileSync(join(programs, 'apt-get'), '#!/bin/sh\n', { mode: 0o755 });
   const machine = await SecondMachine.start(mkdtempSync(join(tmpdir(), 'machine-')), { programs: [programs] });
-  const far = (command: string) =>
-    run(join(machine.clientFolder, 'ssh'), [
-      '-i',
-      machine.identityFile,
-      '-p',
-      String(machine.port),
-      `${machine.user}@${machine.host}`,
-      command,
-    ]);
   try {
     const shop = home.makeFolder('shop');
     execFileSync('git', ['init', '-q', shop]);
@@ -88,7 +76,7 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await press(page, 'Settings');
 
     // The thread goes on in a folder of that machine, and the window shows its files.
-    await far('mkdir work && cd work && git init -q && echo hello > from-the-rack.txt');
+    await machine.run('mkdir work && cd work && git init -q && echo hello > from-the-rack.txt');
     await pick(page, 'Local', 'rack');
     await dialogOf(page).getByRole('radio', { name: 'In a folder that is there' }).click();
     await fieldOf(page, 'Folder').fill(`${machine.home}/work`);
@@ -102,7 +90,7 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
 
     const server =
       "require('http').createServer((_, to) => to.setHeader('content-type', 'text/html').end('<title>Served there</title>')).listen(8123, '127.0.0.1')";
-    await far(`nohup node -e "${server}" > /dev/null 2>&1 &`);
+    await machine.run(`nohup node -e "${server}" > /dev/null 2>&1 &`);
     await pick(page, 'rack', 'Preview a port…');
     await fieldOf(page, 'Port').fill('8123');
     await answer(page, 'Open');

@@ -6,6 +6,7 @@ import { userInfo } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
+import { freePort } from './free-port.ts';
 import { sshServerProgram } from './ssh-server-program.ts';
 
 const run = promisify(execFile);
@@ -132,8 +133,13 @@ export class SecondMachine {
     await once(server.listen(path), 'listening');
     await chmod(path, 0o666);
     this.#lent.push(server);
+    await this.run(`node ${this.#folder}/far-end.mjs ${path} lent ${port}`);
+  }
+
+  /** Lets its user run a command, as from another computer. Answers what that printed. */
+  async run(command: string): Promise<string> {
     const login = ['-p', String(this.port), '-i', this.identityFile, `${this.user}@${this.host}`];
-    await run(join(this.clientFolder, 'ssh'), [...login, `node ${this.#folder}/far-end.mjs ${path} lent ${port}`]);
+    return (await run(join(this.clientFolder, 'ssh'), [...login, command])).stdout;
   }
 
   /** Nothing arrives any more and nobody is told, until `mendCable`. What runs on the machine lives on. */
@@ -274,14 +280,6 @@ async function untilListening(server: ChildProcess): Promise<void> {
   if (!said.at(-1)?.includes('listening')) throw new Error(`The SSH server did not start:\n${said.join('\n')}`);
   // Unread, what it goes on to say would fill the pipe and stop it.
   server.stderr.resume();
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  return port;
 }
 
 type FarEnd = { path: string; port?: undefined } | { host: string; port: number };

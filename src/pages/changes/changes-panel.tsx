@@ -57,22 +57,24 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
             The files that change on a Vantle are listed in Git.
           </StateLine>
         )}
-        <StateLine
-          mark="todo"
-          action={
-            hasBegun && (
-              <button type="button" className="plain" onClick={() => changes.whole.set(true)}>
-                The whole thread
-              </button>
-            )
-          }
-        >
-          {hasUnattributed
-            ? 'Files changed while this thread worked, but none could be attributed to it.'
-            : isElsewhere
-              ? 'All that it did there:'
-              : 'No file changed yet.'}
-        </StateLine>
+        {(hasBegun || !isElsewhere) && (
+          <StateLine
+            mark="todo"
+            action={
+              hasBegun && (
+                <button type="button" className="plain" onClick={() => changes.whole.set(true)}>
+                  The whole thread
+                </button>
+              )
+            }
+          >
+            {hasUnattributed
+              ? 'Files changed while this thread worked, but none could be attributed to it.'
+              : isElsewhere
+                ? 'All that it did there:'
+                : 'No file changed yet.'}
+          </StateLine>
+        )}
       </div>
     );
   const total = totalOf(turn.changes);
@@ -127,9 +129,9 @@ function TurnPick({
         ...turns.map((each) => ({
           value: each.id,
           label: each.label || stateOf(each),
-          note: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt),
+          fact: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt),
         })),
-        { value: WHOLE, label: 'The whole thread', note: 'commits, commands' },
+        { value: WHOLE, label: 'The whole thread', fact: 'commits, commands' },
       ]}
     >
       <b>{title}</b>

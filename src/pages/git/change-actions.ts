@@ -24,7 +24,7 @@ export function groupOf({ status, staged }: GitFileChange): ChangeGroup {
 export const idOf = (change: GitFileChange): string => `${groupOf(change)}:${change.path}`;
 
 /** A rename is the change of two paths. */
-const pathsOf = (changes: readonly GitFileChange[]): string[] =>
+export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
   changes.flatMap(({ path, oldPath }) => (oldPath ? [path, oldPath] : [path]));
 
 export function stage(checkout: Checkout, changes: readonly GitFileChange[]): void {

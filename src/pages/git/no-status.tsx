@@ -3,11 +3,12 @@ import type { Checkout } from './checkout.ts';
 
 /** As git says it, and as a Vantle does. */
 const NO_REPOSITORY = /not a git repository \(or any|not a Git repository yet/;
+export const isNoRepository = (failure: string): boolean => NO_REPOSITORY.test(failure);
 
 /** Stands in for the repository until it is read, or says why it can't be. */
 export function NoStatus({ checkout, failure }: { checkout: Checkout; failure: string | undefined }) {
   if (failure === undefined) return <WorkingLine>Reading the repository</WorkingLine>;
-  if (!NO_REPOSITORY.test(failure)) {
+  if (!isNoRepository(failure)) {
     return <FailedLine onRetry={() => void checkout.refresh()}>{failure}</FailedLine>;
   }
   const initialize = () =>

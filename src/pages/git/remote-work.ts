@@ -47,6 +47,15 @@ export class RemoteWork {
     });
   }
 
+  /** Merges a branch of the remote into the one that is checked out, whatever that follows. */
+  take(branch: string): Promise<boolean> {
+    const { api, projectId, scope } = this.#checkout;
+    const options = { strategy: 'merge', remote: 'origin', branch } as const;
+    return this.#checkout.act('Pulling', async () =>
+      valueOf(await api.invoke('git:pullIntegrate', projectId, options, scope)),
+    );
+  }
+
   /** A pull that stopped on conflicts is not pushed. */
   async pullWith(strategy: PullStrategy, thenPush: boolean): Promise<void> {
     const checkout = this.#checkout;

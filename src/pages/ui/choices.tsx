@@ -9,7 +9,8 @@ export function Choices<T extends string>({
 }: {
   label: string;
   choices: readonly (Choice<T> & { note?: string })[];
-  value: T;
+  /** Absent until one is taken. */
+  value: T | undefined;
   onChange: (value: T) => void;
 }) {
   return (

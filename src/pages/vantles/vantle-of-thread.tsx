@@ -6,7 +6,7 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { CopyFolderDialog } from './copy-folder-dialog.tsx';
+import { ComeHomeDialog } from './come-home-dialog.tsx';
 import { MoveThreadDialog } from './move-thread-dialog.tsx';
 import { PortDialog } from './port-dialog.tsx';
 import { VantleMark } from './vantle-mark.tsx';
@@ -17,27 +17,22 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const vantles = vantlesOf(workspace);
   const registry = useStore(vantles.registry);
-  const [dialog, setDialog] = useState<{ moveTo: string } | { bring: { vantleId: string; root: string } } | 'port'>();
-  useEffect(() => {
-    if (!vantles.registry.get()) void vantles.load();
-  }, [vantles]);
+  const [dialog, setDialog] = useState<{ moveTo: string } | { leave: string } | 'port'>();
   const { vantleId = LOCAL_VANTLE_ID, vantlePath } = thread.settings ?? {};
+  useEffect(() => {
+    // Another window may have added it.
+    if (!vantles.named(vantleId)) void vantles.load();
+  }, [vantles, vantleId]);
   const isRemote = isRemoteVantleId(vantleId);
   if (!thread.settings || !registry || (registry.vantles.length < 2 && !isRemote)) return null;
 
   const isBusy = isThreadBusyStatus(thread.status);
   const vantle = registry.vantles.find(({ id }) => id === vantleId);
   const name = vantle?.name ?? 'A removed Vantle';
-  const comeBack = async () => {
-    const isHere = await workspace.notices.succeeds(() =>
-      vantles.api.invoke('vantle:selectThread', thread.projectId, thread.id, LOCAL_VANTLE_ID),
-    );
-    if (!isHere || !vantlePath) return;
-    workspace.notices.add({
-      kind: 'info',
-      message: `The files that were changed on ${name} stay there, in ${vantlePath}.`,
-      action: { label: 'Copy them here…', run: () => setDialog({ bring: { vantleId, root: vantlePath } }) },
-    });
+  const comeBack = () => {
+    // Where no turn has run yet, nothing is left behind.
+    if (vantlePath) setDialog({ leave: vantlePath });
+    else void vantles.moveThread(thread, LOCAL_VANTLE_ID);
   };
   const entries: MenuEntry[] = [
     ...registry.vantles.map(({ id, name }, key) => ({
@@ -48,7 +43,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
       run: () => {
         // The same machine once more is for another folder there.
         if (isRemoteVantleId(id)) setDialog(isBusy ? undefined : { moveTo: id });
-        else if (id !== vantleId) void comeBack();
+        else if (id !== vantleId) comeBack();
       },
     })),
     ...(isRemote ? [{ label: 'Preview a port…', apart: true, run: () => setDialog('port') }] : []),
@@ -72,7 +67,9 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
       {typeof dialog === 'object' && 'moveTo' in dialog && (
         <MoveThreadDialog thread={thread} vantleId={dialog.moveTo} onClose={close} />
       )}
-      {typeof dialog === 'object' && 'bring' in dialog && <CopyFolderDialog source={dialog.bring} onClose={close} />}
+      {typeof dialog === 'object' && 'leave' in dialog && (
+        <ComeHomeDialog thread={thread} vantleId={vantleId} root={dialog.leave} name={name} onClose={close} />
+      )}
     </>
   );
 }

@@ -1,0 +1,84 @@
+import { resolveRepositoryIdentity } from '../../lib/github/github-remote.ts';
+import type { GitRemote, GitStatus } from '../../lib/types/source-control/git.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { pathsOf } from '../git/change-actions.ts';
+import { type Checkout, checkoutOf } from '../git/checkout.ts';
+import { isNoRepository } from '../git/no-status.tsx';
+import { placeOfThread } from '../state/file-place.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { vantlesOf } from './vantles.ts';
+
+/** What a thread has done in its checkout on another machine. */
+export interface WorkThere {
+  /** Absent when its folder is no repository. */
+  status?: GitStatus;
+  /** Other branches there with commits that are not pushed. */
+  alsoUnpushed: readonly string[];
+  /** The branch here that takes its commits in. Absent where the two checkouts have no remote repository in common. */
+  into?: string;
+}
+
+const backHome = (thread: Thread): Thread => ({
+  ...thread,
+  ...(thread.settings && { settings: { ...thread.settings, vantleId: LOCAL_VANTLE_ID } }),
+});
+
+/** Fails when the machine is out of reach. */
+export async function lookAtWork(workspace: Workspace, thread: Thread): Promise<WorkThere> {
+  const there = checkoutOf(workspace, placeOfThread(thread));
+  await there.refresh();
+  const state = there.state.get();
+  if (!state || 'failure' in state) {
+    if (state && !isNoRepository(state.failure)) throw new Error(state.failure);
+    return { alsoUnpushed: [] };
+  }
+  const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
+  const [far, near] = await Promise.all([originOf(there), originOf(here), here.refresh()]);
+  const into = here.snapshot?.status.branch;
+  return {
+    status: state.status,
+    alsoUnpushed: state.branches
+      .filter(({ kind, current, ahead }) => kind === 'local' && !current && ahead > 0)
+      .map(({ name }) => name),
+    ...(into && far !== undefined && far === near && { into }),
+  };
+}
+
+/** Commits all that is uncommitted there, pushes it, and pulls it here, where the thread goes on. Answers whether it does. */
+export async function bringHome(workspace: Workspace, thread: Thread, message: string): Promise<boolean> {
+  const there = checkoutOf(workspace, placeOfThread(thread));
+  const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
+  if (!there.snapshot?.status.clean && !(await there.act('Committing', () => commitAll(there, here, message))))
+    return false;
+  if (!(await there.remote.push())) return false;
+  const branch = there.snapshot?.status.branch;
+  if (!branch || !(await vantlesOf(workspace).moveThread(thread, LOCAL_VANTLE_ID))) return false;
+  await here.refresh();
+  const { status } = here.snapshot ?? {};
+  const isSameBranch = status?.branch === branch && status.upstream !== null;
+  const isPulled = await (isSameBranch ? here.remote.pull() : here.remote.take(branch));
+  // Where both sides have changed the same, the Git panel leads on.
+  if (here.dialog.get() || here.snapshot?.status.conflicted.length) workspace.navigation.openDock('git');
+  else if (isPulled) here.tell(`The work is in ${here.snapshot?.status.branch ?? 'the project'} now.`);
+  return true;
+}
+
+async function commitAll(there: Checkout, here: Checkout, message: string): Promise<void> {
+  const { api, projectId, scope } = there;
+  // A new machine seldom knows who commits.
+  const { configured } = await api.invoke('git:getIdentity', projectId, scope);
+  const { name, email } = configured ? {} : await api.invoke('git:getIdentity', projectId, here.scope);
+  if (name && email) await api.invoke('git:setIdentity', projectId, { name, email }, scope);
+  const { changes } = await api.invoke('git:status', projectId, scope);
+  await api.invoke('git:stage', projectId, pathsOf(changes), scope);
+  await api.invoke('git:commit', projectId, message, scope);
+}
+
+/** One repository has many addresses on GitHub. */
+async function originOf({ api, projectId, scope }: Checkout): Promise<string | undefined> {
+  const remotes: GitRemote[] = await api.invoke('git:remotes', projectId, scope).catch(() => []);
+  const url = remotes.find(({ name }) => name === 'origin')?.url;
+  const identity = resolveRepositoryIdentity(url ?? '');
+  return identity ? `${identity.owner}/${identity.repo}`.toLowerCase() : url;
+}

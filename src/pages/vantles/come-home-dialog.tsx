@@ -1,0 +1,132 @@
+import { type ComponentProps, useState } from 'react';
+import { slugOf } from '../../lib/slug.ts';
+import type { GitStatus } from '../../lib/types/source-control/git.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { someOf } from '../scopes/scope-facts.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { Choices } from '../ui/choices.tsx';
+import { count } from '../ui/count.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
+import { TextLine } from '../ui/text-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { bringHome, lookAtWork, type WorkThere } from './bring-home.ts';
+import { CopyFolderDialog } from './copy-folder-dialog.tsx';
+import { vantlesOf } from './vantles.ts';
+
+type Way = 'bring' | 'copy' | 'leave';
+
+/** Asks what becomes of the files on another machine when their thread comes back to this computer. */
+export function ComeHomeDialog({
+  thread,
+  vantleId,
+  root,
+  name,
+  onClose,
+}: {
+  thread: Thread;
+  vantleId: string;
+  /** The folder there. */
+  root: string;
+  /** Of the machine. */
+  name: string;
+  onClose: () => void;
+}) {
+  const workspace = useWorkspace();
+  const vantles = vantlesOf(workspace);
+  const found = useAnswer(thread.id, () => lookAtWork(workspace, thread));
+  const work = found?.value;
+  const [chosen, setWay] = useState<Way>();
+  const [message, setMessage] = useState(thread.title);
+  const [copyTo, setCopyTo] = useState<string>();
+  const comeBack = async () => (await vantles.moveThread(thread, LOCAL_VANTLE_ID)) !== undefined;
+
+  if (copyTo !== undefined)
+    return (
+      <CopyFolderDialog
+        source={{ vantleId, root }}
+        target={{ root: copyTo }}
+        confirm="Copy, and work here"
+        onCopied={comeBack}
+        onClose={onClose}
+      />
+    );
+  const ways: ComponentProps<typeof Choices<Way>>['choices'] = [
+    ...(work?.status && work.into
+      ? [
+          {
+            value: 'bring' as const,
+            label: 'Bring the work into the project here',
+            note: wayHome(work.status, work.into),
+          },
+        ]
+      : []),
+    ...(work
+      ? [
+          {
+            value: 'copy' as const,
+            label: 'Copy the whole folder',
+            note: 'It comes beside the project. You see first how much is copied.',
+          },
+        ]
+      : []),
+    { value: 'leave', label: `Leave it on ${name}`, note: root },
+  ];
+  const way = chosen ?? (found ? ways[0]?.value : undefined);
+  const commits = way === 'bring' && work?.status?.clean === false;
+  const submit = async () => {
+    if (way === 'bring') return bringHome(workspace, thread, message.trim());
+    if (way !== 'copy') return comeBack();
+    const project = workspace.projects.get(thread.projectId)?.path;
+    // A new folder each time: one from before stays as it is.
+    const today = new Date().toLocaleDateString('sv');
+    setCopyTo(project ? `${project}-${slugOf(name) || 'copy'}-${today}` : '');
+    return false;
+  };
+  return (
+    <FormDialog
+      title="Work on this computer"
+      confirm={way === 'copy' ? 'Choose the folder…' : 'Work here'}
+      ready={way !== undefined && (!commits || message.trim() !== '')}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      {!found && <WorkingLine>Looking at the files on {name}</WorkingLine>}
+      {found?.failure !== undefined && <FailedAnswer of={found} />}
+      {work && <p className="why">{standOf(work, name)}</p>}
+      <Choices label="What becomes of the work there" value={way} onChange={setWay} choices={ways} />
+      {commits && <TextLine label="Commit message" value={message} onChange={setMessage} />}
+    </FormDialog>
+  );
+}
+
+const isAllPushed = ({ status, alsoUnpushed }: WorkThere): boolean =>
+  status?.clean === true && status.upstream !== null && status.ahead === 0 && alsoUnpushed.length === 0;
+
+function standOf(work: WorkThere, name: string): string {
+  const { status, alsoUnpushed } = work;
+  if (!status) return `The folder on ${name} is no git repository.`;
+  if (isAllPushed(work)) return `All that was done on ${name} is committed and pushed.`;
+  const { changes, upstream, ahead, branch } = status;
+  const paths = [...new Set(changes.map(({ path }) => path))];
+  return [
+    paths.length > 0 && `${count(paths.length, 'file is', 'files are')} not committed on ${name}: ${someOf(paths)}.`,
+    upstream === null
+      ? `${branch ?? 'What is checked out there'} is on no remote repository.`
+      : ahead > 0 && `${count(ahead, 'commit is', 'commits are')} not pushed.`,
+    alsoUnpushed.length > 0 && `Other branches have commits that are not pushed: ${someOf(alsoUnpushed)}.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+function wayHome({ clean, branch, upstream, ahead }: GitStatus, into: string): string {
+  const isPushed = clean && upstream !== null && ahead === 0;
+  const steps = [
+    ...(clean ? [] : ['committed there']),
+    ...(isPushed ? [] : [`pushed as ${branch}`]),
+    branch === into ? 'pulled here' : `merged into ${into} here`,
+  ];
+  return `It is ${new Intl.ListFormat('en').format(steps)}.`;
+}
