@@ -1,9 +1,11 @@
 import { useState } from 'react';
 import type { PresentedVantleEntry, VantleAuthentication, VantleSettingsInput } from '../../lib/types/vantle.ts';
 import { PROJECT_COLORS } from '../../lib/workspace/project-colors.ts';
+import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
+import { StateLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { ConnectionTest } from './connection-test.tsx';
@@ -41,6 +43,7 @@ export function VantleDialog({
   onClose: () => void;
 }) {
   const vantles = vantlesOf(useWorkspace());
+  const canKeepSecrets = useSelected(vantles.registry, (registry) => registry?.secureStorageAvailable !== false);
   const [fields, setFields] = useState(() => fieldsOf(vantle));
   const change = (patch: Partial<Fields>) => setFields((now) => ({ ...now, ...patch }));
   const { name, host, user, port, authentication, allowsClassical } = fields;
@@ -60,6 +63,12 @@ export function VantleDialog({
       onSubmit={save}
       onClose={onClose}
     >
+      {!canKeepSecrets && (
+        <StateLine mark="review">
+          This desktop has no unlocked keyring, so no password, passphrase or pasted key can be kept. The keys that SSH
+          has here work all the same.
+        </StateLine>
+      )}
       <TextLine
         label="Host"
         autoFocus
@@ -92,6 +101,7 @@ export function VantleDialog({
           label="Private key"
           rows={4}
           spellCheck={false}
+          disabled={!canKeepSecrets}
           placeholder={stored(vantle?.hasPrivateKey) || '-----BEGIN OPENSSH PRIVATE KEY-----'}
           value={fields.privateKey ?? ''}
           onChange={(value) => change({ privateKey: value })}
@@ -101,6 +111,7 @@ export function VantleDialog({
         <TextLine
           label="Passphrase"
           type="password"
+          disabled={!canKeepSecrets}
           autoComplete="off"
           placeholder={stored(vantle?.hasPassphrase) || 'None'}
           value={fields.passphrase ?? ''}
@@ -111,6 +122,7 @@ export function VantleDialog({
         <TextLine
           label="Password"
           type="password"
+          disabled={!canKeepSecrets}
           autoComplete="off"
           placeholder={stored(vantle?.hasPassword)}
           value={fields.password ?? ''}

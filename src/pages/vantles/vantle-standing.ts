@@ -15,9 +15,10 @@ export function standingOf(
   if (setup && isActive(setup)) return { mark: 'run', words: 'Being set up' };
   if (peek?.probe) {
     const { activeRuns, specs } = peek.probe;
-    const memory = specs.memoryAvailableBytes;
+    const { memoryAvailableBytes: memory, diskAvailableBytes: disk } = specs;
     const agents = activeRuns > 0 ? `${count(activeRuns, 'agent')} at work` : 'No agent at work';
-    return { mark: 'done', words: memory === undefined ? agents : `${agents}, ${size(memory)} free` };
+    const room = [...(memory === undefined ? [] : [`${size(memory)} memory`]), `${size(disk)} disk`];
+    return { mark: 'done', words: `${agents}, ${room.join(' and ')} free` };
   }
   if (isChecking) return { mark: 'run', words: 'Being asked' };
   if (peek?.error !== undefined || connectionStatus?.state === 'disconnected')
