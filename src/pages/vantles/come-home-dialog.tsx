@@ -8,7 +8,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { bringHome, lookAtWork, type WorkThere } from './bring-home.ts';
@@ -93,7 +93,7 @@ export function ComeHomeDialog({
       onClose={onClose}
     >
       {!found && <WorkingLine>Looking at the files on {name}</WorkingLine>}
-      {found?.failure !== undefined && <FailedAnswer of={found} />}
+      {found?.failure !== undefined && <StateLine mark="fail">{found.failure}</StateLine>}
       {work && <p className="why">{standOf(work, name)}</p>}
       <Choices label="What becomes of the work there" value={way} onChange={setWay} choices={ways} />
       {commits && <TextLine label="Commit message" value={message} onChange={setMessage} />}

@@ -39,8 +39,8 @@ const MAX_WINDOWS_ARGUMENT_BYTES = 24_000;
 const MAX_ANSWER_LENGTH = 20_000;
 const STOP_POLLS = 10;
 const STOP_POLL_MS = 500;
-
 const STOP_PATIENCE_MS = 5_000;
+
 export interface VantleChatParts {
   engine: ChatEngine;
   registry: Pick<VantleRegistry, 'state'>;
@@ -316,9 +316,9 @@ export class VantleChat {
       judge: (request) => engine.units.permissions.judgeRemote(record, request),
       allowForGood: (request) => engine.units.permissions.allowForGood({ session: record, request }),
       publish,
+      vantleName: () => this.#nameOf(binding),
       settle: (...end) => this.#settle(...end),
       over: () => this.#live.delete(threadId),
-      vantleName: () => this.#nameOf(binding),
     });
     this.#live.set(threadId, turn);
     publish({ type: 'session.status', sessionId: session.id, status: { state: 'working', startedAt: createdAt } });
@@ -409,13 +409,13 @@ export class VantleChat {
     return lastText(words.join('\n\n'), RECAP_LENGTH);
   }
 
-  async #vantle(vantleId: string): Promise<{ name: string; appearance: Record<string, unknown> }> {
-    const { vantles } = await this.#parts.registry.state();
   /** The user may have renamed it since the turn began. */
   async #nameOf({ vantleId, vantleLabel }: VantleTurnBinding): Promise<string> {
     return (await this.#vantle(vantleId).catch(() => undefined))?.name ?? vantleLabel;
   }
 
+  async #vantle(vantleId: string): Promise<{ name: string; appearance: Record<string, unknown> }> {
+    const { vantles } = await this.#parts.registry.state();
     const entry = vantles.find(({ id }) => id === vantleId);
     if (!entry) throw new Error('This Vantle is no longer in the list. Choose another one for the thread.');
     return { name: entry.name, appearance: appearanceOf(entry) };
