@@ -2,6 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
 import type { LoginOptions } from '../../lib/types/providers/provider-account.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { accountOfThread } from '../../lib/workspace/thread-account.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 
@@ -32,13 +33,9 @@ export class HarnessAccounts {
   }
 
   /** Whose turn it would be: the chosen account, else the one that the thread began with, else the one for new threads. */
-  takenBy(
-    { harnessId, providerId, accountId }: ThreadSettings,
-    thread: Thread | undefined,
-  ): HarnessAccount | undefined {
-    const begunWith = thread?.sessionHarnessId === harnessId ? thread?.sessionAccountId : undefined;
-    const takenId = accountId ?? begunWith;
-    const own = this.of(harnessId, providerId, takenId);
+  takenBy(settings: ThreadSettings, thread: Thread | undefined): HarnessAccount | undefined {
+    const takenId = accountOfThread(thread, settings);
+    const own = this.of(settings.harnessId, settings.providerId, takenId);
     return own.find(({ id }) => id === takenId) ?? own.find(({ isDefault }) => isDefault) ?? own[0];
   }
 

@@ -7,7 +7,7 @@ import type { AssignmentPlan, AssignmentPlanContent } from '../../../lib/types/p
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { resolveAccountId } from '../../chat/chat-engine/threads/thread-session.ts';
+import { threadAccountId } from '../../chat/chat-engine/threads/thread-session.ts';
 import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
 import { parseGeneratedAssignmentContent } from '../assignments/generated-assignment.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
@@ -187,7 +187,9 @@ export class AssignmentDiscussion implements DocumentTurnKind {
 
   async #loadMessages({ sessionId, projectId, threadId, harnessId, providerId }: PendingAssignmentTurn) {
     const registered = this.#host.sessionRegistry.get(sessionId);
-    const accountId = registered?.accountId ?? (await resolveAccountId(this.#host, harnessId, providerId, undefined));
+    const accountId =
+      registered?.accountId ??
+      (await threadAccountId(this.#host, this.#host.threadManager.findThread(threadId), { harnessId, providerId }));
     const { driver, projectPath } = await this.#host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     return driver.loadMessages(registered?.projectPath ?? projectPath, sessionId);
   }

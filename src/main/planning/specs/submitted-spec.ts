@@ -2,7 +2,7 @@ import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { EngineeringSpecContent } from '../../../lib/types/planning/spec.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { resolveAccountId } from '../../chat/chat-engine/threads/thread-session.ts';
+import { threadAccountId } from '../../chat/chat-engine/threads/thread-session.ts';
 import { readGeneratedOutput } from '../generation/generation-session.ts';
 import type { GeneratedOutput } from '../generation/generation-session.ts';
 import { GeneratedSpecOutputError, readGeneratedSpec } from './generated-spec.ts';
@@ -23,8 +23,9 @@ export async function readSubmittedSpecContent(
   let format: GeneratedOutput['format'] = 'json';
   try {
     const harnessId = settings.harnessId ?? DEFAULT_AGENT_ID;
-    const begunWith = host.sessionRegistry.get(sessionId)?.accountId;
-    const accountId = await resolveAccountId(host, harnessId, settings.providerId, begunWith ?? settings.accountId);
+    const accountId =
+      host.sessionRegistry.get(sessionId)?.accountId ??
+      (await threadAccountId(host, host.threadManager.findThread(threadId), settings));
     const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     const message = (await driver.loadMessages(projectPath, sessionId)).findLast(({ role }) => role === 'assistant');
     if (!message) return undefined;

@@ -5,6 +5,7 @@ import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { TerminalLaunch } from '../../../lib/types/terminal.ts';
 import { VANTLE_VARIABLES_FOLDER } from '../../../lib/vantles/layout.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
+import { accountOfThread } from '../../../lib/workspace/thread-account.ts';
 import { remoteTerminalCommand, terminalVariables } from '../ssh/remote-commands.ts';
 import { detectRemoteShell } from '../ssh/vantle-remote-shell.ts';
 import type { VantleSsh } from '../ssh/vantle-ssh.ts';
@@ -92,10 +93,12 @@ export class VantleTerminals {
     return file.path === '' ? root : `${root}/${file.path}`;
   }
 
-  async #accountOf({ settings = {} }: PlacedThread, vantleId: string): Promise<Variables> {
+  async #accountOf(thread: PlacedThread, vantleId: string): Promise<Variables> {
     const { accounts, accountRegistry } = this.#parts;
-    const { harnessId = DEFAULT_AGENT_ID, providerId, accountId } = settings;
-    return accounts.sync(vantleId, await accountRegistry.resolveForProvider(harnessId, providerId, accountId));
+    const { settings = {} } = thread;
+    const { harnessId = DEFAULT_AGENT_ID, providerId } = settings;
+    const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountOfThread(thread, settings));
+    return accounts.sync(vantleId, account);
   }
 
   async #launch(

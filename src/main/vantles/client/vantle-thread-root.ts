@@ -25,7 +25,10 @@ export interface VantleThreadRoot {
 }
 
 type Service = Pick<VantleService, 'probe' | 'workspace' | 'clone'>;
-export type PlacedThread = Pick<Thread, 'id' | 'projectId' | 'scopeBucketId' | 'settings'>;
+export type PlacedThread = Pick<
+  Thread,
+  'id' | 'projectId' | 'scopeBucketId' | 'settings' | 'sessionHarnessId' | 'sessionAccountId'
+>;
 
 export interface Projects {
   getProject(projectId: string): Promise<Pick<Project, 'path' | 'source'> | undefined>;

@@ -19,6 +19,7 @@ import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import { Logger } from '../../base/logger.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
+import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
@@ -70,7 +71,7 @@ export class VantleChat {
   /** Starts a turn in the thread's session, and follows it from then on. */
   async send(thread: Thread, settings: ThreadSettings, prompt: RemotePrompt): Promise<AgentMessage> {
     const { projectId, id: threadId, sessionId } = thread;
-    const { vantleId = '', harnessId = DEFAULT_AGENT_ID, providerId, accountId } = settings;
+    const { vantleId = '', harnessId = DEFAULT_AGENT_ID } = settings;
     if (this.#starting.has(threadId)) throw new Error('A turn is already starting on this Vantle.');
     if (!isVantleSessionId(sessionId)) throw new Error('This thread has no session on a Vantle.');
     const ending = new AbortController();
@@ -81,7 +82,7 @@ export class VantleChat {
       const { engine, preparation, service } = this.#parts;
       const startedAt = Date.now();
       const vantle = await this.#vantle(vantleId);
-      const account = await engine.state.accountRegistry.resolveForProvider(harnessId, providerId, accountId);
+      const account = await threadAccount(engine, thread, settings);
       const progress = { sessionId, startedAt, account, vantleLabel: vantle.name, signal };
       const prepared = await untilAborted(preparation.prepareForTurn(thread, settings, progress), signal);
       const { root } = prepared;
@@ -89,11 +90,12 @@ export class VantleChat {
         vantleId,
         vantleLabel: vantle.name,
         vantleAppearance: vantle.appearance,
-        ...(account && { accountId: account.id, accountLabel: account.label }),
+        accountId: account.id,
+        accountLabel: account.label,
       };
       const message = { ...prompt.message, ...stamps };
       await engine.threadManager.upsertMessages(projectId, threadId, [message]);
-      const turnSettings = { ...settings, vantlePath: root, ...(account && { accountId: account.id }) };
+      const turnSettings = { ...settings, vantlePath: root, accountId: account.id };
       const nativeSessionId = resumable(await this.#bindings.read({ projectId, threadId }), turnSettings);
       const loadsProject = await this.#programs.mayLoad(thread, turnSettings, root, signal);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);

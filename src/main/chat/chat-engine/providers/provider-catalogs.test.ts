@@ -8,6 +8,7 @@ import { HarnessAccountRegistry } from '../../../agents/harness-account-registry
 import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';
 import { CATALOG_DRIVER_BUDGET_MS } from '../engine-limits.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
+import { openDisposableSession } from '../sessions/disposable-session.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { ensureSession } from '../threads/thread-session.ts';
 import { removeHarnessAccount } from './account-removal.ts';
@@ -213,26 +214,36 @@ test("each account of the app's own has one driver, and its threads move on when
   ]);
 });
 
-test('a thread keeps the account it began with until that one is removed', async () => {
-  await using started = await testEngine([new ScriptedDriver({ id: 'codex' })], {
-    accountDriverFactory: (id) => new ScriptedDriver({ id }),
-  });
-  const { engine } = started;
-  const accounts = new HarnessAccountRegistry(engine.storage);
-  engine.state.accountRegistry = accounts;
-  const [first, second] = [await accounts.create('codex', 'openai'), await accounts.create('codex', 'openai')];
-  await started.createThread('t');
-  await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex', providerId: 'openai' });
-  const worksUnder = async () => {
-    await ensureSession(engine, TEST_PROJECT, 't');
-    return (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.sessionAccountId;
-  };
-  expect(await worksUnder()).toBe(first.id);
-  await accounts.setDefault(second.id);
-  expect(await worksUnder()).toBe(first.id);
-  await removeHarnessAccount(engine, first.id);
-  expect(await worksUnder()).toBe(second.id);
-});
+test.for(['here', 'on a Vantle'])(
+  'a thread %s keeps the account it began with until that is removed',
+  async (place) => {
+    await using started = await testEngine([new ScriptedDriver({ id: 'codex' })], {
+      accountDriverFactory: (id) => new ScriptedDriver({ id }),
+    });
+    const { engine } = started;
+    const accounts = new HarnessAccountRegistry(engine.storage);
+    engine.state.accountRegistry = accounts;
+    if (place !== 'here') Object.assign(engine.state, { vantleChat: { remote: () => true } });
+    const [first, second] = [await accounts.create('codex', 'openai'), await accounts.create('codex', 'openai')];
+    await started.createThread('t');
+    const settings = { harnessId: 'codex', providerId: 'openai' };
+    await engine.threadManager.updateSettings(TEST_PROJECT, 't', settings);
+    const worksUnder = async () => {
+      await ensureSession(engine, TEST_PROJECT, 't');
+      return (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.sessionAccountId;
+    };
+    expect(await worksUnder()).toBe(first.id);
+    await accounts.setDefault(second.id);
+    await accounts.setHidden(first.id, true);
+    expect(await worksUnder()).toBe(first.id);
+    // So does what is written for it, such as its specification.
+    const work = { projectId: TEST_PROJECT, threadId: 't', settings, title: 'Specification' };
+    const { sessionId } = await openDisposableSession(engine, work);
+    expect(engine.sessionRegistry.get(sessionId)?.accountId).toBe(first.id);
+    await removeHarnessAccount(engine, first.id);
+    expect(await worksUnder()).toBe(second.id);
+  },
+);
 
 test('an added agent keeps its driver until its settings change', async () => {
   await using started = await testEngine([], { acpDriverFactory: ({ id }) => new ScriptedDriver({ id }) });

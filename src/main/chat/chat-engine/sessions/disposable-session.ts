@@ -2,7 +2,7 @@ import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentDriver, IsolatedSession } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { resolveAccountId } from '../threads/thread-session.ts';
+import { threadAccountId } from '../threads/thread-session.ts';
 import { retireSessionState } from './session-end.ts';
 import { registerSession } from './session-registry.ts';
 
@@ -28,7 +28,7 @@ export async function openDisposableSession(
   { projectId, threadId, settings, title }: Work,
 ): Promise<DisposableSession> {
   const driverId = settings.harnessId ?? DEFAULT_AGENT_ID;
-  const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
+  const accountId = await threadAccountId(host, host.threadManager.findThread(threadId), settings);
   const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, undefined, accountId);
   const isolated = await driver.createIsolatedSession?.(projectPath, title);
   const sessionId = isolated?.sessionId ?? (await driver.createSession(projectPath, title));

@@ -11,7 +11,7 @@ import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
-import { resolveAccountId } from '../threads/thread-session.ts';
+import { threadAccountId } from '../threads/thread-session.ts';
 import { isChat, turnAccess } from '../turns/turn-access.ts';
 import { recordEphemeralSessionUsage } from '../events/usage-events.ts';
 import { waitForSessionCompletion } from '../sessions/session-completion.ts';
@@ -147,7 +147,7 @@ async function continueOrOpen(
   const { state, units } = host;
   const { projectId, threadId, chatId, settings } = prompt;
   const driverId = settings.harnessId ?? DEFAULT_AGENT_ID;
-  const accountId = await resolveAccountId(host, driverId, settings.providerId, settings.accountId);
+  const accountId = await threadAccountId(host, host.threadManager.findThread(threadId), settings);
   const model = known && state.sessionModelIds.get(known.sessionId);
   if (
     known?.driverId === driverId &&

@@ -1,7 +1,9 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
+import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId, newVantleSessionId } from '../../../../lib/vantles/vantle.ts';
+import { accountOfThread } from '../../../../lib/workspace/thread-account.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { registerSession } from '../sessions/session-registry.ts';
@@ -35,8 +37,10 @@ async function ensureVantleSession(host: ChatEngine, thread: Thread): Promise<st
   const { projectId, id: threadId, settings = {} } = thread;
   const { harnessId = DEFAULT_AGENT_ID, vantlePath = '', permissionLevel = 'auto_review' } = settings;
   const sessionId = isVantleSessionId(thread.sessionId) ? thread.sessionId : newVantleSessionId();
-  if (sessionId !== thread.sessionId || harnessId !== thread.sessionHarnessId)
-    await host.threadManager.setSessionId(projectId, threadId, sessionId, harnessId, settings.accountId);
+  const accountId = await threadAccountId(host, thread, settings);
+  const isSame = harnessId === thread.sessionHarnessId && accountId === thread.sessionAccountId;
+  if (sessionId !== thread.sessionId || !isSame)
+    await host.threadManager.setSessionId(projectId, threadId, sessionId, harnessId, accountId);
   registerSession(host, {
     sessionId,
     projectId,
@@ -48,23 +52,18 @@ async function ensureVantleSession(host: ChatEngine, thread: Thread): Promise<st
   return sessionId;
 }
 
-/** A thread works under the account that was chosen for it, or else goes on with the one it began with. */
-export function threadAccountId(
+/** Whom a thread works as. So does what is done beside it, unless that names another account. */
+export function threadAccount(
   host: ChatEngine,
-  { sessionHarnessId, sessionAccountId }: Thread,
-  { harnessId = DEFAULT_AGENT_ID, providerId, accountId }: ThreadSettings,
-): Promise<string> {
-  const begunWith = (sessionHarnessId ?? harnessId) === harnessId ? sessionAccountId : undefined;
-  return resolveAccountId(host, harnessId, providerId, accountId ?? begunWith);
+  thread: Thread | undefined,
+  settings: ThreadSettings,
+): Promise<HarnessAccount> {
+  const { harnessId = DEFAULT_AGENT_ID, providerId } = settings;
+  return host.state.accountRegistry.resolveForProvider(harnessId, providerId, accountOfThread(thread, settings));
 }
 
-export async function resolveAccountId(
-  host: ChatEngine,
-  harnessId: string,
-  providerId?: string,
-  accountId?: string,
-): Promise<string> {
-  return (await host.state.accountRegistry.resolveForProvider(harnessId, providerId, accountId)).id;
+export async function threadAccountId(...of: Parameters<typeof threadAccount>): Promise<string> {
+  return (await threadAccount(...of)).id;
 }
 
 /** Several callers of one moment, such as the warm-up and the first prompt, get the same session. */

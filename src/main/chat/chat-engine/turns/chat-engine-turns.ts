@@ -3,6 +3,7 @@ import type { SubagentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { accountOfThread } from '../../../../lib/workspace/thread-account.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -110,6 +111,7 @@ export class ChatEngineTurns extends EngineUnit {
     this.#signals.parkedIdles.cancelAll();
   }
 
+  /** Without an account it is the thread's. */
   async resolve(projectId: string, driverId: string, threadId?: string, accountId?: string): Promise<ResolvedDriver> {
     const remote = threadId !== undefined && driverId === PI_AGENT_ID && (await this.#piOnVantle(projectId, threadId));
     if (remote) return remote;
@@ -117,7 +119,9 @@ export class ChatEngineTurns extends EngineUnit {
       threadId === undefined
         ? await resolveProjectPath(this.host, projectId)
         : await resolveThreadPath(this.host, projectId, threadId);
-    const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, accountId);
+    const thread = threadId === undefined ? undefined : this.host.threadManager.findThread(threadId);
+    const account = accountOfThread(thread, { harnessId: driverId, accountId });
+    const driver = await this.host.units['providers-accounts'].driverForAccount(driverId, account);
     this.host.state.harnessIdle.notePath(projectId, driverId, projectPath);
     return { driver, projectPath };
   }

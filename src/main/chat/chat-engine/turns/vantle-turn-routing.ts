@@ -9,7 +9,7 @@ import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { StoppedEarlyError, wasStoppedSince } from './stops.ts';
 import { storeMessage, titleByFirstMessage } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
-import { ensureSession, threadAccountId } from '../threads/thread-session.ts';
+import { ensureSession, threadAccount } from '../threads/thread-session.ts';
 import { setSessionStatus, publishWorkingNote } from '../sessions/shown-status.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 
@@ -24,15 +24,14 @@ export async function bindVantlePiTurn(
 ): Promise<string | null> {
   const { settings } = request;
   const {
-    state: { vantlePiRuntime: runtime, vantleChat, accountRegistry },
+    state: { vantlePiRuntime: runtime, vantleChat },
     log,
   } = host;
-  const { vantleId, harnessId = DEFAULT_AGENT_ID, providerId, permissionLevel = 'auto_review' } = settings;
+  const { vantleId, harnessId = DEFAULT_AGENT_ID, permissionLevel = 'auto_review' } = settings;
   if (!vantleChat || !runtime || !vantleId || !drivesPiOnVantle(settings)) return null;
   const { projectId, id: threadId } = thread;
   // The conversation lies with the account that its session belongs to.
-  const accountId = await threadAccountId(host, thread, settings);
-  const account = await accountRegistry.resolveForProvider(harnessId, providerId, accountId);
+  const account = await threadAccount(host, thread, settings);
   const sessionId = await ensureSession(host, projectId, threadId, harnessId);
   const startedAt = Date.now();
   // Known before the Vantle is prepared, so that the thread shows how far that is.

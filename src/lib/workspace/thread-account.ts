@@ -1,0 +1,10 @@
+import { DEFAULT_AGENT_ID } from '../agents.ts';
+import type { Thread, ThreadSettings } from '../types/thread.ts';
+
+/** The account that was chosen for a thread, or else the one it began with; nothing before it has begun with the harness. */
+export function accountOfThread(
+  thread: Pick<Thread, 'sessionHarnessId' | 'sessionAccountId'> | undefined,
+  { harnessId = DEFAULT_AGENT_ID, accountId }: Pick<ThreadSettings, 'harnessId' | 'accountId'>,
+): string | undefined {
+  return accountId ?? ((thread?.sessionHarnessId ?? harnessId) === harnessId ? thread?.sessionAccountId : undefined);
+}
