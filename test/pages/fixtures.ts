@@ -4,6 +4,7 @@ import type { ImageDescriptorCard } from '../../src/lib/types/tools/image-descri
 import type { HarnessDetectionRow } from '../../src/lib/types/harness.ts';
 import type { PendingQuestionRequest } from '../../src/lib/types/pending-question.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
+import { tempWorkspaceRefusal } from '../../src/lib/temp-workspace.ts';
 import type { Project } from '../../src/lib/types/project.ts';
 import type { ProviderCatalog } from '../../src/lib/types/provider-catalog.ts';
 import type { ScopeBoard } from '../../src/lib/types/scope.ts';
@@ -60,6 +61,7 @@ const harnesses = [
   harness('claude-code', 'Claude Code', {
     version: '2.1.14 (Claude Code)',
     resolvedPath: '/home/maria/.local/bin/claude',
+    keepsAccountsApart: true,
   }),
   harness('codex', 'Codex CLI', {
     version: 'codex-cli 0.88.0',
@@ -285,6 +287,13 @@ function retries(): AgentMessage[] {
           old_string: `${lines(5)}\n${lines(41).replaceAll('line', 'old')}`,
           new_string: `${lines(5)}\n${lines(18).replaceAll('line', 'new')}`,
         }),
+        tool(
+          a,
+          'refused',
+          'Bash',
+          { command: 'cp openapi/webhooks.yaml /tmp/before.yaml' },
+          { status: 'error', error: tempWorkspaceRefusal([{ reference: '/tmp' }], '.tdl/tmp') },
+        ),
         tool(
           a,
           'run',

@@ -52,6 +52,7 @@ describe('agents', () => {
     await page.getByText('Claude Code was restarted.').waitFor();
     // A sign-in that was given up leaves no account behind.
     await page.getByRole('button', { name: 'More for Claude Code' }).click();
+    await page.getByText('Begins without your own settings and tool servers').first().waitFor();
     await page.getByRole('menuitem', { name: 'Sign in to another account' }).click();
     await page.getByRole('button', { name: 'Stop it' }).click();
     await soon(() => callsOf(page, 'providerAccounts:discardPending')).toEqual([['pending']]);

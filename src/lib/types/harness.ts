@@ -38,6 +38,8 @@ export interface HarnessDetectionRow {
   integration: HarnessIntegration;
   supportsCustomProviders: boolean;
   supportsManualCompaction: boolean;
+  /** Each further account has a folder of its own, where the user's settings and tool servers are not. */
+  keepsAccountsApart?: boolean;
   transport: HarnessTransport;
   status: HarnessDetectionStatus;
   /** Why the row is `not_found` or `error`. */

@@ -13,6 +13,7 @@ import {
   probeHarnessRuntime,
   runHarnessCommand,
 } from '../drivers/harness-runtime.ts';
+import { agentRecord } from '../drivers/agent-records.ts';
 import type { HarnessRuntime } from '../drivers/harness-runtime.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -291,6 +292,7 @@ function baseRow(harness: HarnessDescriptor): HarnessDetectionRow {
     integration: harness.integration,
     supportsCustomProviders: harness.supportsCustomProviders,
     supportsManualCompaction: harnessSupportsManualCompaction(harness.id),
+    ...(agentRecord(harness.id)?.accounts?.driver && { keepsAccountsApart: true }),
     transport: harness.transport ?? 'native',
     status: 'idle',
   };

@@ -70,7 +70,7 @@ function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readon
         <span className="do">
           <HarnessAction row={row} isSignedIn={accounts.length > 0} />
         </span>
-        {isAdded ? <AddedAgentMenu row={row} /> : <HarnessMenu row={row} isSignedIn={accounts.length > 0} />}
+        {isAdded ? <AddedAgentMenu row={row} /> : <HarnessMenu row={row} accounts={accounts} />}
       </header>
       {accounts.length > 0 && (
         <ul>
@@ -84,7 +84,10 @@ function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readon
   );
 }
 
-function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn: boolean }) {
+function HarnessMenu({ row, accounts }: { row: HarnessDetectionRow; accounts: readonly HarnessAccount[] }) {
+  const isSignedIn = accounts.length > 0;
+  const isHomeTaken = accounts.some(({ containerKind }) => containerKind === 'legacy-default');
+  const note = row.keepsAccountsApart && isHomeTaken ? 'Begins without your own settings and tool servers' : undefined;
   const { harnesses, terminals, asked } = useWorkspace();
   const restart = useRestart(row);
   const run = terminals.run.bind(terminals);
@@ -103,14 +106,23 @@ function HarnessMenu({ row, isSignedIn }: { row: HarnessDetectionRow; isSignedIn
       ? [
           {
             label: signsInHere(row.id) ? 'Connect a provider…' : isSignedIn ? 'Sign in to another account' : 'Sign in',
+            note: signsInHere(row.id) ? undefined : note,
             run: () => void harnesses.signIn(row.id, run),
           },
         ]
       : []),
     ...(row.status === 'available' && signsInHere(row.id) && !isOwn
-      ? [{ label: 'Sign in to another account in a terminal', run: () => void harnesses.signInByTerminal(row.id, run) }]
+      ? [
+          {
+            label: 'Sign in to another account in a terminal',
+            note,
+            run: () => void harnesses.signInByTerminal(row.id, run),
+          },
+        ]
       : []),
-    ...(other ? [{ label: other.label, run: () => void harnesses.signIn(row.id, run, { mode: other.mode }) }] : []),
+    ...(other
+      ? [{ label: other.label, note, run: () => void harnesses.signIn(row.id, run, { mode: other.mode }) }]
+      : []),
     ...(hasCatalog ? [{ label: 'What it offers…', run: () => setShowsCatalog(true) }] : []),
     ...(row.id === OPENCODE_HARNESS_ID && row.status === 'available'
       ? [{ label: 'Hide providers…', run: () => setShowsHidden(true) }]
