@@ -23,6 +23,8 @@ export interface Agent {
   otherSignIn?: { label: string; mode: LoginMode };
   /** The user's own skills that it reads by itself. `~/` stands for the home folder. */
   skills?: string;
+  /** It remembers what it had written of an answer that was cut off. */
+  keepsUnfinishedAnswers?: true;
   /** It finds a skill that a message names by itself. */
   findsSkills?: true;
   /**
@@ -70,6 +72,7 @@ export const AGENTS: readonly Agent[] = [
     supportsCustomProviders: true,
     hasProviderFile: true,
     skills: '~/.config/opencode/skills',
+    keepsUnfinishedAnswers: true,
     findsSkills: true,
     confinesWrites: true,
     projectPrograms: 'when allowed',

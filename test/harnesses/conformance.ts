@@ -9,6 +9,8 @@ import { messageId } from '../../src/lib/ids.ts';
 import type { AgentEvent } from '../../src/lib/types/agent-event.ts';
 import type { AgentDriver } from '../../src/lib/types/driver.ts';
 import type { Utility, UtilityRuntimeRequest } from '../../src/lib/types/utility.ts';
+import { stopTurn } from '../../src/main/chat/chat-engine/turns/turn-stop.ts';
+import { TEST_PROJECT, testEngine } from '../../src/main/chat/chat-engine/test-engine.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { waitFor } from '../running-app.ts';
 import type { DriverUnderTest } from '../support/driver-under-test.ts';
@@ -243,6 +245,23 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(await agent.ask(session, 'Still there?')).toBe('Here again');
     expect(model.lastRequest.text).toContain(wait);
     if (waits) expect(model.lastRequest.text).toContain('Hurry up');
+  });
+
+  test('knows after a stop what the person has read', async () => {
+    await using app = await testEngine([agent.driver]);
+    await using _ = { [Symbol.asyncDispose]: async () => agent.listen() };
+    const { engine } = app;
+    await app.createThread('thread');
+    const say = (text: string) =>
+      engine.sendPrompt(TEST_PROJECT, 'thread', { ...settings, harnessId: agent.driver.id }, text);
+    model.script({ text: 'Ash, beech or elm?', hang: true });
+    void say('Which tree?');
+    await waitFor(() => app.events.some(({ type }) => type === 'message.part.delta') || undefined);
+    await stopTurn(engine, TEST_PROJECT, 'thread');
+    model.script({ text: 'Elm it is' });
+    await say('Take the third one');
+    await waitFor(() => engine.threadManager.findThread('thread')?.status === 'completed' || undefined);
+    expect(model.lastRequest.text).toMatch(/beech or elm\?.*Take the third one/s);
   });
 
   test('goes on after a restart of the app, with another system prompt', async () => {

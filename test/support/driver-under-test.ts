@@ -18,7 +18,12 @@ export class DriverUnderTest<Driver extends AgentDriver = AgentDriver> {
     this.project = project;
     this.#settings = settings;
     driver.setProcessObserver?.({ watchProcess: (_sessionId, pid) => this.pids.push(pid) });
-    driver.onEvent((event) => this.events.push(event));
+    this.listen();
+  }
+
+  /** Also when somebody else has listened meanwhile. */
+  listen(): void {
+    this.driver.onEvent((event) => this.events.push(event));
   }
 
   /** Sends a prompt; answers once the harness has taken it. */

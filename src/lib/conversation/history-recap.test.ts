@@ -45,6 +45,17 @@ test('a transcript tells who said what, without what only a harness was told', (
   expect(formatConversationTranscript(messages, { includeHidden: true })).toContain(
     'INTERNAL ORCHESTRATION: secret plan',
   );
+  const picture: AgentPart = {
+    id: 'f',
+    messageID: 'm',
+    type: 'file',
+    mime: 'image/png',
+    url: 'file:///home/a%20b/x.png',
+  };
+  const sent = { transportParts: [text('See')] };
+  expect(formatConversationTranscript([message('4', 4, [text('See'), picture], sent)])).toBe(
+    'USER: See\n\nAttached file: /home/a b/x.png',
+  );
   expect(describeToolPart(tool({ status: 'error' }))).toBe('[Action failed] ran a command: npm test');
 });
 

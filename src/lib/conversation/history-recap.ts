@@ -1,4 +1,5 @@
 import { APP_NAME, APP_SLUG, ORG_SLUG } from '../brand.ts';
+import { pathOfFileUrl } from '../file-url.ts';
 import { estimateTextTokens, truncateToTokenBudget } from './prompt-budget.ts';
 import { cutText, lastText } from '../text-bounds.ts';
 import { resolveToolCall } from './tool-call-labels.ts';
@@ -149,7 +150,16 @@ function messageContent({
     .filter((block) => !text.includes(block))
     .join('\n\n');
   const paths = formatProjectReferenceContext(projectReferences);
-  return [text, selections, text.includes(paths) ? '' : paths].filter(Boolean).join('\n\n');
+  return [text, selections, text.includes(paths) ? '' : paths, attachedFiles(parts, text)].filter(Boolean).join('\n\n');
+}
+
+/** Another harness has not seen them, and can still read them where they lie. */
+function attachedFiles(parts: readonly AgentPart[], text: string): string {
+  return parts
+    .flatMap((part) => (part.type === 'file' && pathOfFileUrl(part.url)) || [])
+    .filter((path) => !text.includes(path))
+    .map((path) => `Attached file: ${path}`)
+    .join('\n');
 }
 
 function renderPart(part: AgentPart): string | undefined {

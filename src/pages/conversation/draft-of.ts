@@ -1,3 +1,4 @@
+import { pathOfFileUrl } from '../../lib/file-url.ts';
 import type { FilePart } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Answered, Draft } from '../state/drafts.ts';
@@ -26,7 +27,6 @@ export function draftOf({ message, text, files, quote }: Ask, thread: Thread): D
 
 /** Only a file of this machine can be attached again. */
 function draftFileOf({ url, mime, filename }: FilePart): Draft['files'][number][] {
-  if (!url.startsWith('file://')) return [];
-  const path = decodeURIComponent(new URL(url).pathname).replace(/^\/(?=[A-Za-z]:)/, '');
-  return [{ path, mime, name: filename ?? path.split('/').at(-1) ?? path }];
+  const path = pathOfFileUrl(url);
+  return path === undefined ? [] : [{ path, mime, name: filename ?? path.split('/').at(-1) ?? path }];
 }

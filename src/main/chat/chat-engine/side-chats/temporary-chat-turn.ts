@@ -8,6 +8,8 @@ import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { TemporaryChat } from './chat-engine-temporary-chats.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
+import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
+import { isStopped } from '../turns/stops.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
@@ -75,7 +77,11 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
     promptContext: isNew ? prompt.initialContext : undefined,
     promptReferences: references,
   });
-  const sent = [context, text].filter(Boolean).join('\n\n');
+  const unfinished =
+    !isNew && isStopped(host, sessionId)
+      ? unfinishedAnswer(driverId, await units['temporary-chats'].loadTemporaryConversation(chatId))
+      : '';
+  const sent = [unfinished, context, text].filter(Boolean).join('\n\n');
 
   units['temporary-chats'].recordTemporaryDisplayMessage(
     chatId,

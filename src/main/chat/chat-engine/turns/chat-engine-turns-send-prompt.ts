@@ -37,6 +37,7 @@ import { awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin } from
 import { onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
+import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 
@@ -183,6 +184,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       );
 
     await this.#closeEarlierTurn(thread);
+    if (thread.status === 'interrupted' || thread.status === 'failed')
+      request.unfinishedAnswer = unfinishedAnswer(
+        request.settings.harnessId ?? DEFAULT_AGENT_ID,
+        await host.threadManager.loadMessageRecords(projectId, threadId),
+      );
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (runningTurn(this.host, current.sessionId)) return undefined;

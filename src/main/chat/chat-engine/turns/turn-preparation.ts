@@ -79,6 +79,8 @@ export interface DispatchRequest extends OnItsWay {
   taskReferences: readonly AssignmentTaskReference[];
   /** Absent until the tagged tasks were seen to. */
   assignmentContext?: string;
+  /** What the user has read of an answer that was cut off. */
+  unfinishedAnswer?: string;
   visiblePrompt: boolean;
   contract?: AnswerContract;
   /** One of the harness's own, which runs in place of the text. */
@@ -266,7 +268,13 @@ async function composePrompt(
     systemPrompt,
     hiddenText: (request.command
       ? [promptContextText({ ...request, assignmentContext: undefined }), images.evidence]
-      : [promptContextText(request), assistant?.hiddenContext, images.evidence]
+      : [
+          // A told conversation ends with it.
+          recapText === '' && request.unfinishedAnswer,
+          promptContextText(request),
+          assistant?.hiddenContext,
+          images.evidence,
+        ]
     )
       .filter(Boolean)
       .join('\n\n'),

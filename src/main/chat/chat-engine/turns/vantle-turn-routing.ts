@@ -91,7 +91,7 @@ export async function sendVantleTurn(
 /** What an agent there must know besides the user's words. */
 async function remoteContext(
   host: ChatEngine,
-  { projectId, threadId, promptContext, promptReferences, projectReferences }: DispatchRequest,
+  { projectId, threadId, unfinishedAnswer, promptContext, promptReferences, projectReferences }: DispatchRequest,
   thread: Thread,
 ): Promise<string> {
   const [origin, assistant] = await Promise.all([
@@ -102,6 +102,7 @@ async function remoteContext(
     assistant?.assistantInstruction,
     assistant?.hiddenContext,
     origin && firstTurnForkNotice(host, threadId, origin),
+    unfinishedAnswer,
     promptContext && validateBoundedString(promptContext, 'Prompt context', 1, 100_000),
     ...promptReferences.map(
       ({ label, text, comment }) => `${label}:\n${text}${comment ? `\nUser comment: ${comment}` : ''}`,

@@ -1,0 +1,18 @@
+import { findAgent } from '../../../../lib/agents.ts';
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
+import { lastText } from '../../../../lib/text-bounds.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+
+const MAX_LENGTH = 20_000;
+
+/**
+ * The words at the end of a conversation whose last turn was cut off. The person has read them, and may speak of them, while
+ * most harnesses forget what they had not finished.
+ */
+export function unfinishedAnswer(harnessId: string, messages: readonly AgentMessage[]): string {
+  const last = messages.findLast(({ unread, visibility }) => !unread && visibility !== 'hidden');
+  if (last?.role !== 'assistant' || findAgent(harnessId)?.keepsUnfinishedAnswers) return '';
+  // It knows what it had said before it called a tool.
+  const words = textOfParts(last.parts.slice(last.parts.findLastIndex(({ type }) => type === 'tool') + 1)).trim();
+  return words && `Your last answer was cut off. The user has read this much of it:\n${lastText(words, MAX_LENGTH)}`;
+}
