@@ -41,8 +41,6 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
   const { message, text } = turn.ask;
   const again: Draft = { ...draftOf(turn.ask, thread), replaces: message.id };
   const said = turn.items.flatMap((item) => (item.kind === 'text' ? [item.text] : []));
-  const answer = said.join('\n\n');
-  const copy = (words: string) => void navigator.clipboard.writeText(words);
   const toComposer = () => workspace.composer.current?.focus();
   const write = (draft: Draft) => {
     drafts.change(thread, draft);
@@ -81,9 +79,8 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
     await conversation.read();
   };
   return [
-    { label: 'Copy the message', run: () => copy(withoutApiAccess(text)) },
-    { label: 'Copy the answer', disabled: !answer, run: () => copy(answer) },
-    { label: 'Reply to the answer', disabled: !answer || thread.userInputLocked, run: reply },
+    { label: 'Copy the message', run: () => void navigator.clipboard.writeText(withoutApiAccess(text)) },
+    { label: 'Reply to the answer', disabled: said.length === 0 || thread.userInputLocked, run: reply },
     { label: 'Write it anew', disabled: busy, apart: true, run: writeAnew },
     {
       label: 'Send it again',

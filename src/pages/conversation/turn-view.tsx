@@ -1,3 +1,4 @@
+import { Copy } from 'lucide-react';
 import { createContext, memo, useContext, useMemo, useState, type FC, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
@@ -6,6 +7,7 @@ import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../changes/changes.ts';
 import type { WordsProps } from '../feature.ts';
+import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { atTime } from '../ui/times.ts';
 import { AgentRow } from './steps/agent-row.tsx';
@@ -19,7 +21,7 @@ import { ShownFile } from './shown-file.tsx';
 import { Speaker } from './speaker.tsx';
 import { ThoughtRow } from './steps/thought-row.tsx';
 import { LookedRow, ToolRow } from './steps/tool-row.tsx';
-import { asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
+import { answerOf, asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
 import { Slot } from '../ui/slot.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 
@@ -102,6 +104,7 @@ export const StretchView = memo(function StretchView({
         ])}
         {ended && (
           <div className="answer-actions">
+            <CopyAnswer turn={ended} />
             <Slot name="AnswerActions" props={{ turn: ended }} />
           </div>
         )}
@@ -111,6 +114,14 @@ export const StretchView = memo(function StretchView({
     </article>
   );
 });
+
+function CopyAnswer({ turn }: { turn: Turn }) {
+  const { notices } = useWorkspace();
+  const answer = answerOf(turn);
+  if (answer === '') return null;
+  const copy = () => navigator.clipboard.writeText(answer);
+  return <IconButton label="Copy the answer" icon={Copy} onClick={() => void notices.attempt(copy)} />;
+}
 
 /** A whole turn, for conversations that stay short. */
 export function TurnView({

@@ -348,3 +348,7 @@ function withOneTaskList(items: readonly TurnItem[]): TurnItem[] {
     .filter((item) => item.kind !== 'tasks' || item === first)
     .map((item) => (item === first ? { ...newest, id: first.id } : item));
 }
+
+/** What the agent said in a turn, without what it did. */
+export const answerOf = ({ items }: Turn): string =>
+  items.flatMap((item) => (item.kind === 'text' ? [item.text] : [])).join('\n\n');

@@ -1,9 +1,9 @@
 import { Square, Volume2 } from 'lucide-react';
-import type { Turn } from '../conversation/turns.ts';
+import { answerOf, type Turn } from '../conversation/turns.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import { answerOf, readAloudOf } from './read-aloud.ts';
+import { readAloudOf } from './read-aloud.ts';
 
 /** Below an answer. */
 export function ReadAloudButton({ turn }: { turn: Turn }) {

@@ -1,5 +1,5 @@
 import type { SynthesizedSegment } from '../../lib/types/speech.ts';
-import { makeTurnReader, type Turn } from '../conversation/turns.ts';
+import { answerOf, makeTurnReader } from '../conversation/turns.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -76,9 +76,5 @@ export class ReadAloud {
     }
   }
 }
-
-/** What the agent said in a turn, without what it did. */
-export const answerOf = ({ items }: Turn): string =>
-  items.flatMap((item) => (item.kind === 'text' ? [item.text] : [])).join('\n\n');
 
 export const readAloudOf = perWorkspace((workspace) => new ReadAloud(workspace));

@@ -1,5 +1,6 @@
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { useEffect, useState } from 'react';
+import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Entries, type MenuEntry } from '../ui/menu.tsx';
 
@@ -13,7 +14,7 @@ interface Asked {
 
 /** Cut, copy and paste, for a right click on text that has no menu of its own. */
 export function EditMenu() {
-  const { notices } = useWorkspace();
+  const { api, notices } = useWorkspace();
   const [asked, setAsked] = useState<Asked | null>(null);
   useEffect(() => {
     const ask = (event: MouseEvent) => {
@@ -29,7 +30,7 @@ export function EditMenu() {
   const { at, field, editable, selected } = asked;
   const entry = (label: string, key: string, possible: boolean, run: () => unknown): MenuEntry => ({
     label,
-    keys: `Mod ${key}`,
+    keys: showKeys(`Mod ${key}`, api.windowInfo.platform),
     disabled: !possible,
     run: () =>
       void notices.attempt(async () => {
