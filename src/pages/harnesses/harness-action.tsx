@@ -11,6 +11,7 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   const update = useSelected(harnesses.updates, (updates) =>
     updates.find((each) => each.harnessId === row.id && each.state === 'update_available'),
   );
+  const watch = useSelected(harnesses.updating, (all) => all[row.id]);
   const isKeptCurrent = useSelected(harnesses.keptCurrent, (kept) => kept[row.id] === true);
   const readsRules = useSelected(harnesses.behaviors, (behaviors) => behaviors[row.id]?.loadsAgentsMd === true);
   const lacksProvider = useLacksProvider(row);
@@ -24,6 +25,7 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   const install = info?.value;
   const hasNoInstaller = row.status === 'not_found' && row.transport === 'native' && info?.failure !== undefined;
   const remark = hasNoInstaller ? 'No installer is known' : harnessFacts(row).remark;
+  if (watch) return <Step fact="It is being updated" label="Watch" name={row.name} onClick={watch} />;
   if (row.status === 'not_found' && install?.methods.length)
     return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;
   if (row.status === 'not_found' && install)

@@ -96,6 +96,7 @@ function HarnessMenu({ row, accounts }: { row: HarnessDetectionRow; accounts: re
     row.id === OPENCODE_HARNESS_ID && row.status === 'available' && isOpenCodeV2Version(row.version ?? '');
   const [showsCatalog, setShowsCatalog] = useState(false);
   const [showsHidden, setShowsHidden] = useState(false);
+  const isUpdating = useSelected(harnesses.updating, (all) => row.id in all);
   const isOutdated = useSelected(harnesses.updates, (updates) =>
     updates.some(({ harnessId, state }) => harnessId === row.id && state === 'update_available'),
   );
@@ -129,7 +130,7 @@ function HarnessMenu({ row, accounts }: { row: HarnessDetectionRow; accounts: re
       : []),
     ...restart,
     // The row's own button asks for a sign-in first, which an added provider does not need.
-    ...(isOutdated ? [{ label: 'Update now', run: () => void harnesses.update(row.id, run) }] : []),
+    ...(isOutdated && !isUpdating ? [{ label: 'Update now', run: () => void harnesses.update(row.id, run) }] : []),
     ...(row.resolvedPath && !isOwn
       ? [
           {

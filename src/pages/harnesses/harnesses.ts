@@ -25,6 +25,8 @@ export class Harnesses {
   readonly rows = new Store<readonly HarnessDetectionRow[] | null>(null);
   readonly lookedAt = new Store<number | null>(null);
   readonly updates = new Store<readonly HarnessUpdateStatus[]>([]);
+  /** By agent: what shows its update, while that runs unseen. */
+  readonly updating = new Store<Readonly<Record<string, () => void>>>({});
   /** The agents that are brought up to date unasked whenever the app starts. */
   readonly keptCurrent = new Store<Readonly<Record<string, boolean>>>({});
   readonly behaviors = new Store<Readonly<Record<string, HarnessBehaviors>>>({});
@@ -115,14 +117,16 @@ export class Harnesses {
       const notice = { id: `update-${harnessId}` };
       await this.#notices.attempt(async () => {
         const { ended, show } = run(await this.#api.invoke('harnessUpdates:handoff', harnessId));
+        this.updating.update((all) => ({ ...all, [harnessId]: show }));
         this.#notices.add({
           ...notice,
           kind: 'info',
           message: `${name} is being updated to ${latestVersion}.`,
           action: { label: 'Watch', run: show },
         });
-        if ((await ended) !== 0)
-          throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
+        const exitCode = await ended;
+        this.updating.update(({ [harnessId]: _ended, ...others }) => others);
+        if (exitCode !== 0) throw new Error(`${name} could not be updated. Try it yourself under Settings, Harnesses.`);
         this.#notices.add({ ...notice, kind: 'info', message: `${name} is updated to ${latestVersion}.` });
       });
       await this.check(harnessId);
