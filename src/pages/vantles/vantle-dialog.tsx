@@ -65,8 +65,8 @@ export function VantleDialog({
     >
       {!canKeepSecrets && (
         <StateLine mark="review">
-          This desktop has no unlocked keyring, so no password, passphrase or pasted key can be kept. The keys that SSH
-          has here work all the same.
+          This desktop has no unlocked keyring, so no password, passphrase or pasted key can be kept. Keys that lie on
+          this computer work all the same.
         </StateLine>
       )}
       <TextLine

@@ -16,9 +16,10 @@ export function standingOf(
   if (peek?.probe) {
     const { activeRuns, specs } = peek.probe;
     const { memoryAvailableBytes: memory, diskAvailableBytes: disk } = specs;
-    const agents = activeRuns > 0 ? `${count(activeRuns, 'agent')} at work` : 'No agent at work';
-    const room = [...(memory === undefined ? [] : [`${size(memory)} memory`]), `${size(disk)} disk`];
-    return { mark: 'done', words: `${agents}, ${room.join(' and ')} free` };
+    // As much as a line of the list holds.
+    const agents = activeRuns > 0 && count(activeRuns, 'agent');
+    const room = [memory !== undefined && `${size(memory)} memory`, `${size(disk)} disk free`];
+    return { mark: 'done', words: [agents, ...room].filter(Boolean).join(', ') };
   }
   if (isChecking) return { mark: 'run', words: 'Being asked' };
   if (peek?.error !== undefined || connectionStatus?.state === 'disconnected')
