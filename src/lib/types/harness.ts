@@ -93,7 +93,10 @@ export interface HarnessAccount {
   label: string;
   containerKind: 'managed' | 'legacy-default';
   sourceId?: string;
+  /** The user chose it for new threads of its provider. */
   isDefault?: true;
+  /** Of several credentials of its provider in the harness's own store, the one that the harness takes. */
+  isInUse?: true;
   hidden?: true;
   createdAt: number;
   updatedAt: number;

@@ -1,14 +1,11 @@
 import type { HarnessAccount } from '../../lib/types/harness.ts';
+import { accountForNewThreads } from '../../lib/workspace/thread-account.ts';
 
-/** The account that the app takes by itself, out of all that would do. It never takes a hidden one. */
+/** The account that the app takes by itself, out of all that would do; nothing out of none. */
 export function chooseAccount(accounts: readonly HarnessAccount[]): HarnessAccount | undefined {
-  const offered = accounts.filter(({ hidden }) => !hidden);
+  const chosen = accountForNewThreads(accounts);
   const [hidden] = accounts;
-  if (hidden && offered.length === 0) {
-    const name = hidden.providerName || hidden.harnessId;
-    throw new Error(
-      `No account for ${name} is offered any more. Choose "Offer it again" for one on the Harnesses page.`,
-    );
-  }
-  return offered.find(({ isDefault }) => isDefault) ?? offered[0];
+  if (chosen || !hidden) return chosen;
+  const name = hidden.providerName || hidden.harnessId;
+  throw new Error(`No account for ${name} is offered any more. Choose "Offer it again" for one on the Harnesses page.`);
 }

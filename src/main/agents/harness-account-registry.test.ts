@@ -107,7 +107,7 @@ test('a sign-in that was cut short leaves no credential behind', async () => {
 
 test('the rows of a harness home follow its credentials and keep what the user set', async () => {
   const [only] = await registry.reconcileLegacy('opencode', [entry('a', 'openai', 'OpenAI')]);
-  expect(only).toMatchObject({ id: 'opencode.default', label: 'OpenAI-1', isDefault: true });
+  expect(only).toMatchObject({ id: 'opencode.default', label: 'OpenAI-1' });
   await registry.rename('opencode.default', 'Mine');
   const two = await registry.reconcileLegacy('opencode', [
     entry('b', 'openai'),
@@ -129,6 +129,18 @@ test('the account chosen for new threads stays, whatever the harness home uses',
   await registry.setDefault(work.id);
   await registry.reconcileLegacy('opencode', home);
   expect((await registry.resolveForProvider('opencode', 'openai')).id).toBe(work.id);
+
+  // Of several in the home only the one in use there can work, so a switch there is a choice, too.
+  const [a, b] = [entry('a', 'openai'), entry('b', 'openai')];
+  const takenOf = async (...entries: HarnessAuthEntry[]) => {
+    await registry.reconcileLegacy('opencode', entries);
+    return (await registry.resolveForProvider('opencode', 'openai')).sourceId;
+  };
+  await registry.remove(work.id);
+  expect(await takenOf(a, { ...b, active: undefined })).toBe('a');
+  const home2 = (await registry.list('opencode')).find(({ sourceId }) => sourceId === 'a');
+  await registry.setDefault(home2?.id ?? '');
+  expect(await takenOf({ ...a, active: undefined }, b)).toBe('b');
 });
 
 test('a list that cannot be understood is kept aside, and changes of two registries do not undo each other', async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import type { HarnessAccount, HarnessAuthEntry } from '../../lib/types/harness.ts';
+import { accountForNewThreads } from '../../lib/workspace/thread-account.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';
 import type { JsonStoreStorage } from '../storage/json-store.ts';
@@ -101,7 +102,7 @@ export class HarnessAccountRegistry {
     if (asked === legacyHarnessAccountId(harnessId)) return harnessHomeAccount(harnessId);
     const [first] = rows;
     if (first && rows.length === 1) return first;
-    if (asked === undefined) return defaultAccountFor(rows) ?? harnessHomeAccount(harnessId);
+    if (asked === undefined) return accountForNewThreads(rows) ?? first ?? harnessHomeAccount(harnessId);
     throw new Error('The selected account no longer exists.');
   }
 
@@ -330,11 +331,6 @@ export class HarnessAccountRegistry {
 /** Usage of a custom provider is kept under the provider's id, which names no account. */
 function isReservedAccountId(accountId: string): boolean {
   return isReroruvCustomProviderId(accountId);
-}
-
-function defaultAccountFor(rows: readonly HarnessAccount[]): HarnessAccount | undefined {
-  const offered = rows.filter(({ hidden }) => !hidden);
-  return offered.find(({ isDefault }) => isDefault) ?? offered[0] ?? rows[0];
 }
 
 const byAge = (a: HarnessAccount, b: HarnessAccount): number => a.createdAt - b.createdAt;

@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto';
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import type { HarnessAccount, HarnessAuthEntry } from '../../lib/types/harness.ts';
 import { freeLabel, isGeneratedLabel, labelKey } from './account-labels.ts';
-import { harnessSupportsMultipleAccounts } from './harness-catalog.ts';
 
 /** The account of a harness's own home. */
 export const legacyHarnessAccountId = (harnessId: string): string => `${harnessId}.default`;
@@ -39,7 +38,6 @@ export function reconciledLegacyAccounts({
   const signedIn = entries
     .filter(({ active, providerId }) => active !== false && !isReroruvCustomProviderId(providerId))
     .toSorted((a, b) => a.providerId.localeCompare(b.providerId));
-  const severalPerProvider = harnessSupportsMultipleAccounts(harnessId);
   const pool = [...previous];
   const present = new Set(signedIn.map(({ id }) => id));
   const ids = new Set(managed.map(({ id }) => id));
@@ -52,12 +50,11 @@ export function reconciledLegacyAccounts({
     const providerName = entry.label || entry.providerId;
     const label = match && isChosenLabel(match) ? match.label : freeLabel(providerName.trim() || 'Account', labels);
     labels.add(labelKey(label));
-    const isOfProvider = ({ providerId }: { providerId: string }) => providerId === entry.providerId;
-    const inUse = severalPerProvider ? signedIn.find((each) => isOfProvider(each) && each.active) : undefined;
-    // The one in use at home is the default there, unless the user chose an account of the app's own.
-    const isDefault = inUse
-      ? inUse === entry && !managed.some((row) => isOfProvider(row) && row.isDefault)
-      : match?.isDefault;
+    const siblings = signedIn.filter(({ providerId }) => providerId === entry.providerId);
+    const isAlone = siblings.length === 1;
+    const isInUse = !isAlone && entry === siblings.find(({ active }) => active);
+    // The user may have switched to another in the harness itself.
+    const isDefault = match?.isDefault && (isAlone || isInUse);
     return {
       id,
       harnessId,
@@ -67,6 +64,7 @@ export function reconciledLegacyAccounts({
       containerKind: 'legacy-default',
       ...(entry.id && { sourceId: entry.id }),
       ...(isDefault && { isDefault }),
+      ...(isInUse && { isInUse }),
       ...(match?.hidden && { hidden: true }),
       createdAt: match?.createdAt ?? now + index,
       updatedAt: match?.updatedAt ?? now,

@@ -2,7 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { HarnessAccount, TerminalHandoff } from '../../lib/types/harness.ts';
 import type { LoginOptions } from '../../lib/types/providers/provider-account.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
-import { accountOfThread } from '../../lib/workspace/thread-account.ts';
+import { accountForNewThreads, accountOfThread } from '../../lib/workspace/thread-account.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 
@@ -36,7 +36,7 @@ export class HarnessAccounts {
   takenBy(settings: ThreadSettings, thread: Thread | undefined): HarnessAccount | undefined {
     const takenId = accountOfThread(thread, settings);
     const own = this.of(settings.harnessId, settings.providerId, takenId);
-    return own.find(({ id }) => id === takenId) ?? own.find(({ isDefault }) => isDefault) ?? own[0];
+    return own.find(({ id }) => id === takenId) ?? accountForNewThreads(own);
   }
 
   /** Those that can be chosen, and the one that was chosen before it was hidden. */
@@ -49,6 +49,10 @@ export class HarnessAccounts {
           account.providerId === providerId &&
           (!account.hidden || account.id === chosenId),
       );
+  }
+
+  isForNewThreads({ id, harnessId, providerId }: HarnessAccount): boolean {
+    return accountForNewThreads(this.of(harnessId, providerId))?.id === id;
   }
 
   async signIn(harnessId: string, run: RunInTerminal, options: LoginOptions = {}): Promise<void> {

@@ -163,6 +163,7 @@ function HarnessMenu({ row, accounts }: { row: HarnessDetectionRow; accounts: re
 
 function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean }) {
   const { harnesses, terminals, asked, quotas } = useWorkspace();
+  const isDefault = useSelected(harnesses.accounts.list, () => harnesses.accounts.isForNewThreads(account));
   const quota = useSelected(quotas.known, (known) => known.get(quotaKey({ ...account, accountId: account.id })));
   const now = useNow(60_000);
   const [short = [], long = []] = [false, true].map((wanted) =>
@@ -173,7 +174,7 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
   const entries: MenuEntry[] = [
     ...(account.hidden
       ? [{ label: 'Offer it again', run: () => void harnesses.accounts.setHidden(account, false) }]
-      : isOnly || account.isDefault
+      : isOnly || isDefault
         ? []
         : [
             { label: 'Use for new threads', run: () => void harnesses.accounts.makeDefault(account) },
@@ -207,7 +208,7 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
         {account.hidden ? (
           <span className="fact">not offered</span>
         ) : (
-          account.isDefault && !isOnly && <span className="fact">default</span>
+          isDefault && !isOnly && <span className="fact">default</span>
         )}
       </span>
       <span className="fact cut">{[account.providerName, quota?.credits?.planType].filter(Boolean).join(', ')}</span>

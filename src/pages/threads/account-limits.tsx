@@ -17,7 +17,8 @@ export function AccountLimits() {
   const rows = useStore(harnesses.rows) ?? [];
   const accounts = useStore(harnesses.accounts.list);
   const now = useNow(60_000);
-  const isDefault = (accountId: string | undefined) => accounts.some(({ id, isDefault: is }) => id === accountId && is);
+  const isDefault = (accountId: string | undefined) =>
+    accounts.some((account) => account.id === accountId && harnesses.accounts.isForNewThreads(account));
   const lines = rows.flatMap(({ id, name: agent }) => {
     const own = [...known.values()]
       .filter(({ harnessId }) => harnessId === id)

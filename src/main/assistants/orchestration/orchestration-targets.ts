@@ -4,6 +4,7 @@ import type { Assistant } from '../../../lib/types/assistant.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
+import { accountForNewThreads } from '../../../lib/workspace/thread-account.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import type { ToolContext } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
@@ -65,17 +66,18 @@ function describeHarness(
   catalogs: readonly ProviderCatalog[],
   accounts: readonly HarnessAccount[],
 ): UnknownRecord {
+  const own = accounts.filter(({ harnessId }) => harnessId === id);
+  const isDefault = (account: HarnessAccount) =>
+    accountForNewThreads(own.filter(({ providerId }) => providerId === account.providerId)) === account;
   return {
     id,
     name: findHarness(id)?.name ?? id,
-    accounts: accounts
-      .filter((account) => account.harnessId === id)
-      .map(({ id: accountId, label, providerId, isDefault }) => ({
-        id: accountId,
-        label,
-        providerId,
-        ...(isDefault && { isDefault }),
-      })),
+    accounts: own.map((account) => ({
+      id: account.id,
+      label: account.label,
+      providerId: account.providerId,
+      ...(isDefault(account) && { isDefault: true }),
+    })),
     providers: catalogs.map(({ id: providerId, name, models }) => ({
       id: providerId,
       name,

@@ -3,6 +3,7 @@ import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts'
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import { INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
+import { accountForNewThreads } from '../../../../lib/workspace/thread-account.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
@@ -101,7 +102,8 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     const hidden = new Set(rows.flatMap((row) => (row.hidden ? row.id : [])));
     const atWork = providerId && modelId ? await this.#accountsAtWork(harnessId, providerId, modelId) : [];
     const ids = atWork.filter((id) => !hidden.has(id));
-    ids.push(...ofProvider.filter(({ isDefault }) => isDefault).map(({ id }) => id));
+    const first = accountForNewThreads(ofProvider);
+    if (first) ids.push(first.id);
     ids.push(...ofProvider.toSorted((a, b) => b.updatedAt - a.updatedAt).map(({ id }) => id));
     const own = rows.find(({ id }) => id === threadAccountId);
     if (threadAccountId && (!own || own.providerId === providerId)) ids.push(threadAccountId);
