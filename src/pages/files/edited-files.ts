@@ -1,8 +1,10 @@
 import type { EditorState } from '@codemirror/state';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import type { Notices } from '../state/notices.ts';
+import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
 import type { FileDisk } from './file-disk.ts';
 import type { UnsavedTexts } from './unsaved-texts.ts';
@@ -30,6 +32,7 @@ export class EditedFiles {
   readonly #disk: FileDisk;
   readonly #notices: Notices;
   readonly #unsaved: UnsavedTexts;
+  readonly #patience = new Patience();
   readonly #writtenAt = new Map<string, number | undefined>();
   /** What is read while a save is on its way would pass for somebody else's text. */
   readonly #turns = new KeyedQueue();
@@ -72,8 +75,12 @@ export class EditedFiles {
 
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
   async follow(path: string): Promise<void> {
-    if (this.all.get().get(path)?.dirty !== false) return;
-    const changedAt = await this.#disk.changedAt(path).catch(() => undefined);
+    if (this.all.get().get(path)?.dirty !== false || !this.#patience.isDue()) return;
+    const changedAt = await this.#disk.changedAt(path).catch((error: unknown) => {
+      if (!errorText(error).includes('ENOENT')) this.#patience.failed();
+      return undefined;
+    });
+    if (changedAt !== undefined) this.#patience.succeeded();
     if (changedAt === this.#writtenAt.get(path)) return;
     this.#writtenAt.set(path, changedAt);
     await this.refresh(path);

@@ -39,3 +39,17 @@ test('a changed file that changes again is seen at the next look, which leaves o
   expect(asked).toEqual(['git:status', 'git:lineCounts']);
   leave();
 });
+
+test('a machine that does not answer is asked less and less often', async () => {
+  let asked = 0;
+  const invoke = async (channel: string) => {
+    if (channel === 'git:status') asked += 1;
+    throw new Error('The Vantle refused the login.');
+  };
+  const checkout = new Checkout({ api: { invoke } } as unknown as Workspace, { projectId: 'p' });
+  const leave = checkout.follow();
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(asked).toBeLessThan(12);
+  expect(checkout.state.get()).toEqual({ failure: 'The Vantle refused the login.' });
+  leave();
+});

@@ -10,12 +10,13 @@ import type {
 } from '../../lib/types/source-control/git.ts';
 import { type FilePlace, keyOfPlace } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
+import { Patience } from '../state/patience.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { Store } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { ConflictWork } from './conflict-work.ts';
-import { failureNotice } from './git-failures.ts';
+import { failureNotice, isNoRepository } from './git-failures.ts';
 import { openGit } from './git-subject.ts';
 import { RemoteWork } from './remote-work.ts';
 
@@ -59,6 +60,7 @@ export class Checkout {
   readonly remote = new RemoteWork(this);
   readonly conflicts = new ConflictWork(this);
   readonly #queue = new KeyedQueue();
+  readonly #patience = new Patience();
   #followers = 0;
   #quietLooks = 0;
 
@@ -120,7 +122,8 @@ export class Checkout {
   follow(): () => void {
     const isFree = (): boolean => !document.hidden && !this.#queue.has('look') && !this.#queue.has('act');
     const lookAll = (): void => void (isFree() && this.refresh());
-    const look = (): void => void (isFree() && this.#queue.run('look', () => this.#lookForChanges()));
+    const look = (): void =>
+      void (isFree() && this.#patience.isDue() && this.#queue.run('look', () => this.#lookForChanges()));
     void this.refresh().then(() => this.remote.fetchQuietly());
     this.#followers += 1;
     const timer = setInterval(look, LOOK_AGAIN_MS);
@@ -150,6 +153,7 @@ export class Checkout {
         api.invoke('git:log', projectId, RECENT_COMMITS, 0, undefined, scope),
         api.invoke('git:branches', projectId, scope),
       ]);
+      this.#patience.succeeded();
       const snapshot = { status, recent, branches };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
       this.conflicts.keepOnly(status.conflicted);
@@ -158,7 +162,10 @@ export class Checkout {
       if (hasMoved && !scope) void this.workspace.projects.readBranches();
       await this.#lookIntoFiles(status);
     } catch (error) {
-      this.state.set({ failure: sentenceOf(error) });
+      const failure = sentenceOf(error);
+      // It may be made one at any time.
+      if (!isNoRepository(failure)) this.#patience.failed();
+      this.state.set({ failure });
     }
   }
 

@@ -43,6 +43,10 @@ const IN_THE_WAY =
   /(local changes to|untracked working tree) .*would be overwritten by .*:\n((?:[\t ]+\S.*(?:\n|$))+)/g;
 const NEEDS_NO_CHANGES = /cannot .*rebase: (?:You have unstaged|Your index contains uncommitted) changes/;
 
+/** As git says it, and as a Vantle does. */
+const NO_REPOSITORY = /not a git repository \(or any|not a Git repository yet/;
+export const isNoRepository = (failure: string): boolean => NO_REPOSITORY.test(failure);
+
 class GitFailure extends Error {
   readonly kind: RemoteIssueKind;
 

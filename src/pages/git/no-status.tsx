@@ -1,9 +1,6 @@
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import type { Checkout } from './checkout.ts';
-
-/** As git says it, and as a Vantle does. */
-const NO_REPOSITORY = /not a git repository \(or any|not a Git repository yet/;
-export const isNoRepository = (failure: string): boolean => NO_REPOSITORY.test(failure);
+import { isNoRepository } from './git-failures.ts';
 
 /** Stands in for the repository until it is read, or says why it can't be. */
 export function NoStatus({ checkout, failure }: { checkout: Checkout; failure: string | undefined }) {

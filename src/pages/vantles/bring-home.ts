@@ -4,7 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { pathsOf } from '../git/change-actions.ts';
 import { type Checkout, checkoutOf } from '../git/checkout.ts';
-import { isNoRepository } from '../git/no-status.tsx';
+import { isNoRepository } from '../git/git-failures.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { vantlesOf } from './vantles.ts';
