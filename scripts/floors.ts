@@ -14,7 +14,7 @@ const FLOORS: Record<string, string[]> = {
   'boundary and system': ['ipc', 'system'],
   'threads and projects': ['projects', 'threads', 'workspaces', 'instances', 'editor'],
   drivers: ['drivers'],
-  'agents and their tools': ['pricing', 'agents', 'providers', 'capabilities', 'utilities'],
+  'agents and their tools': ['pricing', 'agents', 'accounts', 'providers', 'capabilities', 'utilities'],
   conversations: ['chat'],
   core: ['core'],
   features: [

@@ -8,7 +8,7 @@ import type { AppWindow, KeyChord, Shell } from '../../shell/index.ts';
 import type { Keyring } from '../../shell/keyring.ts';
 import type { Notifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
-import type { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
+import type { HarnessAccountRegistry } from '../accounts/harness-account-registry.ts';
 import type { HarnessManifestService } from '../agents/harness-manifest-service.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { ThreadTransferService } from '../chat/thread-transfer-service/thread-transfer-service.ts';

@@ -1,8 +1,8 @@
 import { resolveDefaultThinkingLevel } from '../../../lib/providers/thinking-levels.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { CatalogModel, ProviderCatalog, ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
-import { chooseAccount } from '../../agents/account-choice.ts';
-import { harnessHomeAccount } from '../../agents/legacy-accounts.ts';
+import { chooseAccount } from '../../accounts/account-choice.ts';
+import { harnessHomeAccount } from '../../accounts/legacy-accounts.ts';
 
 export function findCatalogModel(
   catalogs: readonly ProviderCatalog[],

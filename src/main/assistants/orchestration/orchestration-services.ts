@@ -1,6 +1,6 @@
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import type { HarnessAccountRegistry } from '../../agents/harness-account-registry.ts';
+import type { HarnessAccountRegistry } from '../../accounts/harness-account-registry.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
 import type { ProjectManager } from '../../projects/project-manager.ts';

@@ -1,6 +1,6 @@
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../lib/types/harness.ts';
-import { harnessHomeAccount } from '../../agents/legacy-accounts.ts';
+import { harnessHomeAccount } from '../../accounts/legacy-accounts.ts';
 import { NO_ADDED_AGENTS } from '../../agents/test-agents.ts';
 import { HarnessIdleLedger } from '../../drivers/harness-idle-ledger.ts';
 import { ALONE } from '../../instances/test-instances.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { AccountUsageReading } from '../../../../lib/types/providers/account-usage.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
-import { HarnessAccountRegistry } from '../../../agents/harness-account-registry.ts';
+import { HarnessAccountRegistry } from '../../../accounts/harness-account-registry.ts';
 import { AcpAgentStore } from '../../../providers/acp-agent-store.ts';
 import { CATALOG_DRIVER_BUDGET_MS } from '../engine-limits.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';

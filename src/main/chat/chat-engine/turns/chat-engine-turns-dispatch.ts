@@ -1,6 +1,6 @@
 import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
-import { legacyHarnessAccountId } from '../../../agents/harness-account-registry.ts';
+import { legacyHarnessAccountId } from '../../../accounts/harness-account-registry.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
 /** What a turn is told besides the user's words. */

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OAuthLoginEvent } from '../../lib/types/providers/provider-account.ts';
-import { HarnessAccountRegistry } from '../agents/harness-account-registry.ts';
+import { HarnessAccountRegistry } from './harness-account-registry.ts';
 import { agentRecord } from '../drivers/agent-records.ts';
 import type { PiAccounts } from '../drivers/pi/accounts/pi-accounts.ts';
 import { piSignIn } from '../drivers/pi/accounts/sign-in.ts';
