@@ -453,10 +453,12 @@ export class OpenCodeDriver implements AgentDriver {
     turn.options = options;
     try {
       const server = (turn.server ??= await this.#servers.forTurn(projectPath, options, runtime));
+      const link = { server, projectPath };
+      if (!turn.hasBegun) await (turn.cleared ??= this.#clear(link, sessionId));
       if (turn.isStopping || !this.#turns.isRunning(turn)) return;
       turn.isSent = true;
       this.#unused.delete(sessionId);
-      const sent = send({ server, projectPath }, runtime);
+      const sent = send(link, runtime);
       await (isJoining ? sent : Promise.race([sent, turn.begun.promise]));
       sent.catch((error: unknown) => this.#turns.end(turn, openCodeIssue(error, 'The OpenCode session failed')));
     } catch (error) {
@@ -464,6 +466,14 @@ export class OpenCodeDriver implements AgentDriver {
       if (!isJoining) this.#turns.drop(turn);
       throw error;
     }
+  }
+
+  /** What was cut off is over, and comes in the way of no new message. */
+  async #clear(link: Link, sessionId: string): Promise<void> {
+    if (this.#unused.has(sessionId)) return;
+    await this.#protocol
+      .giveUpUnfinished?.(link, sessionId)
+      .catch((error: unknown) => Logger.error('OpenCode could not give up what was cut off:', error));
   }
 
   /** A turn's own server may be stopped in the middle of a read, which any other can answer as well. */

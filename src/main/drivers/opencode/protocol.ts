@@ -53,6 +53,8 @@ export interface OpenCodeProtocol {
   hasMessages(link: Link, sessionId: string): Promise<boolean>;
   messages(link: Link, sessionId: string): Promise<AgentMessage[]>;
 
+  /** Called before a turn begins, where OpenCode would first go on with what was cut off before. */
+  readonly giveUpUnfinished?: (link: Link, sessionId: string) => Promise<void>;
   prompt(link: Link, options: TurnSendOptions, runtime: PreparedUtilityRuntime | undefined): Promise<void>;
   /** The command's arguments are the text of the options. */
   runCommand(

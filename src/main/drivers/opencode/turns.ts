@@ -34,6 +34,8 @@ export class Turn {
   agent: string | undefined;
   /** What the app began it with. */
   options: TurnSendOptions | undefined;
+  /** Settles once nothing of earlier turns is pending. */
+  cleared: Promise<void> | undefined;
   /** OpenCode has been given the prompt. */
   isSent = false;
   /** OpenCode works on it; an end that is reported earlier is that of the turn before. */

@@ -19,6 +19,9 @@ import { ServerPool, type ServerPurpose } from './server-pool.ts';
 
 /** OpenCode then reads no file of a project for its settings, plugins and tool servers. */
 const WITHOUT_PROJECT = { OPENCODE_DISABLE_PROJECT_CONFIG: '1', OPENCODE_CONFIG_PROJECT_DISABLE: '1' };
+/** More deletions may follow the first, as when a project is deleted. */
+const DELETIONS_APART_MS = 2_000;
+const DELETIONS = 'deletions';
 /** A shared server that was asked something this recently may be about to answer. */
 const RECENT_USE_MS = 60_000;
 
@@ -42,6 +45,7 @@ export class Servers {
   /** By session. */
   readonly #isolated = new Map<string, { key: string; projectPath: string }>();
   readonly #rules = new WeakMap<OpenCodeServer, Map<string, Map<string, PermissionRule[]>>>();
+  #deletionsEnd: NodeJS.Timeout | undefined;
   #isClosed = false;
 
   constructor(options: ServersOptions) {
@@ -88,9 +92,20 @@ export class Servers {
     return server ? { server, projectPath } : this.shared(projectPath);
   }
 
-  /** The folder may be gone, which OpenCode needs for nothing but a place to stand. */
-  async forDeletion(projectPath: string, sessionId: string): Promise<Link> {
-    return this.forSession(existsSync(projectPath) ? projectPath : homedir(), sessionId);
+  /**
+   * Any that runs, else one that ends with the deletions. The folder may be gone, which OpenCode needs for nothing but a
+   * place to stand.
+   */
+  async forDeletion(givenPath: string, sessionId: string): Promise<Link> {
+    clearTimeout(this.#deletionsEnd);
+    const projectPath = existsSync(givenPath) ? givenPath : homedir();
+    const running =
+      this.#own(sessionId) ??
+      this.#working(projectPath) ??
+      this.#pool.running(sharedKey(true)) ??
+      this.#pool.running(sharedKey(false));
+    const purpose = { kind: 'isolated', projectPath, loadsProject: false } as const;
+    return { server: running ?? (await this.#ensure(DELETIONS, purpose)), projectPath };
   }
 
   async startIsolated(key: string, projectPath: string): Promise<Link> {
@@ -123,8 +138,10 @@ export class Servers {
     return this.#pool.stop(turnKey(sessionId));
   }
 
-  /** Stops what ran for this session alone. */
+  /** Stops what ran for this session alone, which is deleted. */
   async release(sessionId: string): Promise<void> {
+    clearTimeout(this.#deletionsEnd);
+    this.#deletionsEnd = setTimeout(() => void this.#pool.stop(DELETIONS), DELETIONS_APART_MS).unref();
     const isolated = this.#isolated.get(sessionId);
     this.#isolated.delete(sessionId);
     await Promise.all([isolated && this.#pool.stop(isolated.key), this.stopTurnServer(sessionId)]);
@@ -181,7 +198,7 @@ export class Servers {
   }
 
   #shared(projectPath: string, loadsProject: boolean): Promise<OpenCodeServer> {
-    return this.#ensure(`shared:${loadsProject}`, { kind: 'shared', projectPath, loadsProject });
+    return this.#ensure(sharedKey(loadsProject), { kind: 'shared', projectPath, loadsProject });
   }
 
   #ensure(
@@ -218,4 +235,5 @@ export class Servers {
   }
 }
 
+const sharedKey = (loadsProject: boolean): string => `shared:${loadsProject}`;
 const turnKey = (sessionId: string): string => `turn:${sessionId}`;

@@ -13,7 +13,7 @@ import { OpenCodeRequestError, type RequestOptions, route } from '../server/clie
 import { fieldsOf, recordsIn } from '../wire.ts';
 import { listOpenCodeProviders } from './catalog.ts';
 import { OpenCodeEventReader } from './event-reader.ts';
-import { mapOpenCodeMessage } from './messages.ts';
+import { isCompactionSummary, mapOpenCodeMessage } from './messages.ts';
 import { mapOpenCodeQuestionRequest } from './parts.ts';
 
 /** The first request about a project sets it up, which may install its plugins. */
@@ -21,6 +21,8 @@ const REQUEST_TIMEOUT_MS = 60_000;
 const ABORT_TIMEOUT_MS = 5_000;
 /** The app plans in its own way. Named in every prompt, they also replace what an earlier prompt withheld. */
 const PLAN_TOOLS = ['plan_enter', 'plan_exit'];
+/** More messages than one turn leaves behind when it is cut off. */
+const LAST_MESSAGES = 20;
 
 /** The first generation, with plain routes. */
 export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
@@ -82,6 +84,23 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
   async messages(link, sessionId) {
     const entries = recordsIn(await ask(link, 'load messages', route`/session/${sessionId}/message`));
     return entries.flatMap((entry) => mapOpenCodeMessage(fieldsOf(entry, 'info'), recordsIn(entry['parts'])) ?? []);
+  },
+
+  /** A summary or a command's own sub-agent is pending until a later answer is finished, and comes before that. */
+  async giveUpUnfinished(link, sessionId) {
+    const messages = route`/session/${sessionId}/message`;
+    const last = recordsIn(await ask(link, 'load messages', `${messages}?limit=${LAST_MESSAGES}`));
+    const finished = last.findLastIndex((entry) => textOf(fieldsOf(entry, 'info'), 'finish'));
+    for (const entry of last.slice(finished + 1)) {
+      const [info, parts] = [fieldsOf(entry, 'info'), recordsIn(entry['parts'])];
+      const message = `${messages}/${String(info['id'])}`;
+      if (isCompactionSummary(info) || parts.some(({ type }) => type === 'compaction'))
+        await ask(link, 'give up a summary', message, { method: 'DELETE' });
+      for (const { id, sessionID, messageID, prompt } of parts.filter(({ type }) => type === 'subtask')) {
+        const body = { id, sessionID, messageID, type: 'text', text: prompt };
+        await ask(link, 'give up a command', `${message}/part/${String(id)}`, { method: 'PATCH', body });
+      }
+    }
   },
 
   async prompt(link, options) {

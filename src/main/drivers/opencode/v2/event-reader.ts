@@ -12,6 +12,8 @@ import { compactionPart, mapOpenCodeV2ToolState, partId, toolPartFor } from './m
 class Progress {
   messageId: string | undefined;
   compactionId: string | undefined;
+  /** A summary has taken the place of what was said, and the turn has not gone on from it yet. */
+  isSummarized = false;
   /** A step may fail and be tried again, so this counts only when the turn fails. */
   stepError: unknown;
   /** The open calls, each as a transcript would hold it: an event tells only what is new. */
@@ -21,12 +23,15 @@ class Progress {
 /** Turns the events of one server into the driver's. */
 export class OpenCodeV2EventReader {
   readonly #host: EventHost;
+  readonly #onSummary: (turn: Turn) => void;
   readonly #progress = new WeakMap<Turn, Progress>();
   /** Of the sub-agents that are about to begin. */
   readonly #folders = new Map<string, string>();
 
-  constructor(host: EventHost) {
+  /** `onSummary` hears of a turn that goes on with a summary in place of what was said. */
+  constructor(host: EventHost, onSummary: (turn: Turn) => void) {
     this.#host = host;
+    this.#onSummary = onSummary;
   }
 
   read(frame: UnknownRecord): void {
@@ -88,7 +93,8 @@ export class OpenCodeV2EventReader {
     emit({ type: 'message.part.updated', sessionId, part: { type: kind, id, messageID: messageId, text } });
   }
 
-  #readCall(turn: Turn, { messageId = '', calls }: Progress, change: string, data: UnknownRecord): void {
+  #readCall(turn: Turn, progress: Progress, change: string, data: UnknownRecord): void {
+    const { messageId = '', calls } = progress;
     const callId = textOf(data, 'id') ?? '';
     const call = calls.get(callId) ?? {
       tool: textOf(data, 'name') ?? '',
@@ -100,6 +106,8 @@ export class OpenCodeV2EventReader {
     if (change === 'called') {
       Object.assign(state, { status: 'running', input: data['input'] });
       turn.noteCall(callId, { tool, input: fieldsOf(data, 'input') });
+      if (progress.isSummarized) this.#onSummary(turn);
+      progress.isSummarized = false;
     } else if (change === 'progress') {
       state['metadata'] = metadata;
     } else if (change === 'success' || change === 'failed') {
@@ -134,8 +142,10 @@ export class OpenCodeV2EventReader {
     }
   }
 
-  #readCompaction({ sessionId }: Turn, progress: Progress, change: string, data: UnknownRecord): void {
+  #readCompaction(turn: Turn, progress: Progress, change: string, data: UnknownRecord): void {
+    const { sessionId } = turn;
     const { emit } = this.#host.turns;
+    if (change === 'ended' && data['reason'] === 'auto') progress.isSummarized = true;
     if (change === 'started') progress.compactionId = textOf(data, 'inputID');
     const messageId = progress.compactionId;
     if (messageId === undefined || change === 'delta') return;

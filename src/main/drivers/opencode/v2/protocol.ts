@@ -33,6 +33,7 @@ const TOOL_SERVER_POLL_MS = 20;
 /** OpenCode takes up the tools of a server a tenth of a second after it reports the connection, and does not say when. */
 const TOOL_CATALOG_DELAY_MS = 150;
 const MESSAGE_PAGE_SIZE = 200;
+const INSTRUCTIONS = '[System instructions for this session]';
 const TOOL_ACCESS =
   'OpenCode V2 tool access: execute runs Code Mode scripts for tools in its catalog. That catalog is not the complete list of tools available to this model. Native read, glob, grep, edit, write, patch, and shell tools are called directly when exposed by the active agent and permissions. A missing search result inside execute does not establish that a native tool is unavailable. Use the native file tools directly for repository work; use execute for catalog tools. Do not interpret Code Mode instructions about catalog tools as prohibiting direct native tool calls.';
 
@@ -47,7 +48,12 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
   listProviders: discoverOpenCodeV2ProviderCatalogs,
 
   eventReader(host) {
-    const reader = new OpenCodeV2EventReader(host);
+    const reader = new OpenCodeV2EventReader(host, ({ projectPath, options }) => {
+      if (options?.systemPrompt)
+        instruct({ server: host.server, projectPath }, options).catch((error: unknown) =>
+          Logger.error('OpenCode V2 could not be given its instructions again:', error),
+        );
+    });
     return (frame) => reader.read(frame);
   },
 
@@ -107,11 +113,8 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
     const skills = (called ? await listSkills(link) : []).flatMap(({ name }) =>
       name === called ? [{ id: name }] : [],
     );
-    await prepareTurn(link, options, runtime, [
-      '[System instructions for this session]',
-      systemPromptOf(options),
-      TOOL_ACCESS,
-    ]);
+    await prepareTurn(link, options, runtime);
+    await instruct(link, options);
     await post(link, route`/api/session/${options.sessionId}/prompt`, { ...body, skills });
   },
 
@@ -193,7 +196,6 @@ async function prepareTurn(
   link: Link,
   options: TurnSendOptions,
   runtime: PreparedUtilityRuntime | undefined,
-  instructions?: readonly string[],
 ): Promise<void> {
   const session = route`/api/session/${options.sessionId}`;
   const toolServers = v2ToolServerNames(runtime);
@@ -202,11 +204,22 @@ async function prepareTurn(
     await selectModel(link, options.sessionId, options.settings);
     await post(link, `${session}/agent`, { agent: agentOf(options) ?? 'build' });
     await ask(link, session, { method: 'PATCH', body: { permissions } });
-    // A prompt has no place for instructions. Without `resume` this item would start a turn by itself.
-    if (instructions)
-      await post(link, `${session}/synthetic`, { text: instructions.filter(Boolean).join('\n\n'), resume: false });
   };
   await Promise.all([applySettings(), toolServers.length > 0 && waitForToolServers(link, toolServers)]);
+}
+
+/**
+ * A prompt has no place for the app's instructions, so they are a message of their own, which stays in the
+ * conversation. They are given again once they have changed, or are gone from what the model is shown, as after a summary.
+ */
+async function instruct(link: Link, options: TurnSendOptions): Promise<void> {
+  const session = route`/api/session/${options.sessionId}`;
+  const text = [INSTRUCTIONS, systemPromptOf(options), TOOL_ACCESS].filter(Boolean).join('\n\n');
+  const shown = listData(await ask(link, `${session}/context`).catch(() => undefined));
+  const given = shown.flatMap((record) => (record['type'] === 'synthetic' && textOf(record, 'text')) || []);
+  if (given.findLast((each) => each.startsWith(INSTRUCTIONS)) === text) return;
+  // Without `resume` this would start a turn by itself.
+  await post(link, `${session}/synthetic`, { text, resume: false });
 }
 
 /** A thinking level that the model does not declare is accepted here and fails the turn, so it is left out. */
