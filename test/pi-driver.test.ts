@@ -138,6 +138,35 @@ describe('hosts', () => {
   });
 });
 
+test("a resumed session is built once, and the user's extension that never ends with one holds up no other", async () => {
+  const extensions = join(home.agentDirectory, 'extensions');
+  const built = join(home.folder, 'built');
+  mkdirSync(extensions, { recursive: true });
+  writeFileSync(
+    join(extensions, 'slow.ts'),
+    `import { appendFileSync } from 'node:fs';
+    export default (pi) => {
+      appendFileSync(${JSON.stringify(built)}, '.');
+      pi.on('session_shutdown', () => new Promise(() => {}));
+    };`,
+  );
+  const other = await agent.driver.createSession(home.project, 'Other');
+  model.script({ text: 'Noted' }, { text: 'Never finished', hang: true });
+  await agent.ask(session, 'My colour is blue');
+  await agent.send(other, 'Work');
+  await agent.next('message.part.delta');
+  await agent.driver.deleteSession(home.project, session);
+  expect(agent.driver.hasActiveTurn(other)).toBe(true);
+  await agent.driver.abort(home.project, other);
+
+  restart();
+  const before = readFileSync(built, 'utf8').length;
+  model.script({ text: 'Here again' });
+  expect(await agent.ask(other, 'Still there?')).toBe('Here again');
+  expect(model.lastRequest.text).toContain('Work');
+  expect(readFileSync(built, 'utf8').length - before).toBe(1);
+});
+
 describe('prompts that meet', () => {
   test('one that was steered into a stopped turn does not reach the next', async () => {
     model.script({ text: 'Never finished', hang: true }, { text: 'Hello' });

@@ -15,7 +15,7 @@ import type { ResumableWorker } from '../../../lib/types/thread-transfer.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UtilityGatewayEndpoint } from '../../../lib/types/utility.ts';
 import type { Log } from '../../base/logger.ts';
-import { type CliSessionRecord, foldEventIntoMessages } from '../cli-session.ts';
+import { type CliSessionRecord, foldEventIntoMessages, subagentSessions } from '../cli-session.ts';
 import type { DriverOptions } from '../driver-table.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
 import { SessionDriver } from '../session-driver.ts';
@@ -36,7 +36,7 @@ import type { PiTurn } from './pi-turn.ts';
 import { PiUiRequestBoard } from './pi-ui-requests.ts';
 import { PI_ID, PI_NAME, type PiUnitHost, type PiUnits } from './pi-units.ts';
 import { PiUsageTracker } from './pi-usage-tracker.ts';
-import { PiNativeSessions, workersOf } from './transcripts/pi-native-sessions.ts';
+import { PiNativeSessions } from './transcripts/pi-native-sessions.ts';
 
 const BUSY_REFUSAL = /already processing|compaction is in progress/i;
 
@@ -236,15 +236,9 @@ export class PiDriver extends SessionDriver {
     return stopSubagent(this.#host, parentSessionId, childSessionId);
   }
 
-  /** A worker's transcript is like any other of Pi's, so a session can go on with it. */
-  async adoptSubagent(projectPath: string, childSessionId: string): Promise<boolean> {
-    const messages = await this.#units.nativeSessions.loadSubagentMessages(projectPath, childSessionId, false);
-    if (messages.length === 0) return false;
-    await this.adoptSessionPath(projectPath, childSessionId, 'Sub-agent');
-    const session = await this.requireSession(projectPath, childSessionId);
-    Object.assign(session, { nativeSessionId: childSessionId, messages });
-    await this.persistSession(session);
-    return true;
+  async adoptSubagent(projectPath: string, childId: string): Promise<boolean> {
+    const messages = await this.#units.nativeSessions.loadSubagentMessages(projectPath, childId, false);
+    return this.adoptNativeSession(projectPath, childId, messages);
   }
 
   hasActiveTurn(sessionId: string): boolean {
@@ -395,10 +389,7 @@ export class PiDriver extends SessionDriver {
     await stopSession(this.#host, session.id, 'user');
     await rpcSessions.settledClient(session.id);
     await rpcSessions.disposeClient(session.id);
-    const workers = workersOf(session);
-    // Those that have become sessions.
-    for (const id of workers) await this.deleteSession(projectPath, id);
-    await nativeSessions.deleteNativeTranscripts(projectPath, [session.nativeSessionId, ...workers]);
+    await nativeSessions.deleteNativeTranscripts(projectPath, [session.nativeSessionId, ...subagentSessions(session)]);
     await tdlFiles.removeSession(session.id);
   }
 

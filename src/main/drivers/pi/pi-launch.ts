@@ -76,10 +76,11 @@ export async function launchClient(
   host: PiUnitHost,
   projectPath: string,
   sessionId: string,
-  { isTrusted, isHosted, withholdsInstructions, overlay }: LaunchPlan,
+  { isTrusted, isHosted, withholdsInstructions, overlay, transcript }: LaunchPlan & { transcript: string | undefined },
   callbacks: PiClientCallbacks,
 ): Promise<PiClient> {
   const { agentDirectory: agentDir, units, elsewhere } = host;
+  const resumed = transcript ? ['--session', transcript] : [];
   if (elsewhere) {
     const extensionPaths = [
       await units.tdlFiles.materializeCoreToolsExtension(sessionId, {}),
@@ -94,6 +95,7 @@ export async function launchClient(
         ...extensionPaths.flatMap((path) => ['--extension', path]),
         '--session-dir',
         elsewhere.transcriptFolder(projectPath),
+        ...resumed,
       ],
       environment: overlay.env,
     });
@@ -111,6 +113,7 @@ export async function launchClient(
     await client.start({
       cwd: projectPath,
       agentDir,
+      sessionPath: transcript,
       extensionPaths,
       sessionEnv,
       projectTrusted: isTrusted || undefined,
@@ -123,6 +126,7 @@ export async function launchClient(
     args: [
       '--session-dir',
       nativePiSessionDir(agentDir, projectPath),
+      ...resumed,
       ...(withholdsInstructions ? [WITHOUT_INSTRUCTIONS] : []),
     ],
     extensionPaths,

@@ -161,18 +161,25 @@ export class PiRpcSessions {
     const sessionId = session.id;
     let live: LiveSession | undefined;
     const isCurrent = () => live !== undefined && this.#live.get(sessionId) === live;
-    const client = await launchClient(this.#host, projectPath, sessionId, plan, {
-      onEvent: (record) => {
-        if (!live || !isCurrent()) return;
-        live.activeAt = Date.now();
-        turns.handleRpcEvent(record, session, projectPath);
+    const transcript = await nativeSessions.transcriptToResume(projectPath, session);
+    const client = await launchClient(
+      this.#host,
+      projectPath,
+      sessionId,
+      { ...plan, transcript },
+      {
+        onEvent: (record) => {
+          if (!live || !isCurrent()) return;
+          live.activeAt = Date.now();
+          turns.handleRpcEvent(record, session, projectPath);
+        },
+        onExtensionStatus: (record) => turns.handleExtensionStatus(record, sessionId),
+        onUiRequest: (record, asking) => uiRequests.handleUiRequest(record, sessionId, asking),
+        onExit: (reason) => void (isCurrent() && this.#settleDeadClient(sessionId, reason)),
       },
-      onExtensionStatus: (record) => turns.handleExtensionStatus(record, sessionId),
-      onUiRequest: (record, asking) => uiRequests.handleUiRequest(record, sessionId, asking),
-      onExit: (reason) => void (isCurrent() && this.#settleDeadClient(sessionId, reason)),
-    });
+    );
     try {
-      await nativeSessions.resumeNativePiSession(projectPath, session, client);
+      await nativeSessions.bind(session, (await client.getState()).sessionId);
       await client.setAutoCompaction(true);
       if (this.#isDisposed) throw new Error(`${PI_NAME} is shutting down`);
       if (!client.running) throw new Error('Pi process is not running');

@@ -8,12 +8,13 @@ import { syncHostServices } from './pi-hosts.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-/** Hosts that answer at once, except for compactions and what `refuses` names. */
+/** Hosts that answer at once, with a refusal what `refuses` names, and never what `ignores` names. */
 function hosts(sessionsPerHost: number) {
   const world = {
     action: 'proceed' as 'proceed' | 'offload',
     state: { sessionFile: '/t.jsonl', model: { provider: 'p', id: 'large' }, thinkingLevel: 'high' } as UnknownRecord,
     refuses: '',
+    ignores: 'compact',
     processes: [] as { listeners: PiHostListeners; commands: PiHostCommand[] }[],
     lost: [] as string[],
     services: new AppServiceRegistry(),
@@ -31,7 +32,7 @@ function hosts(sessionsPerHost: number) {
         const { id, command } = parsed.request;
         commands.push(command);
         const response = { type: 'response', id, ok: command.type !== world.refuses, data: world.state, error: 'No' };
-        if (command.type !== 'compact') queueMicrotask(() => listeners.onLine(JSON.stringify(response)));
+        if (command.type !== world.ignores) queueMicrotask(() => listeners.onLine(JSON.stringify(response)));
       };
       return { pid: world.processes.push({ listeners, commands }), send, stop() {} };
     },
@@ -102,4 +103,18 @@ test('a compaction may take as long as it shows life, and ends with its host', a
     'Error: Host did not answer compact in 600000 ms',
   ]);
   expect([world.lost, world.services.list()]).toEqual([['a', 'b'], []]);
+});
+
+test('a host that does not let go of a session ends once no other works there', async () => {
+  vi.useFakeTimers();
+  const { world, supervisor, create } = hosts(8);
+  await Promise.all(['a', 'b'].map(create));
+  world.ignores = 'dispose_session';
+  supervisor.setBusy('b', true);
+  void supervisor.disposeSession('a');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([supervisor.pids(), world.lost]).toEqual([[1], []]);
+  supervisor.setBusy('b', false);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([supervisor.pids(), world.lost]).toEqual([[], ['b']]);
 });

@@ -11,7 +11,7 @@ import { type CreateSessionCommand, modelField } from '../session-host/host-prot
 import type { PiHostListeners, PiHostTransport } from './host-process.ts';
 import { SessionOwnership } from './session-ownership.ts';
 
-/** A host that cannot even drop a session in this time serves none of the others either. */
+/** A host that cannot even drop a session in this time is stuck. */
 const DISPOSE_TIMEOUT_MS = 15_000;
 /** What a session is told again on its next host. */
 const KEPT_SETTINGS: ReadonlySet<string> = new Set(['set_auto_compaction', 'set_auto_retry']);
@@ -221,9 +221,10 @@ export class PiHostSupervisor {
     if (!host) return;
     // Its listener hears no more, also not of the host's end.
     this.#records.delete(sessionId);
-    const limit = setTimeout(() => this.#stopHost(host), DISPOSE_TIMEOUT_MS).unref();
+    const stopStuck = () => this.busyOn(host.transport.pid) === 0 && this.#stopHost(host);
+    const limit = setInterval(stopStuck, DISPOSE_TIMEOUT_MS).unref();
     await this.#send(sessionId, { type: 'dispose_session' }).catch(() => undefined);
-    clearTimeout(limit);
+    clearInterval(limit);
     if (!this.#hosts.has(host.id)) return;
     this.#ownership.release(sessionId, host.id);
     if (this.#sessionsOn(host).length === 0) this.#stopHost(host);

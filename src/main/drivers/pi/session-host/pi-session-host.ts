@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type * as Pi from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
@@ -17,6 +18,8 @@ import {
 import { createHostUiContext } from './host-ui-context.ts';
 
 const SOURCE = { source: 'rpc' } as const;
+/** What an extension has not done by then it may go on with, but nobody waits for it. */
+const GOODBYE_MS = 10_000;
 
 interface HostedSession {
   session: Pi.AgentSession;
@@ -243,7 +246,8 @@ export class PiSessionHost {
     // Ends its commands now, however long its extensions take to say goodbye.
     session.agent.abort();
     try {
-      await session.extensionRunner.emit({ type: 'session_shutdown', reason: 'quit' });
+      const goodbye = session.extensionRunner.emit({ type: 'session_shutdown', reason: 'quit' });
+      await Promise.race([goodbye, sleep(GOODBYE_MS, undefined, { ref: false })]);
     } finally {
       session.dispose();
     }

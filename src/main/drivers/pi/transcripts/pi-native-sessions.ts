@@ -3,7 +3,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { CliSessionRecord } from '../../cli-session.ts';
-import type { PiClient } from '../pi-client.ts';
 import { latestPiTurnIndex, unfinishedParts } from '../pi-messages.ts';
 import type { PiUnitHost } from '../pi-units.ts';
 import {
@@ -42,23 +41,10 @@ export class PiNativeSessions {
     return (await this.#nameOf(projectPath, session.nativeSessionId)) !== undefined;
   }
 
-  /** Lets a new client go on with the session's transcript, and binds the session to the one it then writes. */
-  async resumeNativePiSession(projectPath: string, session: CliSessionRecord, client: PiClient): Promise<void> {
-    const { log } = this.#host;
-    const { id: sessionId, nativeSessionId } = session;
-    const name = await this.#nameOf(projectPath, nativeSessionId);
-    if (name !== undefined) {
-      try {
-        await this.#recoverLostAnswers(projectPath, session);
-        await client.switchSession(this.#source.resolve(projectPath, name));
-        log.info('Resumed native Pi session transcript', { sessionId, nativeSessionId });
-      } catch (error) {
-        // The transcript is not given up for a process that has died.
-        if (!client.running) throw error;
-        log.dev('Native Pi session resume unavailable; continuing fresh:', error);
-      }
-    }
-    await this.bind(session, (await client.getState()).sessionId);
+  /** What a new client goes on with. One that Pi cannot read is left alone, and the session begins anew. */
+  async transcriptToResume(projectPath: string, session: CliSessionRecord): Promise<string | undefined> {
+    const transcript = await this.#recoverLostAnswers(projectPath, session);
+    return transcript?.isReadable ? this.#source.resolve(projectPath, transcript.name) : undefined;
   }
 
   /** Saved at once: after a crash the transcript must be found again. */
@@ -131,9 +117,9 @@ export class PiNativeSessions {
   /** Of a session without a process. The app's own record is kept where there is one, for its ids are the thread's. */
   async loadMessages(projectPath: string, session: CliSessionRecord): Promise<AgentMessage[]> {
     if (session.nativeSessionId === undefined) return session.messages;
-    const isThere = await this.#recoverLostAnswers(projectPath, session);
+    const transcript = await this.#recoverLostAnswers(projectPath, session);
     // Another machine may only be out of reach.
-    return isThere || this.#host.elsewhere ? session.messages : [];
+    return transcript || this.#host.elsewhere ? session.messages : [];
   }
 
   async loadSubagentMessages(projectPath: string, childId: string, waitForFlush: boolean): Promise<AgentMessage[]> {
@@ -154,17 +140,19 @@ export class PiNativeSessions {
     this.#host.log.dev(`Pi compaction reconciliation: ${found.length} recovered`);
   }
 
-  /** The record is saved when a turn ends, so a crash of the app leaves its answers in the transcript alone. False without one. */
-  async #recoverLostAnswers(projectPath: string, session: CliSessionRecord): Promise<boolean> {
+  /** The record is saved when a turn ends, so a crash of the app leaves its answers in the transcript alone. Answers that. */
+  async #recoverLostAnswers(projectPath: string, session: CliSessionRecord) {
     const transcript = await this.#read(projectPath, session.nativeSessionId);
-    if (!transcript) return false;
-    const branch = activeBranch(await parseEntries(transcript.text));
+    if (!transcript) return undefined;
+    const entries = await parseEntries(transcript.text);
+    const found = { name: transcript.name, isReadable: entries[0]?.['type'] === 'session' };
+    const branch = activeBranch(entries);
     const since = session.messages.at(-1)?.createdAt ?? session.createdAt;
     const first = branch.findIndex((entry) => {
       const { role, timestamp, api } = messageOf(entry);
       return role === 'assistant' && api !== SEEDED_API && typeof timestamp === 'number' && timestamp > since;
     });
-    if (first < 0) return true;
+    if (first < 0) return found;
     const lost = entriesToMessages(branch.slice(first), session.id, latestPiTurnIndex(session.messages, session.id))
       .filter(({ role, parts, origin }) => role === 'assistant' && parts.length > 0 && origin !== 'compaction')
       .map((message) => {
@@ -172,7 +160,7 @@ export class PiNativeSessions {
         return { ...message, parts: message.parts.map((part) => ended.get(part.id) ?? part) };
       });
     this.#host.mergeMessages(session, lost);
-    return true;
+    return found;
   }
 
   #nameOf(projectPath: string, nativeSessionId: string | undefined): Promise<string | undefined> {
@@ -184,10 +172,4 @@ export class PiNativeSessions {
     const text = name === undefined ? null : await this.#source.read(projectPath, name);
     return name === undefined || text === null ? undefined : { name, text };
   }
-}
-
-export function workersOf({ messages }: CliSessionRecord): string[] {
-  return messages.flatMap(({ parts }) =>
-    parts.flatMap((part) => (part.type === 'subagent' && part.activity.childSessionId) || []),
-  );
 }
