@@ -106,6 +106,23 @@ test('an agent that the agent started asks too, and stops with it', async () => 
   expect(existsSync(join(home.project, 'one')) && existsSync(join(home.project, 'two'))).toBe(false);
 });
 
+test('an agent that the agent started goes on by itself when the user wants it', async () => {
+  model.script(
+    { tool: 'multi_agent_v1/spawn_agent', input: { message: 'My colour is blue' } },
+    { text: 'Done' },
+    { text: 'Done' },
+  );
+  await codex.ask(session, 'Share the work');
+  const parts = (await codex.driver.loadMessages(home.project, session)).flatMap((message) => message.parts);
+  const [child = ''] = parts.flatMap((part) => (part.type === 'subagent' && part.activity.childSessionId) || []);
+  expect(await codex.driver.adoptSubagent(home.project, child)).toBe(true);
+  model.script({ text: 'I looked again' });
+  expect(await codex.ask(child, 'Look again')).toBe('I looked again');
+  expect(model.lastRequest.text).toContain('My colour is blue');
+  await codex.driver.deleteSession(home.project, session);
+  expect(await codex.driver.holdsSession(home.project, child)).toBe(false);
+});
+
 test('the files that an agent of the agent would change are named', async () => {
   const write = (name: string) => ({
     run: `apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${name}\n+x\n*** End Patch\nEOF`,

@@ -51,6 +51,13 @@ export type EstimateModelCost = (
   at: number,
 ) => CostEstimate | null;
 
+/** The sessions that its sub-agents have at the harness. */
+export function subagentSessions({ messages }: CliSessionRecord): string[] {
+  return messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'subagent' && part.activity.childSessionId) || []),
+  );
+}
+
 export function cliSessionsFolder(driverId: string): string {
   return `drivers/${driverId}/sessions`;
 }

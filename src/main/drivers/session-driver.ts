@@ -26,6 +26,7 @@ import {
   foldEventIntoMessages,
   hashProjectPath,
   mergeSessionMessages,
+  subagentSessions,
   type TurnProvenance,
 } from './cli-session.ts';
 import { CliSessionStore, type DriverStorage } from './cli-session-store.ts';
@@ -171,6 +172,20 @@ export abstract class SessionDriver implements AgentDriver {
     await this.persistSession(session);
   }
 
+  /** Lets the harness's own conversation with a sub-agent go on as a session. False for one that holds nothing. */
+  protected async adoptNativeSession(
+    projectPath: string,
+    nativeSessionId: string,
+    messages: AgentMessage[],
+  ): Promise<boolean> {
+    if (messages.length === 0) return false;
+    await this.adoptSessionPath(projectPath, nativeSessionId, 'Sub-agent');
+    const session = await this.requireSession(projectPath, nativeSessionId);
+    Object.assign(session, { nativeSessionId, messages });
+    await this.persistSession(session);
+    return true;
+  }
+
   async holdsSession(projectPath: string, sessionId: string): Promise<boolean> {
     return (await this.#sessions.find(projectPath, sessionId)) !== undefined;
   }
@@ -178,6 +193,7 @@ export abstract class SessionDriver implements AgentDriver {
   async deleteSession(projectPath: string, sessionId: string): Promise<void> {
     const session = await this.#sessions.find(projectPath, sessionId);
     if (!session) return;
+    for (const id of subagentSessions(session)) await this.deleteSession(projectPath, id);
     this.#sessions.refuseWrites(sessionId);
     await this.applyPreparedUtilityRuntime(projectPath, null, sessionId);
     await this.deleteNativeTranscript(projectPath, session);

@@ -259,6 +259,10 @@ export class CodexDriver extends PersistentCliDriver {
     return this.units.prompting.steerPrompt(projectPath, options);
   }
 
+  async adoptSubagent(projectPath: string, childId: string): Promise<boolean> {
+    return this.adoptNativeSession(projectPath, childId, await this.loadMessages(projectPath, childId));
+  }
+
   hasActiveTurn(sessionId: string): boolean {
     return this.units.turns.hasActiveTurn(sessionId);
   }
