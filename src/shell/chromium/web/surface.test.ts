@@ -5,14 +5,19 @@ import type { Jar } from './jar.ts';
 import { Surface } from './surface.ts';
 import type { ViewLink } from './view-link.ts';
 
-test('no older picture covers a newer one, and the page is asked for as it is when none comes or after many in a row', () => {
+test('no older picture covers a newer one, and the page is asked for as it is when none comes or after many in a row', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let hear = (_frame: object): void => {};
   const told: string[] = [];
+  let isRefused = false;
   const session = {
     on: (_event: string, listener: typeof hear) => (hear = listener),
     tell: (command: string) => told.push(command),
+    send: async (command: string) => {
+      told.push(command);
+      if (isRefused) throw new Error('Not attached to an active page');
+    },
   };
   const drawn: string[] = [];
   const layers = {
@@ -38,6 +43,7 @@ test('no older picture covers a newer one, and the page is asked for as it is wh
   expect(streams()).toEqual([]);
   vi.advanceTimersByTime(200);
   expect(streams()).toEqual(anew);
+  vi.setSystemTime(100_400);
   for (const [text, at] of [
     ['one', 100.1],
     ['three', 100.3],
@@ -49,8 +55,23 @@ test('no older picture covers a newer one, and the page is asked for as it is wh
   vi.advanceTimersByTime(500);
   expect(streams()).toEqual(anew);
   send('five', 101);
+  vi.advanceTimersByTime(1_000);
+  expect([drawn.at(-1), streams()]).toEqual(['five', []]);
+  // Made at once, though a busy machine sends each by itself.
+  for (const at of [101.9, 102, 102.1]) {
+    send('late', at);
+    vi.advanceTimersByTime(600);
+  }
+  expect(streams()).toEqual(anew);
+  // The engine refuses the stream, and the last picture of the former one comes late.
+  isRefused = true;
+  await vi.advanceTimersByTimeAsync(600);
+  send('former', 105);
+  isRefused = false;
+  streams();
+  await vi.advanceTimersByTimeAsync(450);
+  expect(streams()).toEqual(anew);
   // The clock was set back.
   send('six', 50);
-  vi.advanceTimersByTime(1_000);
-  expect([drawn.at(-1), streams()]).toEqual(['six', []]);
+  expect(drawn.at(-1)).toBe('six');
 });

@@ -26,6 +26,8 @@ const CODED_AT_ONCE = 3;
 const RESTS_MS = 400;
 /** It also leaves out a stream's first picture where the page has just loaded anew. A busy machine gets twice as long each time. */
 const FIRST_COMES_MS = 500;
+/** It refuses to begin a stream while one document gives way to another. */
+const REFUSED_MS = 100;
 /** It codes several at a time, so an older picture may come later. One that is much older tells of a clock that was set. */
 const OVERTAKES_S = 5;
 const UNPLACED = { x: 0, y: 0, width: 1280, height: 800 };
@@ -70,8 +72,12 @@ export class Surface implements ViewSurface {
   #captures = 0;
   #told: Told = {};
   #newestAt = 0;
-  /** How many pictures have come without a rest. */
-  #inARow = 0;
+  /** Whether a picture has come since the stream began or last rested. */
+  #hasCome = false;
+  /** When the last pictures came, newest last. */
+  #cameAt: readonly number[] = Array.from({ length: CODED_AT_ONCE - 1 }, () => -Infinity);
+  /** So many were under way at once that the engine may have left one out. */
+  #mayLack = false;
   #rest: NodeJS.Timeout | undefined;
   /** Takes the lower part of this one's place. */
   #docked: Surface | undefined;
@@ -87,7 +93,7 @@ export class Surface implements ViewSurface {
         if (!this.layers?.screen?.visible || isOvertaken) return;
         this.#newestAt = timestamp;
         this.layers.draw({ layer: id, bytes: Buffer.from(data, 'base64') });
-        this.#inARow += 1;
+        this.#noteArrival(timestamp);
         this.#followStream(RESTS_MS);
       });
     });
@@ -217,18 +223,26 @@ export class Surface implements ViewSurface {
     this.layers?.draw({ layer: this.#id, bytes: Buffer.from(data, 'base64') }, true);
   }
 
+  /** On a busy machine each may come long after the last, though the page has changed at once. */
+  #noteArrival(madeAt: number): void {
+    const [first = 0, ...others] = this.#cameAt;
+    this.#mayLack ||= madeAt < first + RESTS_MS / 1_000;
+    this.#hasCome = true;
+    this.#cameAt = [...others, Date.now() / 1_000];
+  }
+
   /** A stream that begins anew sends the page as it is. */
   #followStream(restMs: number): void {
     clearTimeout(this.#rest);
     this.#rest = setTimeout(() => {
-      const came = this.#inARow;
-      this.#inARow = 0;
+      const [hasCome, mayLack] = [this.#hasCome, this.#mayLack];
+      this.#hasCome = this.#mayLack = false;
       const session = this.#link.page?.session;
-      if ((came > 0 && came < CODED_AT_ONCE) || !session || !this.layers?.screen?.visible) return;
+      if ((hasCome && !mayLack) || !session || !this.layers?.screen?.visible) return;
       session.tell('Page.stopScreencast', {});
       this.#told.stream = undefined;
       this.#tellPage();
-      if (came === 0) this.#followStream(2 * restMs);
+      if (!hasCome) this.#followStream(Math.max(FIRST_COMES_MS, 2 * restMs));
     }, restMs).unref();
   }
 
@@ -287,8 +301,13 @@ export class Surface implements ViewSurface {
     if (now.front && !before.front) page.process.root.tell('Target.activateTarget', { targetId: page.targetId });
     if (now.stream === before.stream) return;
     if (before.stream) session.tell('Page.stopScreencast', {});
-    if (stream) session.tell('Page.startScreencast', stream);
-    this.#inARow = 0;
+    if (stream)
+      session.send('Page.startScreencast', stream).catch(() => {
+        // A picture of the former stream may still come, and is none of this one.
+        this.#mayLack = true;
+        this.#followStream(REFUSED_MS);
+      });
+    this.#hasCome = this.#mayLack = false;
     if (screen?.visible) this.#followStream(FIRST_COMES_MS);
   }
 }
