@@ -108,6 +108,35 @@ test('exports open in other programs', async () => {
   expect(readFileSync(markdown, 'utf8')).toMatch(/^# Fresh bread\n+\s*Baked at night/);
 });
 
+test('a PDF shows a screen as it looks, on one sheet of its own size unless its CSS names another', async () => {
+  const look = `<style>body { margin: 0; background: #0f0 } main { height: 100vh } footer { height: 50vh }
+    @media print { body { background: #f00 } }</style><main>Top</main><footer>End</footer>`;
+  write('designs/paper', {
+    'index.html': look,
+    'phone.html': look,
+    'letter.html': '<style>@page { size: 5in 7in }</style><p>Dear Ada',
+    'canvas.json': JSON.stringify({ frames: [{ entry: 'phone.html', width: 400, height: 800 }] }),
+  });
+  const files = await run('designs/paper', 'pdf');
+  const sheets = files.map((path) => {
+    const about = execFileSync('pdfinfo', [path], { encoding: 'utf8' });
+    const [, pages, width, height] = /Pages: +(\d+)[^]*Page size: +([\d.]+) x ([\d.]+)/.exec(about) ?? [];
+    return `${path.split('/').at(-1)}: ${pages} of ${Math.round(Number(width))} x ${Math.round(Number(height))}`;
+  });
+  expect(sheets.toSorted()).toEqual([
+    'index.pdf: 1 of 1080 x 1014',
+    'letter.pdf: 1 of 360 x 504',
+    'phone.pdf: 1 of 300 x 900',
+  ]);
+  const picture = execFileSync('pdftoppm', [
+    '-singlefile',
+    '-r',
+    '9',
+    files.find((path) => path.endsWith('index.pdf')) ?? '',
+  ]);
+  expect([...picture.subarray(-3)]).toEqual([0, 255, 0]);
+});
+
 test('a design that cannot be exported says why, and the next one still can', async () => {
   await expect(run('designs/shop', 'html')).rejects.toThrow('Frames require ZIP export to preserve their pages');
   write('designs/loop', { 'index.html': '<script>for (;;);</script>' });

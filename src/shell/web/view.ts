@@ -254,7 +254,8 @@ export interface View {
   insertUserStyle(css: string): Promise<() => Promise<void>>;
   /** In device pixels, wherever the view is. */
   capture(options?: CaptureOptions): Promise<Uint8Array>;
-  printToPdf(): Promise<Uint8Array>;
+  /** On a sheet of the given size it looks as on the screen; otherwise it is printed as its CSS wants it. */
+  printToPdf(sheet?: Size): Promise<Uint8Array>;
   /** The page with all it shows, as one MHTML text. */
   archive(): Promise<string>;
   /** Without a handler no window opens. */

@@ -3,7 +3,7 @@ import { mkdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { isCanvasEntry } from '../../../lib/design/screen-entries.ts';
-import type { DesignExport, DesignExportFormat } from '../../../lib/types/design.ts';
+import type { DesignExport, DesignExportFormat, ScreenCanvasPlan } from '../../../lib/types/design.ts';
 import type { Web } from '../../../shell/index.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { withHiddenPage } from '../../browser/views/hidden-page.ts';
@@ -13,6 +13,7 @@ import { runDesignJob } from '../design-jobs.ts';
 import { resolveServedEntry, resolveServedFolder, servedFileUrl } from '../roots/served-folder.ts';
 import { listDesignScreens } from '../screens.ts';
 import { writeExport } from './export-files.ts';
+import { printScreen } from './screen-paper.ts';
 
 const EXPORTS_FOLDER = '.tdl/work/design-exports';
 const PDF_PAGE_TIMEOUT_MS = 30_000;
@@ -73,23 +74,23 @@ export class DesignExporter {
     const output = await canonicalPath(join(project, target));
     if (!isInside(project, output)) throw new Error(`${EXPORTS_FOLDER} leads out of the project`);
     await mkdir(output, { recursive: true });
+    const canvas = await readScreenCanvas({ folderAbsolute: folder }).then(
+      ({ plan }) => plan,
+      () => null,
+    );
     const files =
       format === 'pdf'
-        ? await this.#printPages(folder, output, entries)
-        : await runDesignJob('export', {
-            root: folder,
-            output,
-            entries,
-            format,
-            canvas: await readScreenCanvas({ folderAbsolute: folder }).then(
-              ({ plan }) => plan,
-              () => null,
-            ),
-          });
+        ? await this.#printPages(folder, output, entries, canvas)
+        : await runDesignJob('export', { root: folder, output, entries, format, canvas });
     return { directory: target, files, root: projectRoot };
   }
 
-  async #printPages(folder: string, output: string, entries: readonly string[]): Promise<string[]> {
+  async #printPages(
+    folder: string,
+    output: string,
+    entries: readonly string[],
+    canvas: ScreenCanvasPlan | null,
+  ): Promise<string[]> {
     const { previews, web, pageTimeoutMs = PDF_PAGE_TIMEOUT_MS } = this.#options;
     const { url } = await previews.open(folder);
     return withHiddenPage(await web(), 'design-export', PAGE_SIZE, async (view) => {
@@ -98,10 +99,12 @@ export class DesignExporter {
       });
       const files: string[] = [];
       for (const entry of entries) {
+        const frame = canvas?.frames.find((each) => each.entry === entry);
+        view.surface.park({ width: frame?.width ?? PAGE_SIZE.width, height: frame?.height ?? PAGE_SIZE.height });
         const print = async (): Promise<Uint8Array> => {
           await view.navigation.load(servedFileUrl(url, resolveServedEntry(folder, entry)));
           await view.mainFrame.evaluate('document.fonts.ready.then(() => null)');
-          return view.printToPdf();
+          return printScreen(view);
         };
         const pdf = await withTimeout(print(), pageTimeoutMs, `PDF rendering timed out for ${entry}`);
         if (pdf.length > MAX_PDF_BYTES) throw new Error('PDF exceeds 64 MiB');

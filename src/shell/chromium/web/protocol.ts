@@ -18,7 +18,7 @@ export interface WebCommands {
   'Emulation.clearDeviceMetricsOverride': Command<Nothing>;
   'Emulation.getScreenInfos': Command<Nothing, { screenInfos: readonly { id: string }[] }>;
   'Emulation.setDeviceMetricsOverride': Command<{ width: number; height: number; deviceScaleFactor: 0; mobile: false }>;
-  'Emulation.setEmulatedMedia': Command<{ features: readonly { name: string; value: string }[] }>;
+  'Emulation.setEmulatedMedia': Command<{ media?: string; features?: readonly { name: string; value: string }[] }>;
   'Emulation.setFocusEmulationEnabled': Command<{ enabled: boolean }>;
   'Emulation.updateScreen': Command<{ screenId: string; width: number; height: number; devicePixelRatio: number }>;
   'Fetch.continueWithAuth': Command<{
@@ -68,7 +68,19 @@ export interface WebCommands {
   >;
   'Page.getResourceContent': Command<{ frameId: string; url: string }, { content: string; base64Encoded: boolean }>;
   'Page.navigateToHistoryEntry': Command<{ entryId: number }>;
-  'Page.printToPDF': Command<{ printBackground: boolean; preferCSSPageSize: boolean }, { data: string }>;
+  'Page.printToPDF': Command<
+    {
+      printBackground: boolean;
+      preferCSSPageSize: boolean;
+      paperWidth?: number;
+      paperHeight?: number;
+      marginTop?: number;
+      marginBottom?: number;
+      marginLeft?: number;
+      marginRight?: number;
+    },
+    { data: string }
+  >;
   'Page.resetNavigationHistory': Command<Nothing>;
   'Page.screencastFrameAck': Command<{ sessionId: number }>;
   'Page.setInterceptFileChooserDialog': Command<{ enabled: boolean }>;

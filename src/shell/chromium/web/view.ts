@@ -1,3 +1,4 @@
+import type { Size } from '../../../lib/windows/view-layers.ts';
 import type { PageGone } from '../../page-contents.ts';
 import { ViewBase } from '../../web/view-base.ts';
 import type { CaptureOptions, View, ViewFrame, WindowOpenHandler, WindowOpenRequest } from '../../web/web.ts';
@@ -19,6 +20,12 @@ import { ViewLink } from './view-link.ts';
 
 /** A wish that no page has followed by then was refused by the engine. */
 const WISH_MS = 2_000;
+
+/** In inches. The engine counts in whole points, and what is a fraction longer would begin another sheet. */
+function onSheet({ width, height }: Size) {
+  const margins = { marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 };
+  return { paperWidth: Math.ceil(width / 4) / 24, paperHeight: Math.ceil(height / 4) / 24, ...margins };
+}
 
 export class ChromiumView extends ViewBase implements View {
   readonly session: Jar;
@@ -115,9 +122,15 @@ export class ChromiumView extends ViewBase implements View {
     return Buffer.from(data, 'base64');
   }
 
-  async printToPdf(): Promise<Uint8Array> {
+  async printToPdf(sheet?: Size): Promise<Uint8Array> {
     const { session } = await this.link.ready();
-    const { data } = await session.send('Page.printToPDF', { printBackground: true, preferCSSPageSize: true });
+    if (sheet) await session.send('Emulation.setEmulatedMedia', { media: 'screen' });
+    const { data } = await session.send('Page.printToPDF', {
+      printBackground: true,
+      preferCSSPageSize: !sheet,
+      ...(sheet && onSheet(sheet)),
+    });
+    if (sheet) session.tell('Emulation.setEmulatedMedia', { media: '' });
     return Buffer.from(data, 'base64');
   }
 
