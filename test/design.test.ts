@@ -37,11 +37,16 @@ test(
     );
     await work.answered('Three screens are ready.');
     expect(work.heard.includes('image-alt')).toBe(true);
-    await page.getByRole('button', { name: 'More tabs' }).click();
-    await page.getByRole('menuitem', { name: 'Studio' }).click();
+    await page.getByRole('button', { name: 'Show in the Studio' }).click();
     const tiles = page.getByRole('group', { name: 'Screens' });
     for (const name of ['Index', 'Pay', 'Paid']) await tiles.getByTitle(name, { exact: true }).waitFor();
     await expect.poll(() => tiles.locator('img').count(), { timeout: 30_000 }).toBe(3);
+    const order = () =>
+      tiles.locator('[data-tile]').evaluateAll((all) => all.map((each) => each.getAttribute('title') ?? ''));
+    const [first = '', second = '', last = ''] = await order();
+    const tile = (name: string) => tiles.getByTitle(name, { exact: true });
+    await tile(last).dragTo(tile(first), { targetPosition: { x: 5, y: 20 } });
+    await expect.poll(order).toEqual([last, first, second]);
     await app.screenshot('studio-dock');
 
     // On the page itself, a person points at the button.

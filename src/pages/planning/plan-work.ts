@@ -285,6 +285,10 @@ export class PlanWork {
   async showPrototype({ previewPath }: PrototypeArtifact): Promise<void> {
     const { api, navigation, notices } = this.#workspace;
     const origin = await notices.attempt(() => api.invoke('prototypePreview:getOrigin'));
+    if (origin === null)
+      notices.fail(
+        'An installed app serves no prototypes itself. Name a public HTTPS address that does in RERORUV_PUBLIC_PROTOTYPE_PREVIEW_ORIGIN.',
+      );
     if (!origin) return;
     const { dockTabsOf } = await import('../browser/dock-tabs.ts');
     const [projectId, threadId] = this.#ids;

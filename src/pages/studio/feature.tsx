@@ -20,6 +20,7 @@ export const studio: Feature = {
   projectTabs: [
     { id: 'studio', name: 'Studio', Page: later(async () => (await import('./studio-page.tsx')).StudioPage) },
   ],
+  AnswerActions: later(async () => (await import('./answer-link.tsx')).StudioLink, { ahead: true }),
   commands: [
     {
       title: 'Show the designs of this thread',

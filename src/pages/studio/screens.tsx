@@ -165,13 +165,16 @@ export function Screens({ place: work, design, chosen, onChoose }: Props) {
         groups={groups}
         chosen={chosen}
         onChoose={onChoose}
+        isOrdered
         onMove={
-          board && board.groups.length > 0
-            ? (entry, group) => {
-                const target = shown.find(({ id }) => (id ?? '') === group);
-                place(group || null, [...(target ? entriesOf(target) : []).filter((each) => each !== entry), entry]);
-              }
-            : undefined
+          board &&
+          ((entry, group, to) => {
+            const target = shown.find(({ id }) => (id ?? '') === group);
+            const others = (target ? entriesOf(target) : []).filter((each) => each !== entry);
+            const beside = to ? others.indexOf(to.beside) : -1;
+            if (to?.beside === entry) return;
+            place(group || null, others.toSpliced(beside < 0 ? others.length : beside + Number(to?.after), 0, entry));
+          })
         }
       />
       {naming && <NameDialog naming={naming} onClose={() => setNaming(null)} />}

@@ -6,7 +6,7 @@ import {
   type ScreenOrder,
   type WorkFolderEntry,
 } from '../../lib/types/design.ts';
-import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
+import { HIDDEN_CONTAINER_PROJECT_IDS, type AuthoredWorkKind } from '../../lib/types/thread.ts';
 import type { Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import type { Naming } from './name-dialog.tsx';
@@ -121,7 +121,8 @@ export function folderEntries(
           save: (to) => change({ folder: to }),
         }),
     },
-    {
+    // A chat's work lies in the chat's own folder.
+    !HIDDEN_CONTAINER_PROJECT_IDS.includes(projectId) && {
       label: `Where ${kind === 'design' ? 'designs' : 'videos'} are saved…`,
       apart: true,
       run: () =>
@@ -134,5 +135,5 @@ export function folderEntries(
           save: (saveFolder) => change({ saveFolder }),
         }),
     },
-  ];
+  ].filter((each) => each !== false);
 }

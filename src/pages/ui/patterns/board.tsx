@@ -31,6 +31,12 @@ export interface BoardGroup {
   folding?: { folded: boolean; onFold: (folded: boolean) => void };
 }
 
+/** Right before or after another tile. */
+export interface TilePlace {
+  beside: string;
+  after: boolean;
+}
+
 export interface TilesProps {
   title?: string | undefined;
   lead?: ReactNode;
@@ -40,7 +46,9 @@ export interface TilesProps {
   chosen: string | null | undefined;
   onChoose: (id: string) => void;
   /** Gives a tile another group, by hand or from its menu. */
-  onMove?: ((tile: string, group: string) => void) | undefined;
+  onMove?: ((tile: string, group: string, place?: TilePlace) => void) | undefined;
+  /** Within a group, too, tiles stand as the person puts them. */
+  isOrdered?: boolean;
 }
 
 /** Tiles in named groups, on a page of their own. */
@@ -53,7 +61,7 @@ export function Board({ title, lead, label, groups, chosen, onChoose, onMove, ..
 }
 
 /** Tiles in named groups. Where one waits for another the groups are columns with lines between them. */
-export function Tiles({ title, lead, label, groups, chosen, onChoose, onMove }: TilesProps) {
+export function Tiles({ title, lead, label, groups, chosen, onChoose, onMove, isOrdered = false }: TilesProps) {
   const isGraph = groups.some(({ tiles }) => tiles.some(({ after }) => after));
   const menuOf = (tile: BoardTile, group: BoardGroup): (() => readonly MenuEntry[]) | undefined => {
     const others = onMove ? groups.filter((each) => each !== group) : [];
@@ -70,7 +78,7 @@ export function Tiles({ title, lead, label, groups, chosen, onChoose, onMove }: 
         : []),
     ];
   };
-  const takes = useTakes(onMove);
+  const { place, takes } = useTakes(onMove, isOrdered);
   const all = groups.flatMap(({ tiles }) => tiles);
   const tabStop = all.find(({ id }) => id === chosen) ?? all[0];
   const tilesOf = (group: BoardGroup, style: (tile: BoardTile) => React.CSSProperties | undefined) =>
@@ -82,6 +90,7 @@ export function Tiles({ title, lead, label, groups, chosen, onChoose, onMove }: 
         isCurrent={tile.id === chosen}
         isTabStop={tile === tabStop}
         isMovable={Boolean(onMove)}
+        takes={place?.beside === tile.id ? (place.after ? 'after' : 'before') : undefined}
         menu={menuOf(tile, group)}
         onChoose={onChoose}
       />
@@ -223,6 +232,7 @@ function Tile({
   isCurrent,
   isTabStop,
   isMovable,
+  takes,
   menu,
   onChoose,
 }: {
@@ -231,6 +241,8 @@ function Tile({
   isCurrent: boolean;
   isTabStop: boolean;
   isMovable: boolean;
+  /** On which side of it a dragged tile would come to stand. */
+  takes: 'before' | 'after' | undefined;
   menu: (() => readonly MenuEntry[]) | undefined;
   onChoose: (id: string) => void;
 }) {
@@ -240,6 +252,7 @@ function Tile({
       type="button"
       className={[thumb ? 'tile' : 'node', tone].filter(Boolean).join(' ')}
       data-tile={id}
+      data-takes={takes}
       style={style}
       title={name}
       aria-current={isCurrent || undefined}
@@ -274,26 +287,40 @@ function Tile({
 
 const TILE = 'application/x-tile';
 
-/** What makes a group take tiles that are dropped on it. */
-function useTakes(onMove: ((tile: string, group: string) => void) | undefined) {
-  const [over, setOver] = useState<string | null>(null);
-  return (group: string) =>
+/** What makes a group take tiles that are dropped on it. Ordered ones come where they are dropped. */
+function useTakes(onMove: TilesProps['onMove'], isOrdered: boolean) {
+  const [over, setOver] = useState<{ group: string; place: TilePlace | undefined } | null>(null);
+  const placeOf = (event: DragEvent): TilePlace | undefined => {
+    const tile = isOrdered && event.target instanceof Element && event.target.closest<HTMLElement>('[data-tile]');
+    if (!tile) return undefined;
+    const { left, top, width, height } = tile.getBoundingClientRect();
+    // Pictures stand beside each other, lines below each other.
+    const after = tile.matches('.tile') ? event.clientX > left + width / 2 : event.clientY > top + height / 2;
+    return { beside: tile.dataset.tile ?? '', after };
+  };
+  const takes = (group: string) =>
     onMove && {
-      'data-takes': over === group || undefined,
+      'data-takes': (over?.group === group && !over.place) || undefined,
       onDragOver: (event: DragEvent) => {
         if (!event.dataTransfer.types.includes(TILE)) return;
         event.preventDefault();
-        setOver(group);
+        const place = placeOf(event);
+        const isSame =
+          over?.group === group && over.place?.beside === place?.beside && over.place?.after === place?.after;
+        if (!isSame) setOver({ group, place });
       },
-      onDragLeave: () => setOver(null),
+      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
+        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(null);
+      },
       onDrop: (event: DragEvent) => {
         setOver(null);
         const tile = event.dataTransfer.getData(TILE);
         if (!tile) return;
         event.preventDefault();
-        onMove(tile, group);
+        onMove(tile, group, placeOf(event));
       },
     };
+  return { place: over?.place, takes };
 }
 
 const DIRECTIONS: Readonly<Record<string, readonly [x: number, y: number]>> = {
