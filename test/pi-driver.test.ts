@@ -140,14 +140,14 @@ describe('hosts', () => {
 
 test("a resumed session is built once, and the user's extension that never ends with one holds up no other", async () => {
   const extensions = join(home.agentDirectory, 'extensions');
-  const built = join(home.folder, 'built');
+  const [built, quick] = [join(home.folder, 'built'), join(home.folder, 'quick')];
   mkdirSync(extensions, { recursive: true });
   writeFileSync(
     join(extensions, 'slow.ts'),
-    `import { appendFileSync } from 'node:fs';
+    `import { appendFileSync, existsSync } from 'node:fs';
     export default (pi) => {
       appendFileSync(${JSON.stringify(built)}, '.');
-      pi.on('session_shutdown', () => new Promise(() => {}));
+      pi.on('session_shutdown', () => existsSync(${JSON.stringify(quick)}) || new Promise(() => {}));
     };`,
   );
   const other = await agent.driver.createSession(home.project, 'Other');
@@ -157,6 +157,7 @@ test("a resumed session is built once, and the user's extension that never ends 
   await agent.next('message.part.delta');
   await agent.driver.deleteSession(home.project, session);
   expect(agent.driver.hasActiveTurn(other)).toBe(true);
+  writeFileSync(quick, '');
   await agent.driver.abort(home.project, other);
 
   restart();
