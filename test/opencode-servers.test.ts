@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { AgentEvent } from '../src/lib/types/agent-event.ts';
 import type { TurnRights, TurnSendOptions } from '../src/lib/types/driver.ts';
+import { processExists } from '../src/main/base/process-exists.ts';
 import type { OpenCodeDriver } from '../src/main/drivers/opencode/opencode-driver.ts';
 import { waitFor } from './running-app.ts';
 import type { DriverUnderTest } from './support/driver-under-test.ts';
@@ -20,7 +21,10 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     home = new OpenCodeHome(generation, model.url);
     home.configure({
       permission: { bash: { 'touch secret*': 'deny' } },
-      command: { tidy: { template: 'Tidy up', agent: 'build' } },
+      command: {
+        tidy: { template: 'Tidy up', agent: 'build' },
+        look: { template: 'Look around', agent: 'general', subtask: true },
+      },
     });
     agent = home.startDriver();
   });
@@ -177,5 +181,20 @@ describe.each([1, 2] as const)('the shared server of OpenCode %i', (generation) 
     expect(of('session.idle')).toHaveLength(1);
     model.script({ text: 'Here again' });
     expect(await agent.ask(session, 'Still there?')).toBe('Here again');
+  });
+
+  test('runs no command again that died with its server, and leaves none behind for a deletion', async () => {
+    const session = await agent.driver.createSession(home.project, 'Test');
+    model.script({ text: 'Never finished', hang: true });
+    agent.events.length = 0;
+    await agent.driver.runCommand(home.project, session, { name: 'look' }, '', settings);
+    await waitFor(() => of('message.part.delta')[0]);
+    await agent.driver.restartRuntime();
+    model.script({ text: 'Here again' });
+    expect(await agent.ask(session, 'Still there?')).toBe('Here again');
+
+    await agent.driver.restartRuntime();
+    await agent.driver.deleteSession(home.project, session);
+    await waitFor(() => !agent.pids.some(processExists) || undefined);
   });
 });
