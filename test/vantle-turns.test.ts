@@ -102,6 +102,8 @@ test('Claude Code works on another machine, through a lost connection and the en
   try {
     await app.page.getByText(/Attic is out of reach/).waitFor({ timeout: 120_000 });
     await press(app.page, 'Stop');
+    await dialogOf(app.page).getByText('may still be at work there').waitFor();
+    await look(app, 'vantle-gone');
     await answer(app.page, 'End it here');
     await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('interrupted');
     await pick(app.page, 'Attic', 'Local');
@@ -111,7 +113,10 @@ test('Claude Code works on another machine, through a lost connection and the en
   } finally {
     machine.mendCable();
   }
-}, 300_000);
+  // Nor does it work on, once it is back all the same.
+  const atWork = () => machine.run('ps ax | grep "[c]laude -p" || true');
+  await expect.poll(atWork, { timeout: 120_000, interval: 2_000 }).toBe('');
+}, 400_000);
 
 test('Codex and Pi work there too, and Pi calls the tools of the app', async () => {
   using home = new TestHome();

@@ -402,7 +402,7 @@ export class Workspace {
       } catch (error) {
         const reason = sentenceOf(error);
         if (!isUntoldRefusal(reason)) throw error;
-        const text = `${reason} What it says from now on is lost, and it is stopped when that machine is next at hand.`;
+        const text = `${reason} What it says from now on is lost, and it is stopped once that machine is back.`;
         this.asked.set({ title, text, confirm, run: () => void this.notices.attempt(() => work(true)) });
         return undefined;
       }

@@ -1,20 +1,21 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text.ts';
+import { Logger } from '../../base/logger.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import type { VantleService } from '../client/vantle-service.ts';
+import { LOST, RECONNECT_MS } from './run-reach.ts';
 
 const TRIES = 10;
 const PAUSE_MS = 300;
+const LONGEST_PAUSE_MS = 300_000;
+
+type Service = Pick<VantleService, 'stop' | 'remove'>;
 
 /**
  * Ends a run that nobody follows any more and has its Vantle forget it: one that is left behind would count against what the
  * Vantle keeps. Fails when the Vantle is out of reach.
  */
-export async function dropRun(
-  service: Pick<VantleService, 'stop' | 'remove'>,
-  vantleId: string,
-  runId: string,
-): Promise<void> {
+export async function dropRun(service: Service, vantleId: string, runId: string): Promise<void> {
   await service.stop(vantleId, runId).catch(() => undefined);
   for (let attempt = 1; ; attempt += 1) {
     try {
@@ -25,5 +26,21 @@ export async function dropRun(
       if (attempt === TRIES) throw error;
       await sleep(PAUSE_MS);
     }
+  }
+}
+
+/** The same for a run that must not go on. While its Vantle is out of reach the caller does not wait for that. */
+export async function dropRunForSure(service: Service, vantleId: string, runId: string): Promise<void> {
+  await dropRun(service, vantleId, runId).catch((error: unknown) => {
+    Logger.dev('A run was left on its Vantle for now', { vantleId, runId, error: errorText(error) });
+    void dropLater(service, vantleId, runId);
+  });
+}
+
+async function dropLater(service: Service, vantleId: string, runId: string): Promise<void> {
+  for (let pauseMs = RECONNECT_MS; ; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
+    await sleep(pauseMs, undefined, { ref: false });
+    const error = await dropRun(service, vantleId, runId).then(() => undefined, errorText);
+    if (error === undefined || LOST.has(error)) return;
   }
 }

@@ -24,6 +24,7 @@ import {
   mergeSessionMessages,
 } from '../../drivers/cli-session.ts';
 import type { VantleService } from '../client/vantle-service.ts';
+import { dropRunForSure } from './drop-run.ts';
 import { HarnessClock } from './harness-clock.ts';
 import type { Elsewhere, HarnessRecords } from '../../drivers/elsewhere.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
@@ -190,10 +191,14 @@ export class FollowedTurn {
     return this.#queue.run('turn', () => this.#finish('completed'));
   }
 
-  /** The turn is over, whatever its run still does. */
+  /** The turn is over, though nobody could tell its run, which is ended as soon as that is possible. */
   async abandon(): Promise<void> {
+    const { vantleId, runId } = this.binding;
     this.#released.abort();
-    await this.#queue.run('turn', () => this.#finish('interrupted'));
+    await this.#queue.run('turn', async () => {
+      if (!this.#isOver) await this.#settle('interrupted');
+    });
+    void dropRunForSure(this.#parts.service, vantleId, runId);
   }
 
   /** Nobody hears of the turn any more; its run is left alone. */
@@ -402,22 +407,25 @@ export class FollowedTurn {
     return this.#finish(this.#failure ? 'failed' : 'completed');
   }
 
-  /** In this order: a crash in between leaves a turn that is read again, and no word is lost. */
   async #finish(outcome: TurnOutcome): Promise<void> {
     if (this.#isOver) return;
     const { vantleId, runId } = this.binding;
+    await this.#settle(outcome);
+    // The service keeps a limited number of runs.
+    await this.#parts.service.remove(vantleId, runId).catch((error: unknown) => {
+      if (errorText(error) !== VANTLE_RUN_MISSING)
+        Logger.dev('A finished run stays on its Vantle', { vantleId, runId, error: errorText(error) });
+    });
+  }
+
+  /** In this order: a crash in between leaves a turn that is read again, and no word is lost. */
+  async #settle(outcome: TurnOutcome): Promise<void> {
     await this.#parts.settle(this, outcome, this.#failure);
     await this.#parts.bindings.write({ ...this.binding, finished: true });
     this.binding.finished = true;
     this.#isOver = true;
     this.cards.close();
     this.#parts.over(this);
-    // The service keeps a limited number of runs.
-    const removed = this.#parts.service.remove(vantleId, runId).catch((error: unknown) => {
-      if (errorText(error) !== VANTLE_RUN_MISSING)
-        Logger.dev('A finished run stays on its Vantle', { vantleId, runId, error: errorText(error) });
-    });
-    if (!this.#released.signal.aborted) await removed;
   }
 }
 

@@ -16,14 +16,13 @@ import type { PresentedVantle } from '../../../lib/types/vantle.ts';
 import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
-import { Logger } from '../../base/logger.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
-import { dropRun } from './drop-run.ts';
+import { dropRunForSure } from './drop-run.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { harnessCommand } from './harness-command.ts';
@@ -160,7 +159,7 @@ export class VantleChat {
 
   /**
    * Ends the thread's running turn. Resolves once every word of it is stored. One that is prepared never starts. With
-   * `untold` it ends here alone, and its Vantle stops it when it is next looked at.
+   * `untold` it ends here alone, and there once its Vantle is back.
    */
   async stop(thread: Thread, { untold = false } = {}): Promise<void> {
     const ending = this.#starting.get(thread.id);
@@ -180,7 +179,7 @@ export class VantleChat {
     if (untold) return (followed ?? this.#follow(binding)).abandon();
     const told = this.#parts.service.stop(vantleId, runId).catch(unlessMissing);
     // Whoever knows that nobody answers there need not wait for as long as an answer may take.
-    await (followed?.isOutOfReach ? withTimeout(told, STOP_PATIENCE_MS, 'It is out of reach.') : told).catch(
+    await (followed?.isOutOfReach ? withTimeout(told, STOP_PATIENCE_MS, 'The Vantle is out of reach.') : told).catch(
       async (error: unknown) => {
         throw new Error(untoldRefusal(await this.#nameOf(binding), errorText(error)), { cause: error });
       },
@@ -200,15 +199,8 @@ export class VantleChat {
     await this.#live.get(threadId)?.release();
     this.#live.delete(threadId);
     await this.#bindings.remove(place);
-    // Its words lie there, too. A Vantle out of reach drops the run when it is next looked at, and keeps nobody waiting.
-    if (!finished)
-      dropRun(this.#parts.service, vantleId, runId).catch((error: unknown) =>
-        Logger.dev('The run of a deleted thread stays on its Vantle for now', {
-          vantleId,
-          runId,
-          error: errorText(error),
-        }),
-      );
+    // Its words lie there, too. A Vantle out of reach keeps nobody waiting.
+    if (!finished) void dropRunForSure(this.#parts.service, vantleId, runId);
     return true;
   }
 

@@ -6,14 +6,13 @@ import { VANTLE_RUN_NOT_WORKING } from '../../../../lib/vantles/service-refusals
 import type { PiRpcTransport } from '../../../drivers/pi/pi-rpc-client.ts';
 import { Logger } from '../../../base/logger.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
-import { dropRun } from '../drop-run.ts';
+import { dropRunForSure } from '../drop-run.ts';
 import { LOST, RECONNECT_MS, type RunReach } from '../run-reach.ts';
 
 const POLL_MS = 100;
 /** For a Pi that has said nothing for a while, which then most likely waits for its user. */
 const IDLE_POLL_MS = 1_000;
 const IDLE_AFTER_MS = 60_000;
-const LONGEST_PAUSE_MS = 300_000;
 const CLOSED = 'The Vantle run is no longer accepting input';
 
 type Service = Pick<VantleService, 'events' | 'write' | 'stop' | 'remove'>;
@@ -115,19 +114,7 @@ export function vantleRpcTransport(
       (closing ??= (async () => {
         state = 'closed';
         waiting.abort();
-        await dropRun(service, vantleId, runId).catch((error: unknown) => {
-          Logger.dev('A Pi session was left on its Vantle', { vantleId, runId, error: errorText(error) });
-          void dropLater(service, vantleId, runId);
-        });
+        await dropRunForSure(service, vantleId, runId);
       })()),
   };
-}
-
-/** What was stopped while its Vantle was out of reach must not go on there. */
-async function dropLater(service: Service, vantleId: string, runId: string): Promise<void> {
-  for (let pauseMs = RECONNECT_MS; ; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
-    await sleep(pauseMs, undefined, { ref: false });
-    const error = await dropRun(service, vantleId, runId).then(() => undefined, errorText);
-    if (error === undefined || LOST.has(error)) return;
-  }
 }
