@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { SingleFlight } from '../../../../lib/async/single-flight.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
@@ -47,6 +48,7 @@ const RETRY_PROMPT = 'Retry the interrupted work. Continue from the existing con
 export class ChatEngineSubagents extends EngineUnit {
   /** One capture of a child at a time, so that the last one always sees its end. */
   readonly #captures = new KeyedQueue();
+  readonly #retries = new SingleFlight<void>();
 
   /** A child is known from the first card that names it. */
   observeChildSession(event: AgentEvent): void {
@@ -73,7 +75,7 @@ export class ChatEngineSubagents extends EngineUnit {
     if (pawn) return this.#pawnMessages(pawn);
     const child = await this.#resolve(projectId, threadId, sessionId);
     await this.#captures.settled(sessionId);
-    const isWorking = this.#working(projectId, threadId).includes(child);
+    const isWorking = this.#working(projectId, threadId).some((each) => each.sessionId === sessionId);
     const stored = isWorking ? [] : await this.host.threadManager.loadSubagentMessages(projectId, threadId, sessionId);
     const messages = stored.length > 0 ? stored : await this.#capture(child, isWorking);
     return messages.length > 0 ? messages : messagesFromCard(sessionId, child.card);
@@ -86,7 +88,7 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** The child goes on in its own session, whether or not its parent still works. */
   async retryChildSession(projectId: string, threadId: string, sessionId: string): Promise<void> {
-    const { units, threadManager, log } = this.host;
+    const { units } = this.host;
     units.messages.touchUserActivity();
     const pawn = this.#pawnOf(projectId, threadId, sessionId);
     if (pawn) {
@@ -94,7 +96,12 @@ export class ChatEngineSubagents extends EngineUnit {
       if (!pawns) throw notAvailable('Continuing a pawn');
       return pawns.continuePawn(pawn, RETRY_PROMPT);
     }
-    const child = await this.#resolve(projectId, threadId, sessionId);
+    return this.#retries.run(sessionId, async () => this.#retry(await this.#resolve(projectId, threadId, sessionId)));
+  }
+
+  async #retry(child: ChildSession): Promise<void> {
+    const { units, threadManager, log } = this.host;
+    const { projectId, threadId, sessionId } = child;
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error('Thread settings are unavailable');
     // Somebody who has opened the conversation since does not see it.
