@@ -147,11 +147,23 @@ export async function showRailMenu(workspace: Workspace, at: At): Promise<void> 
 }
 
 export function askToClearBrowser(workspace: Workspace): void {
+  const { api, notices } = workspace;
+  const tell = (message: string): void => notices.add({ id: 'clear-browser', kind: 'info', message });
   askFirst(
     workspace,
     'Clear',
     'Clear cookies and site data?',
     'You are signed out of every site, in the global browser and in all boxes. The browsers of your projects keep their own.',
-    () => workspace.api.invoke('browser:clearSiteData', GLOBAL_BROWSER_PROJECT_ID, ['cookies', 'site-data']),
+    async () => {
+      // Each box that is in use needs a moment.
+      tell('Cookies and site data are being cleared.');
+      try {
+        await api.invoke('browser:clearSiteData', GLOBAL_BROWSER_PROJECT_ID, ['cookies', 'site-data']);
+      } catch (error) {
+        notices.dismiss('clear-browser');
+        throw error;
+      }
+      tell('Cookies and site data are cleared.');
+    },
   );
 }
