@@ -3,7 +3,10 @@ import { slugOf } from '../../lib/slug.ts';
 import type { GitStatus } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
+import { checkoutOf } from '../git/checkout.ts';
 import { someOf } from '../scopes/scope-facts.ts';
+import { placeOfThread } from '../state/file-place.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
@@ -37,6 +40,7 @@ export function ComeHomeDialog({
   const vantles = vantlesOf(workspace);
   const found = useAnswer(thread.id, () => lookAtWork(workspace, thread));
   const work = found?.value;
+  const step = useStore(checkoutOf(workspace, placeOfThread(thread)).busy);
   const [chosen, setWay] = useState<Way>();
   const [message, setMessage] = useState(thread.title);
   const [copyTo, setCopyTo] = useState<string>();
@@ -96,6 +100,11 @@ export function ComeHomeDialog({
       {found?.failure !== undefined && <StateLine mark="fail">{found.failure}</StateLine>}
       {work && <p className="why">{standOf(work, name)}</p>}
       <Choices label="What becomes of the work there" value={way} onChange={setWay} choices={ways} />
+      {step && (
+        <StateLine mark="run">
+          {step} on {name}
+        </StateLine>
+      )}
       {commits && <TextLine label="Commit message" value={message} onChange={setMessage} />}
     </FormDialog>
   );
