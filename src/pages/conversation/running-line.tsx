@@ -60,7 +60,8 @@ export function RunningLine({
   const done = tasks?.filter((task) => task.status === 'completed').length ?? 0;
   return (
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
-      <span className="now cut">
+      {/* A note is whole sentences, whose end may matter most. */}
+      <span className={!waiting && status?.note ? 'now reason' : 'now cut'}>
         {waiting
           ? 'Waiting for your answer'
           : status?.state === 'waiting' && status.issue
