@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { findAgent } from '../../lib/agents.ts';
 import type { PermissionLevel } from '../../lib/permission-level.ts';
 import {
   GLOBAL_BROWSER_PROJECT_ID,
@@ -16,13 +17,22 @@ import { AccountPick } from './account-pick.tsx';
 import { ModelOptions } from './model-options.tsx';
 import { useRemoteAgents } from './remote-agents.ts';
 
-const PERMISSIONS: { value: PermissionLevel; label: string; note: string }[] = [
+type PermissionChoice = { value: PermissionLevel; label: string; note: string };
+
+const AUTO_REVIEW: PermissionChoice = {
+  value: 'auto_review',
+  label: 'Auto Review',
+  note: 'Asks before deleting, discarding work, unknown tools and opening secret files; edits and other commands pass',
+};
+const FULL_ACCESS: PermissionChoice = { value: 'full_access', label: 'Full Access', note: 'Never asks' };
+const PERMISSIONS = [AUTO_REVIEW, FULL_ACCESS];
+/** Of an agent that can't ask. */
+const PERMISSIONS_UNASKED = [
   {
-    value: 'auto_review',
-    label: 'Auto Review',
-    note: 'Asks before deleting, discarding work, unknown tools and opening secret files; edits and other commands pass',
+    ...AUTO_REVIEW,
+    note: 'This agent can’t ask you: deleting, discarding work, unknown tools and secret files are refused; the rest passes',
   },
-  { value: 'full_access', label: 'Full Access', note: 'Never asks' },
+  FULL_ACCESS,
 ];
 
 const FILES = [
@@ -98,7 +108,7 @@ export function SettingsPickers({
     list.find((catalog) => catalog.harnessId === id && catalog.catalogStatus === 'unavailable')?.catalogMessage;
   const offered = list.filter((catalog) => catalog.harnessId === settings.harnessId);
   const model = findModel(list, settings);
-  const ownModel = !model && settings.modelId === OWN_MODEL ? 'Default' : undefined;
+  const ownModel = !model && settings.modelId === OWN_MODEL ? 'Default model' : undefined;
   const levels = model?.thinkingPresets ?? [];
   const level = levels.find((preset) => preset.id === settings.thinkingLevel);
 
@@ -137,53 +147,61 @@ export function SettingsPickers({
     );
   return (
     <>
-      <Pick
-        label="Agent"
-        choices={harnessIds.map((id) => ({ value: id, label: nameOf(id), note: problemOf(id) }))}
-        value={settings.harnessId ?? ''}
-        onChange={chooseHarness}
-      >
-        <b>{settings.harnessId ? nameOf(settings.harnessId) : 'Choose an agent'}</b>
-      </Pick>
-      {settings.harnessId && (
+      <span className="joined">
         <Pick
-          label="Model"
-          value={keyOf(settings.providerId, settings.modelId)}
-          onChange={chooseModel}
-          choices={[
-            ...(ownModel ? [{ value: keyOf(settings.providerId, settings.modelId), label: ownModel }] : []),
-            ...profiles
-              .filter((profile) => findModel(list, selectionOf(profile)))
-              .map((profile) => ({ value: keyOf(PROFILE, profile.id), label: profile.name, note: 'Profile' })),
-            ...offered.flatMap((catalog) =>
-              catalog.models.map((each) => ({
-                value: keyOf(catalog.id, each.id),
-                label: each.name,
-                ...(offered.length > 1 && { note: catalog.name }),
-              })),
-            ),
-            { value: LOOK_AGAIN, label: 'Look for new models' },
-          ]}
+          label="Agent"
+          choices={harnessIds.map((id) => ({
+            value: id,
+            label: nameOf(id),
+            note: problemOf(id) ?? (asksNoPermission(id) ? 'Can’t ask you for permission' : undefined),
+          }))}
+          value={settings.harnessId ?? ''}
+          onChange={chooseHarness}
         >
-          <b>{model?.name.replace(/ \(recommended\)$/i, '') ?? ownModel ?? settings.modelId ?? 'Choose a model'}</b>
+          <b>{settings.harnessId ? nameOf(settings.harnessId) : 'Choose an agent'}</b>
         </Pick>
-      )}
-      {levels.length > 0 && (
-        <Pick
-          label="Thinking"
-          value={settings.thinkingLevel ?? ''}
-          onChange={(thinkingLevel) => change({ ...settings, thinkingLevel })}
-          choices={levels.map((preset) => ({ value: preset.id, label: preset.label }))}
-        >
-          <span>{(level?.label ?? 'thinking').toLowerCase()}</span>
-        </Pick>
-      )}
-      <ModelOptions model={model} settings={settings} onChange={change} />
-      <AccountPick thread={thread} settings={settings} onChange={(accountId) => change({ ...settings, accountId })} />
+        <AccountPick thread={thread} settings={settings} onChange={(accountId) => change({ ...settings, accountId })} />
+      </span>
+      <span className="joined">
+        {settings.harnessId && (
+          <Pick
+            label="Model"
+            value={keyOf(settings.providerId, settings.modelId)}
+            onChange={chooseModel}
+            choices={[
+              ...(ownModel ? [{ value: keyOf(settings.providerId, settings.modelId), label: ownModel }] : []),
+              ...profiles
+                .filter((profile) => findModel(list, selectionOf(profile)))
+                .map((profile) => ({ value: keyOf(PROFILE, profile.id), label: profile.name, fact: 'Profile' })),
+              ...offered.flatMap((catalog) =>
+                catalog.models.map((each) => ({
+                  value: keyOf(catalog.id, each.id),
+                  label: each.name,
+                  ...(offered.length > 1 && { fact: catalog.name }),
+                })),
+              ),
+              { value: LOOK_AGAIN, label: 'Look for new models' },
+            ]}
+          >
+            <b>{model?.name.replace(/ \(recommended\)$/i, '') ?? ownModel ?? settings.modelId ?? 'Choose a model'}</b>
+          </Pick>
+        )}
+        {levels.length > 0 && (
+          <Pick
+            label="Thinking"
+            value={settings.thinkingLevel ?? ''}
+            onChange={(thinkingLevel) => change({ ...settings, thinkingLevel })}
+            choices={levels.map((preset) => ({ value: preset.id, label: preset.label }))}
+          >
+            <span>{(level?.label ?? 'thinking').toLowerCase()}</span>
+          </Pick>
+        )}
+        <ModelOptions model={model} settings={settings} onChange={change} />
+      </span>
       {!isConfined && (
         <Pick
           label="Permissions"
-          choices={PERMISSIONS}
+          choices={asksNoPermission(settings.harnessId) ? PERMISSIONS_UNASKED : PERMISSIONS}
           value={settings.permissionLevel ?? 'auto_review'}
           onChange={(permissionLevel) => change({ ...settings, permissionLevel })}
         />
@@ -191,6 +209,8 @@ export function SettingsPickers({
     </>
   );
 }
+
+const asksNoPermission = (harnessId = '') => findAgent(harnessId)?.asksNoPermission === true;
 
 /** Leaves the choice to the agent. */
 const OWN_MODEL = 'default';

@@ -141,7 +141,7 @@ export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogPr
               choices={peers.map(({ label, branch, checkout: isCheckout }, value) => ({
                 value,
                 label,
-                note: isCheckout ? (branch ?? 'no branch') : 'branch',
+                fact: isCheckout ? (branch ?? 'no branch') : 'branch',
               }))}
               value={index}
               onChange={setIndex}

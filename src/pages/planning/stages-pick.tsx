@@ -13,7 +13,6 @@ import { Mark } from '../ui/mark.tsx';
 import { usePlanned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { STAGES } from './stages.ts';
-import './stages-pick.css';
 
 /** A thread that others lead has no stages of its own, and a chat builds nothing. */
 export const canHaveStages = (thread: Thread): boolean =>
@@ -46,13 +45,13 @@ export function StagesPick({ thread }: { thread: Thread }) {
       : 'Each ends in something that you review.';
   return (
     <Menu.Root modal={false}>
-      <Menu.Trigger className="pick" aria-label="Stages" role="combobox">
+      <Menu.Trigger className="pick" aria-label="Stages" title="Stages" role="combobox">
         <b className="cut">{nameOf(chosen)}</b>
         <ChevronDown className="i" />
       </Menu.Trigger>
       <Menu.Portal>
         <Menu.Positioner className="floating" sideOffset={4} align="start">
-          <Menu.Popup className="menu stages-menu">
+          <Menu.Popup className="menu">
             {ENGINEERING_LIFECYCLE_STAGE_VALUES.map((stage) => (
               <Menu.CheckboxItem
                 key={stage}
@@ -69,11 +68,11 @@ export function StagesPick({ thread }: { thread: Thread }) {
                 </span>
                 <span>
                   {STAGES[stage].name}
-                  <span className="fact">{STAGES[stage].about}</span>
+                  <span className="note">{STAGES[stage].about}</span>
                 </span>
               </Menu.CheckboxItem>
             ))}
-            <p className="apart fact">{why}</p>
+            <p className="apart about">{why}</p>
             {isUnderWay && (
               <Menu.Item className="entry" onClick={() => work.cancel()}>
                 <span className="ticked" />

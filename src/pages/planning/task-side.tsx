@@ -367,7 +367,7 @@ function ScopeChoice({
     { value: DEDICATED, label: 'Its own work tree', note: 'Nobody else changes files there' },
     ...(board?.buckets ?? [])
       .filter(({ archivedAt }) => archivedAt === undefined)
-      .map(({ id, name }) => ({ value: `${SCOPE}${id}`, label: name, note: 'Scope' })),
+      .map(({ id, name }) => ({ value: `${SCOPE}${id}`, label: name, fact: 'Scope' })),
   ];
   if (isFixed) return <span className="dim">{choices.find((choice) => choice.value === key)?.label ?? none}</span>;
   return (

@@ -44,10 +44,14 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
       <Menu
         align="start"
         entries={entries}
+        about="A scope is a place where threads work: the project’s folder, or a branch with files of its own."
         trigger={
           <button type="button" className="quiet branch" title="Where this thread works">
             <GitBranch className="i" />
-            <span className="cut">{branch ?? own?.name ?? 'The project’s folder'}</span>
+            <span className="cut">
+              {branch ??
+                (scopeBucketId === DEFAULT_SCOPE_BUCKET_ID ? 'The project’s folder' : (own?.name ?? 'A scope'))}
+            </span>
           </button>
         }
       />

@@ -6,6 +6,8 @@ import { Mark } from './mark.tsx';
 
 export interface MenuEntry {
   label: string;
+  /** Below the label: what is to be found there. */
+  note?: string | undefined;
   /** Where two entries may have one label. */
   key?: number;
   /** The address of a small picture. */
@@ -33,10 +35,18 @@ export function Entries({ entries: given }: { entries: EntryList }): ReactNode {
       {entry.entries ? (
         <Submenu label={entry.label} entries={entry.entries} />
       ) : (
-        <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run}>
+        <BaseMenu.Item
+          className="entry"
+          disabled={entry.disabled}
+          onClick={entry.run}
+          {...(entry.note && { 'aria-label': entry.label, 'aria-description': entry.note })}
+        >
           {hasTicks && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
           {entry.icon && <img className="m" src={entry.icon} alt="" />}
-          <span className="cut">{entry.label}</span>
+          <span className="cut">
+            {entry.label}
+            {entry.note && <span className="note">{entry.note}</span>}
+          </span>
           {entry.keys && <kbd>{entry.keys}</kbd>}
         </BaseMenu.Item>
       )}
@@ -79,10 +89,13 @@ function useReturn() {
 export const Menu = memo(function Menu({
   trigger,
   entries,
+  about,
   align = 'end',
 }: {
   trigger: ReactElement;
   entries: EntryList;
+  /** At the foot: what a word of this app means that the entries use. */
+  about?: string;
   align?: 'start' | 'end';
 }) {
   const from = useReturn();
@@ -93,6 +106,7 @@ export const Menu = memo(function Menu({
         <BaseMenu.Positioner className="floating" sideOffset={4} align={align}>
           <BaseMenu.Popup className="menu" finalFocus={from.finalFocus}>
             <Entries entries={entries} />
+            {about && <p className="apart about">{about}</p>}
           </BaseMenu.Popup>
         </BaseMenu.Positioner>
       </BaseMenu.Portal>

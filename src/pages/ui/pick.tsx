@@ -15,7 +15,8 @@ export function Pick<T extends string | number>({
   className = 'pick',
 }: {
   label: string;
-  choices: readonly (Choice<T> & { note?: string })[];
+  /** A fact stands beside the name; a note tells below it what choosing it means. */
+  choices: readonly (Choice<T> & { fact?: string; note?: string })[];
   value: T;
   onChange: (value: T) => void;
   onOpen?: () => void;
@@ -34,7 +35,7 @@ export function Pick<T extends string | number>({
       }}
       modal={false}
     >
-      <Select.Trigger className={className} aria-label={label}>
+      <Select.Trigger className={className} aria-label={label} title={label}>
         {children ?? <b>{choices.find((choice) => choice.value === value)?.label ?? 'Choose'}</b>}
         <ChevronDown className="i" />
       </Select.Trigger>
@@ -48,8 +49,11 @@ export function Pick<T extends string | number>({
                     <Mark name="done" label="Chosen" />
                   </Select.ItemIndicator>
                 </span>
-                <Select.ItemText>{choice.label}</Select.ItemText>
-                {choice.note && <span className="fact">{choice.note}</span>}
+                <span>
+                  <Select.ItemText>{choice.label}</Select.ItemText>
+                  {choice.note && <span className="note">{choice.note}</span>}
+                </span>
+                {choice.fact && <span className="fact">{choice.fact}</span>}
               </Select.Item>
             ))}
           </Select.Popup>

@@ -56,6 +56,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
       <Menu
         align="start"
         entries={entries}
+        about="A Vantle is another machine of yours that agents can work on. They go on there while this one is off."
         trigger={
           <button type="button" className="quiet branch" title="The machine that this thread works on">
             {vantle?.kind === 'ssh' ? <VantleMark vantle={vantle} /> : <Icon className="i" />}
