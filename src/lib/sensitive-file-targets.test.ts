@@ -1,6 +1,7 @@
 import { runInThisContext } from 'node:vm';
 import { describe, expect, it } from 'vitest';
 import { sensitiveFileTargets } from './sensitive-file-targets.ts';
+import { appRefusalIn } from './conversation/app-refusals.ts';
 import { tempWorkspaceReferences, tempWorkspaceRefusal } from './temp-workspace.ts';
 
 // As it runs in another program: from its own source, with nothing around it.
@@ -110,5 +111,7 @@ describe("the ban on the system's temporary folder", () => {
       /^Refused: this action works in the OS temp directory \("a", "b", "c" \(\+2 more\)\), which/,
     );
     expect(refusal).toContain('scratch folder instead: `.tdl/tmp`, created');
+    expect(appRefusalIn(`Denied. ${refusal}`)?.why).toBe('uses the temp folder');
+    expect(appRefusalIn('cp: cannot create /tmp/x')).toBeUndefined();
   });
 });

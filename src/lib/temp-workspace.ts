@@ -1,3 +1,5 @@
+import { APP_REFUSALS } from './conversation/app-refusals.ts';
+
 export interface TempWorkspaceReference {
   /** The text that was caught. */
   reference: string;
@@ -34,7 +36,7 @@ export function tempWorkspaceRefusal(references: readonly TempWorkspaceReference
     .join(', ');
   const more = references.length > SHOWN_REFERENCES ? ` (+${references.length - SHOWN_REFERENCES} more)` : '';
   return [
-    `Refused: this action works in the OS temp directory (${shown}${more}), which is banned for agent work.`,
+    `${APP_REFUSALS.temporaryFolder.told} (${shown}${more}), which is banned for agent work.`,
     'The behavior contract bans `os.tmpdir()`, `$TMPDIR`, `$TMP`, `$TEMP`, `%TEMP%`, `$XDG_RUNTIME_DIR`, `mktemp`, `tempfile`, `/tmp`, `/private/tmp`, `/var/tmp` and `/var/folders/...`, in code and in a shell command alike: nothing there belongs to this session, and whatever it leaves behind outlives the step.',
     `Stage disposable files in this session's scratch folder instead: \`${scratchFolder}\`, created with \`mkdir -p\` and cleaned up when the step ends. A tool that insists on a temp directory gets one: point \`TMPDIR\`, \`TEMP\` and \`TMP\` at that folder for its own process.`,
     'If the step genuinely cannot run without the OS temp directory, report that blocker instead of retrying it.',

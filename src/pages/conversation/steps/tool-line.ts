@@ -7,6 +7,7 @@ import {
   type ToolKind,
 } from '../../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../../lib/types/agent-message.ts';
+import { appRefusalIn } from '../../../lib/conversation/app-refusals.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { appToolLine, type NamedUtilities } from './app-tool-line.ts';
 
@@ -43,6 +44,7 @@ const VERBS: Record<ToolKind, [string, string, string]> = {
 /** The call was never made. */
 export const wasRefused = ({ state }: ToolPart): boolean =>
   state.metadata?.['refused'] === true ||
+  appRefusalIn(state.error) !== undefined ||
   /^(The user (rejected this action|doesn't want to proceed with this tool use)\.|Codex \w+ was declined$)/.test(
     state.error ?? '',
   );

@@ -1,5 +1,7 @@
 import { memo, useMemo } from 'react';
 import { previewTypeForPath } from '../../../lib/previews/preview-types.ts';
+import { APP_NAME } from '../../../lib/brand.ts';
+import { appRefusalIn } from '../../../lib/conversation/app-refusals.ts';
 import { STOPPED_BY_USER } from '../../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
 import type { ActivityStatus, ToolPart } from '../../../lib/types/agent-message.ts';
@@ -28,6 +30,7 @@ export const ToolRow = memo(function ToolRow({
 }) {
   const status = statusIn(running, part.state.status);
   const line = lineOf(part, folder, utilities);
+  const refusal = appRefusalIn(part.state.error);
   if (wasRefused(part) || part.state.error === STOPPED_BY_USER)
     return (
       <StepRow
@@ -36,9 +39,9 @@ export const ToolRow = memo(function ToolRow({
         code={line.code}
         title={commandIn(part) || line.code}
         note={line.note}
-        figure={wasRefused(part) ? 'Rejected' : 'Stopped by you'}
+        figure={refusal ? `Refused by ${APP_NAME}: ${refusal.why}` : wasRefused(part) ? 'Rejected' : 'Stopped by you'}
       >
-        {() => <Result part={part} shown={line.code} status={status} whole />}
+        {() => <Result part={part} shown={line.code} status={status} refusal={refusal?.more} whole />}
       </StepRow>
     );
   const changes = changesOf(part);
@@ -68,11 +71,14 @@ function Result({
   part,
   shown,
   status,
+  refusal,
   whole,
 }: {
   part: ToolPart;
   shown: string;
   status: ActivityStatus;
+  /** Why the app refused the call; what the agent was told is longer. */
+  refusal?: string | undefined;
   whole: boolean;
 }) {
   const { error, output, input } = part.state;
@@ -84,7 +90,9 @@ function Result({
   if (picturesOf(part).length) return <Pictures parts={[part]} />;
   const call = commandIn(part) || (toolKindOf(part.tool) === 'other' ? argumentLines(input).join('\n') : '');
   const text =
-    [error?.replace(WORDLESS, 'It failed without saying why.'), output].filter(Boolean).join('\n\n') || SILENCE[status];
+    refusal ??
+    ([error?.replace(WORDLESS, 'It failed without saying why.'), output].filter(Boolean).join('\n\n') ||
+      SILENCE[status]);
   return (
     <Output
       key={String(whole)}

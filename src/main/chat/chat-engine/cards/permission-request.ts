@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { APP_REFUSALS } from '../../../../lib/conversation/app-refusals.ts';
 import { tempWorkspaceReferences, tempWorkspaceRefusal } from '../../../../lib/temp-workspace.ts';
 import {
   isPermissionToolName,
@@ -65,7 +66,7 @@ export function confinementRefusal(
   const isOwn = (path: string) => folders.some((folder) => isInside(folder, resolve(projectPath, path)));
   if (unclassifiedTool === undefined && commands.length === 0 && paths.length > 0 && paths.every(isOwn))
     return undefined;
-  return `This session reads and researches. It may change files only in ${folders.join(' and ')}.`;
+  return `${APP_REFUSALS.ownFolders.told} ${folders.join(' and ')}.`;
 }
 
 /** Whether the request shows all that the tool could do. */
