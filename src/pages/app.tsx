@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useEffect, useRef, type ReactNode } from 'react';
 import { EarlyWordsField } from './composer/early-words-field.tsx';
 import { ConversationHead } from './conversation/conversation-head.tsx';
 import { ConversationView } from './conversation/conversation-view.tsx';
@@ -60,10 +60,23 @@ export function App() {
 
 /** Follows the open thread by itself, so that its children are not drawn again with it. */
 function Columns({ sheet, children }: { sheet: ShownSheet | undefined; children: ReactNode }) {
-  const { rail, dockCalled, unfolded } = useStore(useWorkspace().navigation.place);
+  const { place, floats } = useWorkspace().navigation;
+  const { rail, dockCalled, unfolded } = useStore(place);
   const dock = useDock();
+  const columns = useRef<HTMLDivElement>(null);
+  // The styles decide, in sizes of letters.
+  useEffect(() => {
+    const { current } = columns;
+    if (!current) return;
+    const observer = new ResizeObserver(() =>
+      floats.set(getComputedStyle(current).getPropertyValue('--floats') === '1'),
+    );
+    observer.observe(current);
+    return () => observer.disconnect();
+  }, [floats]);
   return (
     <div
+      ref={columns}
       className="app"
       data-sheet={sheet?.kind}
       data-folded={sheet?.folds || undefined}

@@ -3,6 +3,8 @@ import { isGroupThread } from '../workspace/thread-roles.ts';
 import { ORVO_ASSISTANT_ID } from './assistant.ts';
 
 export const ORVO_NAME = 'Orvo';
+/** What Orvo is for, wherever the user first meets that name. */
+export const ORVO_PURPOSE = 'Tell Orvo what you want done and it puts the work in the right hands.';
 /** The conversation with Orvo that is always there. */
 export const ORVO_THREAD_ID = 'orvo';
 /** A colour of its own, not one of the theme: the marks of the row are tinted with it. */

@@ -83,6 +83,7 @@ function Call({ thread, open }: { thread: Thread; open: boolean }) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, (map) => map.get(thread.id) ?? NO_CARDS);
   const now = useNow(1_000);
+  const floats = useStore(workspace.navigation.floats);
   return (
     <section aria-label={thread.title}>
       <button
@@ -95,10 +96,10 @@ function Call({ thread, open }: { thread: Thread; open: boolean }) {
         <span className="name">{thread.title}</span>
         <span className="fact">{wait(now - waitingSince(thread, cards))}</span>
       </button>
-      {open ? (
+      {open && !floats ? (
         <p className="fact">Open at the left</p>
       ) : (
-        cards.map((card) => <Card key={card.id} card={card} thread={thread} />)
+        cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={open && at === 0} />)
       )}
     </section>
   );

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { isOrvoConversation, ORVO_PURPOSE } from '../../lib/assistants/orvo.ts';
 import {
   ASSISTANT_SPACE_ID,
   GLOBAL_BROWSER_PROJECT_ID,
@@ -12,7 +13,10 @@ import { NextMessages } from '../composer/next-messages.tsx';
 import type { Conversation } from '../state/conversation.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
+import { waitingThreads } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { ThreadItem } from '../threads/thread-item.tsx';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { Ready } from '../ui/ready.tsx';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useKeys } from '../ui/use-keys.ts';
@@ -53,6 +57,7 @@ export function ConversationWithComposer({ thread, open }: { thread: Thread; ope
 function NothingOpen() {
   const workspace = useWorkspace();
   const keys = useKeys();
+  const needy = waitingThreads(useStore(workspace.threads.all), useStore(workspace.waiting.cards));
   return (
     <div className="scroll">
       <div className="lone">
@@ -67,6 +72,14 @@ function NothingOpen() {
           >
             No thread is open.
           </StateLine>
+          {needy.length > 0 && (
+            <section className="needy" aria-label="Needs you" onKeyDown={moveThroughItems}>
+              <h2>Needs you</h2>
+              {needy.map((thread, at) => (
+                <ThreadItem key={thread.id} thread={thread} first={!at} open={false} explained />
+              ))}
+            </section>
+          )}
           <Ready mounted={0} />
         </div>
       </div>
@@ -181,8 +194,19 @@ function PastLine({ conversation }: { conversation: Conversation }) {
   );
 }
 
+/** What people bring to Orvo. */
+const EXAMPLES = [
+  'Tell me every Monday what changed in my projects.',
+  'Find out which of our dependencies are out of date, and update the safe ones.',
+];
+
 function Empty({ thread }: { thread: Thread }) {
-  const { projects } = useWorkspace();
+  const { projects, drafts, composer } = useWorkspace();
+  const isOrvo = isOrvoConversation(thread);
+  const write = (text: string) => {
+    drafts.change(thread, { ...drafts.of(thread).get(), text });
+    composer.current?.focus(text.length);
+  };
   const project = useSelected(projects.list, (list) => list?.find((each) => each.id === thread.projectId));
   return (
     <div className="scroll">
@@ -193,10 +217,23 @@ function Empty({ thread }: { thread: Thread }) {
               ? 'Ask anything, or attach a file. This chat has no project.'
               : thread.projectId === GLOBAL_BROWSER_PROJECT_ID
                 ? 'Ask about this page, or say what you want done on it.'
-                : thread.projectId === ASSISTANT_SPACE_ID
-                  ? 'Say below what it should do.'
-                  : `Say below what you want done in ${project?.name ?? 'this folder'}.`}
+                : isOrvo
+                  ? ORVO_PURPOSE
+                  : thread.projectId === ASSISTANT_SPACE_ID
+                    ? 'Say below what it should do.'
+                    : `Say below what you want done in ${project?.name ?? 'this folder'}.`}
           </StateLine>
+          {isOrvo && (
+            <ul className="examples" aria-label="For example">
+              {EXAMPLES.map((text) => (
+                <li key={text}>
+                  <button type="button" className="quiet" onClick={() => write(text)}>
+                    {text}
+                  </button>
+                </li>
+              ))}
+            </ul>
+          )}
         </div>
       </div>
     </div>

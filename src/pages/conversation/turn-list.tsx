@@ -2,13 +2,15 @@ import { ArrowDown } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { Virtualizer, type CustomItemComponentProps } from 'virtua';
 import { directoryAt } from '../../lib/workspace/former-directories.ts';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
 import { Card } from '../cards/card.tsx';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
 import type { Changes } from '../changes/changes.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StretchView } from './turn-view.tsx';
 import type { Stretch, Turn } from './turns.ts';
@@ -89,16 +91,22 @@ export function TurnList({
   const newest = hasNewer ? undefined : turns.at(-1);
   const unseen = newest && leftAt !== null ? firstUnseen(newest, leftAt) : undefined;
   const last = rows.length - 1;
+  const { place, floats } = useWorkspace().navigation;
+  const isRailOpen = useSelected(place, ({ rail }) => rail);
+  // A rail that lies over the conversation would leave the answers of a card in view, and hide what they are about.
+  const isOnRail = useStore(floats) && isRailOpen && cards.length > 0 && needOf(thread) === 'answer';
   const end = useMemo(
     () => (
       <>
         <Slot name="Offers" props={{ thread }} />
-        {cards.map((card, at) => (
-          <Card key={card.id} card={card} thread={thread} focus={at === 0} />
-        ))}
+        {isOnRail ? (
+          <p className="fact asked-aside">Asked at the right</p>
+        ) : (
+          cards.map((card, at) => <Card key={card.id} card={card} thread={thread} focus={at === 0} />)
+        )}
       </>
     ),
-    [cards, thread],
+    [cards, thread, isOnRail],
   );
   return (
     <>

@@ -44,6 +44,8 @@ export class Navigation {
   /** Whoever turned to a tab of the dock last writes there; once a thread is opened, its composer has the keyboard. */
   readonly dockFocus = new Store(false);
   readonly editing = new Store<Editing | null>(null);
+  /** In a narrow window the dock and the rail come over the conversation. */
+  readonly floats = new Store(false);
   /** The words for which a conversation was opened, until it has shown them. */
   readonly sought = new Store('');
   readonly #left = new Map<string, number>();

@@ -116,7 +116,7 @@ export function ThreadList() {
         </button>
         <span className="push" />
         <Menu
-          trigger={<IconButton label="Add a project" icon={FolderPlus} />}
+          trigger={<IconButton label="Add a project" icon={FolderPlus} className="icon stays" />}
           entries={[
             { label: 'Open a folder', keys: keys('open-folder'), run: () => void workspace.openFolder() },
             { label: 'Clone a repository', run: () => workspace.asksForClone.set(true) },

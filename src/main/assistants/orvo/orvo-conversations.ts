@@ -1,5 +1,11 @@
 import { ORVO_ASSISTANT_ID } from '../../../lib/assistants/assistant.ts';
-import { isOrvoConversation, ORVO_ACCENT_COLOR, ORVO_NAME, ORVO_THREAD_ID } from '../../../lib/assistants/orvo.ts';
+import {
+  isOrvoConversation,
+  ORVO_ACCENT_COLOR,
+  ORVO_NAME,
+  ORVO_PURPOSE,
+  ORVO_THREAD_ID,
+} from '../../../lib/assistants/orvo.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AssistantAgents } from '../../../lib/types/assistant.ts';
 import {
@@ -38,7 +44,7 @@ interface OrvoBootstrap {
 export function orvoAssistantSeed(agents?: AssistantAgents): NewAssistantInput {
   return {
     name: ORVO_NAME,
-    description: 'Your orchestrator. Tell Orvo what you want done and it puts the work in the right hands.',
+    description: `Your orchestrator. ${ORVO_PURPOSE}`,
     scheduled: false,
     color: ORVO_ACCENT_COLOR,
     knowledge: ORVO_KNOWLEDGE,
