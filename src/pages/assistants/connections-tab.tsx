@@ -7,7 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { DetailHeading, Frame } from '../ui/patterns/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { utilitiesOf } from '../utilities/utilities.ts';
 import { assistantsOf } from './assistants.ts';
 import { MoreMenu } from './more-menu.tsx';
@@ -47,7 +47,7 @@ export function ConnectionsTab({ assistant }: { assistant: Assistant }) {
               }
             />
           </DetailHeading>
-          {library?.failure !== undefined && <StateLine mark="fail">{library.failure}</StateLine>}
+          {library?.failure !== undefined && <FailedAnswer of={library} />}
           {!connections.length && (
             <StateLine mark="todo">
               {name} needs no service of its own. It can still use what every agent has.

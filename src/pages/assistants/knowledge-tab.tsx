@@ -7,7 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Document, type DocumentVersion } from '../ui/patterns/document.tsx';
 import { Decide } from '../ui/patterns/frame.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { assistantsOf } from './assistants.ts';
 import { MoreMenu } from './more-menu.tsx';
@@ -60,7 +60,7 @@ export function KnowledgeTab({ assistant }: { assistant: Assistant }) {
           versions={revisions.map(versionOf)}
           version={old?.sequence ?? revisions[0]?.sequence ?? 0}
           onVersion={(version) => choose(revisions.find(({ sequence }) => sequence === version)?.id ?? null)}
-          pane={history?.failure !== undefined && <StateLine mark="fail">{history.failure}</StateLine>}
+          pane={history?.failure !== undefined && <FailedAnswer of={history} />}
           actions={
             <>
               {editing.content === null && !old && (
@@ -108,7 +108,7 @@ function KnowledgeText({
   );
   if (!revision) return children(knowledge, undefined);
   if (!answer) return children('', <WorkingLine>Reading this version</WorkingLine>);
-  if (answer.failure !== undefined) return children('', <StateLine mark="fail">{answer.failure}</StateLine>);
+  if (answer.failure !== undefined) return children('', <FailedAnswer of={answer} />);
   return answer.value
     ? children(answer.value.knowledge ?? '', undefined)
     : children('', <StateLine mark="stop">This version is no longer kept.</StateLine>);

@@ -6,7 +6,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail } from '../ui/patterns/frame.tsx';
 import { List } from '../ui/patterns/list.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { dayAndTime, moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -83,7 +83,7 @@ export function ReportsTab({ assistant }: { assistant: Assistant }) {
       actions={<MoreMenu assistant={assistant} />}
     >
       {!answer && <WorkingLine>Reading the reports</WorkingLine>}
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value && !shown && (
         <StateLine mark="todo">
           No report yet. A run leaves one here when it found something worth reading again.
@@ -91,7 +91,7 @@ export function ReportsTab({ assistant }: { assistant: Assistant }) {
       )}
       {shown && (
         <Detail title={shown.title} lead={[dayAndTime(shown.at, now), ...facts].join(', ')}>
-          {text?.failure !== undefined && <StateLine mark="fail">{text.failure}</StateLine>}
+          {text?.failure !== undefined && <FailedAnswer of={text} />}
           {body && <Markdown text={body} />}
         </Detail>
       )}

@@ -12,7 +12,7 @@ import { faceOf } from '../threads/thread-face.ts';
 import { count } from '../ui/count.ts';
 import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { clock, dayAndTime } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -55,7 +55,7 @@ export function RunsSection({ assistant }: { assistant: Assistant }) {
           </button>
         )}
       </DetailHeading>
-      {answer.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer.failure !== undefined && <FailedAnswer of={answer} />}
       {!lines.length && answer.failure === undefined && (
         <StateLine mark="todo">It has not run yet. Each run gets a line here, with what came of it.</StateLine>
       )}

@@ -4,7 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { utilitiesOf } from '../utilities/utilities.ts';
 import { utilityName } from '../utilities/utility-names.ts';
@@ -75,8 +75,29 @@ export function ContextUtilities({ thread }: { thread: Thread }) {
     );
   return (
     <section className="context-utilities" aria-label="Utilities">
+      {mcp.length + skill.length === 0 && (
+        <div className="label">
+          <h2>Utilities</h2>
+        </div>
+      )}
       {!answer && <WorkingLine>Looking for servers and skills</WorkingLine>}
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
+      {answer?.value && mcp.length + skill.length === 0 && (
+        <StateLine
+          mark="todo"
+          action={
+            <button
+              type="button"
+              className="plain"
+              onClick={() => navigation.openSettings('utilities', 'Add a utility')}
+            >
+              Add one
+            </button>
+          }
+        >
+          This thread has no utilities yet: tools and skills that its agent can use.
+        </StateLine>
+      )}
       {group('MCP servers', loaded, lookOf)}
       {group('Not loaded here', notLoaded, () => ({ mark: 'stop', label: 'Not loaded', fact: harnessName }))}
       {notLoaded.length > 0 && (

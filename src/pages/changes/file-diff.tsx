@@ -1,7 +1,7 @@
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { DiffView, type DiffLayout } from '../diff/diff-view.tsx';
 import type { Changes } from './changes.ts';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { isRunning } from './change-names.ts';
 import { languageOf } from '../files/path-names.ts';
@@ -31,7 +31,7 @@ export function FileDiff({
   if (!answer.value)
     return (
       <div className="diff-state">
-        <StateLine mark="fail">{answer.failure}</StateLine>
+        <FailedAnswer of={answer} />
       </div>
     );
   const diff = answer.value;

@@ -16,7 +16,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
 import type { MarkName } from '../ui/mark.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
@@ -56,7 +56,7 @@ export function RunReceiptView({ thread }: { thread: Thread }) {
   if (!answer.value)
     return (
       <div className="dock-state">
-        <StateLine mark="fail">{answer.failure}</StateLine>
+        <FailedAnswer of={answer} />
       </div>
     );
   return (
@@ -65,7 +65,7 @@ export function RunReceiptView({ thread }: { thread: Thread }) {
       {crew?.value?.elsewhere.map(({ worker, receipt }) => (
         <Receipt key={worker.id} receipt={receipt} place={placeOfThread(worker)} scope={receipt.scope.name} />
       ))}
-      {crew?.failure && <StateLine mark="fail">{crew.failure}</StateLine>}
+      {crew?.failure && <FailedAnswer of={crew} />}
       <ThreadPictures thread={thread} />
       <ThreadUsage thread={thread} />
       {crew?.value && <CrewUsage crew={crew.value.used} />}

@@ -37,7 +37,14 @@ export function AccountsPage() {
     >
       {failure && <FailureLine failure={failure} onRetry={refresh} />}
       {accounts?.length === 0 && (
-        <StateLine mark="todo">
+        <StateLine
+          mark="todo"
+          action={
+            <button type="button" className="plain" onClick={() => setIsAdding(true)}>
+              Add one
+            </button>
+          }
+        >
           No account is added yet. With one of Coolify, a project shows its containers and their logs.
         </StateLine>
       )}

@@ -5,7 +5,7 @@ import type {
 } from '../../lib/types/source-control/cloud-deployment.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { KIND, useCloud } from './cloud-state.ts';
@@ -63,7 +63,7 @@ export function AddContainersDialog({ projectId, attached, active, monitored, on
         </div>
       )}
       {!available && <WorkingLine>Asking the platform</WorkingLine>}
-      {available?.failure && <StateLine mark="fail">{available.failure}</StateLine>}
+      {available?.failure && <FailedAnswer of={available} />}
       {offered?.length === 0 && <StateLine mark="todo">This account sees no further container.</StateLine>}
       {offered?.map((container) => (
         <Tick

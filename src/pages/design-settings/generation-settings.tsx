@@ -4,7 +4,7 @@ import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
 const NOBODY = '';
@@ -20,7 +20,7 @@ export function GenerationSettings({ providerId }: { providerId: string }) {
     return (
       <>
         {heading}
-        <StateLine mark="fail">{answer.failure}</StateLine>
+        <FailedAnswer of={answer} />
       </>
     );
   const state = answer.value;
@@ -41,7 +41,7 @@ export function GenerationSettings({ providerId }: { providerId: string }) {
           choices={[
             { value: NOBODY, label: 'None' },
             ...state.providers.map(({ id, label }) => ({ value: id, label })),
-            ...(isUnknown ? [{ value: providerId, label: mediaProviderLabel(providerId), note: 'unknown here' }] : []),
+            ...(isUnknown ? [{ value: providerId, label: mediaProviderLabel(providerId), fact: 'unknown here' }] : []),
           ]}
         />
       </Setting>

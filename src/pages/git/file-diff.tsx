@@ -5,7 +5,7 @@ import { folderOf, languageOf, nameOf } from '../files/path-names.ts';
 import { linesOf } from '../diff/diff-lines.ts';
 import { type DiffLayout, DiffView, Line } from '../diff/diff-view.tsx';
 import { useDiffLayout } from '../diff/use-diff-layout.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import type { Answer } from '../ui/use-answer.ts';
 
 const KINDS: Readonly<Record<string, 'add' | 'del' | 'ctx'>> = { '+': 'add', '-': 'del', ' ': 'ctx' };
@@ -33,11 +33,7 @@ export function FileDiff({
         <Differences key={path} diff={answer.value} layout={layout} />
       ) : (
         <div className="diff-state">
-          {answer ? (
-            <StateLine mark="fail">{answer.failure}</StateLine>
-          ) : (
-            <WorkingLine>Reading the changes</WorkingLine>
-          )}
+          {answer ? <FailedAnswer of={answer} /> : <WorkingLine>Reading the changes</WorkingLine>}
         </div>
       )}
     </>

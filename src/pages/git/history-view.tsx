@@ -4,7 +4,7 @@ import type { GitCommit, GitRemoteUpdate, GitStatus } from '../../lib/types/sour
 import { IconButton } from '../ui/icon-button.tsx';
 import { List, type ListGroup } from '../ui/patterns/list.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { dayAndTime, moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -42,7 +42,7 @@ export function HistoryView({ checkout, snapshot, chosen, onChoose, above, bar }
   }));
   const end = () => {
     if (!answer) return <WorkingLine>Reading the history</WorkingLine>;
-    if (!answer.value) return <StateLine mark="fail">{answer.failure}</StateLine>;
+    if (!answer.value) return <FailedAnswer of={answer} />;
     if (commits.length === 0)
       return <StateLine mark="todo">{words ? 'No commit says that.' : 'No commit yet.'}</StateLine>;
     return (

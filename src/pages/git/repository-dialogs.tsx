@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useStore } from '../state/store.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import type { DialogProps } from './git-dialogs.tsx';
 import { TextLine } from '../ui/text-line.tsx';
@@ -110,7 +110,7 @@ export function CredentialsDialog({ checkout, onClose }: DialogProps) {
         A personal access token for this project. Pull, push and sync send it to origin’s host over HTTPS, and it serves
         for GitHub while no account is signed in. Without one, git uses its own credentials.
       </p>
-      {answer?.failure && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure && <FailedAnswer of={answer} />}
       {configured && (
         <StateLine
           mark="done"

@@ -4,7 +4,7 @@ import type { FilePlace } from '../state/file-place.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Frame } from '../ui/patterns/frame.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { type Answer, useAnswer } from '../ui/use-answer.ts';
 import { githubAccountOf } from './github-account.ts';
 import { findOrigin } from './github-places.ts';
@@ -52,7 +52,7 @@ export function WithRepository({
   return (
     <Frame pane={above} paneLabel="Kinds">
       {!access && <WorkingLine>Asking GitHub</WorkingLine>}
-      {access?.failure && <StateLine mark="fail">{access.failure}</StateLine>}
+      {access?.failure && <FailedAnswer of={access} />}
       {access?.value === 'no origin' && <NoOriginLine projectId={projectId} />}
       {access?.value === 'signed out' && <SignInLine projectId={projectId} what={what} />}
     </Frame>

@@ -9,7 +9,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { ownFilesGo } from '../threads/own-files.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { askFirst, askForName } from './editing.ts';
 import { globalTabsOf } from './global-tabs.ts';
@@ -55,7 +55,7 @@ export function Assistant({ tab }: { tab: Tab | undefined }) {
       {tab && thread ? (
         <Conversation tab={tab} thread={thread} />
       ) : sought?.failure ? (
-        <StateLine mark="fail">{sought.failure}</StateLine>
+        <FailedAnswer of={sought} />
       ) : (
         sought && (
           <StateLine mark="todo" action={begin}>

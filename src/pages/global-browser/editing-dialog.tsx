@@ -7,7 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { KeptText } from '../ui/kept-text.tsx';
 import { LookFields } from '../ui/look-fields.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { editingOf, type Editing } from './editing.ts';
@@ -85,7 +85,7 @@ function TabNote({ tabId, onClose }: { tabId: string; onClose: () => void }) {
               save={save}
             />
           ) : (
-            <StateLine mark="fail">{note.failure}</StateLine>
+            <FailedAnswer of={note} />
           )}
           <div className="answers">
             <Dialog.Close className="primary">Done</Dialog.Close>

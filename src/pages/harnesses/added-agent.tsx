@@ -7,7 +7,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
@@ -102,7 +102,7 @@ export function AgentSignIn({ agent, onClose }: { agent: AcpAgentStatus; onClose
         <Dialog.Popup className="dialog form-dialog">
           <Dialog.Title>Sign in to {agent.name}</Dialog.Title>
           {!answer && <WorkingLine>Asking the agent</WorkingLine>}
-          {answer?.failure && <StateLine mark="fail">{answer.failure}</StateLine>}
+          {answer?.failure && <FailedAnswer of={answer} />}
           {state && methods.length === 0 && (
             <p className="why">
               {state === 'authenticated'

@@ -9,7 +9,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import type { Connection } from './harnesses.ts';
 
@@ -43,7 +43,7 @@ export function ConnectProvider({ harnessId, account }: Connection) {
     >
       <p className="why">Pi works with your key or subscription, and keeps it in its own folder on this machine.</p>
       {!offered && <WorkingLine>Looking for providers</WorkingLine>}
-      {offered?.failure && <StateLine mark="fail">{offered.failure}</StateLine>}
+      {offered?.failure && <FailedAnswer of={offered} />}
       {offered?.value && (
         <div className="line">
           Provider
@@ -55,7 +55,7 @@ export function ConnectProvider({ harnessId, account }: Connection) {
             choices={offered.value
               .filter(({ id }) => !account?.providerId || id === account.providerId)
               .toSorted((one, other) => one.name.localeCompare(other.name))
-              .map((each) => ({ value: each.id, label: each.name, note: noteOn(each) }))}
+              .map((each) => ({ value: each.id, label: each.name, fact: factOf(each) }))}
           />
         </div>
       )}
@@ -76,7 +76,7 @@ export function ConnectProvider({ harnessId, account }: Connection) {
   );
 }
 
-function noteOn({ authenticated, modelCount }: OfferedProvider): string {
+function factOf({ authenticated, modelCount }: OfferedProvider): string {
   if (authenticated) return 'connected';
   return modelCount === 1 ? '1 model' : `${modelCount} models`;
 }

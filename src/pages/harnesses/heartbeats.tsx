@@ -8,7 +8,7 @@ import { findModel } from '../state/catalogs.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { TimeLines } from '../ui/time-lines.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -58,7 +58,7 @@ export function Heartbeats() {
         onRemove={(heartbeat) => void remove(heartbeat)}
         dialog={(heartbeat, close) => <HeartbeatDialog heartbeat={heartbeat} change={change} onClose={close} />}
       />
-      {list?.failure && <StateLine mark="fail">{list.failure}</StateLine>}
+      {list?.failure && <FailedAnswer of={list} />}
     </>
   );
 }

@@ -3,7 +3,7 @@ import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
@@ -37,7 +37,7 @@ export function HiddenProvidersDialog({ harnessId, onClose }: { harnessId: strin
       onClose={onClose}
     >
       <p className="why">One without a tick stays signed in and offers no models, in your terminal too.</p>
-      {hidden?.failure && <StateLine mark="fail">{hidden.failure}</StateLine>}
+      {hidden?.failure && <FailedAnswer of={hidden} />}
       {hidden?.value &&
         ids.map((id) => (
           <Tick

@@ -4,7 +4,7 @@ import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { PLATFORM_NAMES } from './marketplaces-dialog.tsx';
 import type { Work } from './use-work.ts';
@@ -80,7 +80,7 @@ export function PluginDetail({ entry, work }: { entry: PluginEntry; work: Work }
         </dd>
       </dl>
       {!answer && <WorkingLine>Reading the package</WorkingLine>}
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {brought.length > 0 && <DetailHeading title="It brings" fact="for every harness" />}
       {brought.map(({ name, kind }) => (
         <div key={`${kind} ${name}`} className="record">

@@ -10,7 +10,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Mark } from '../ui/mark.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { AddMemoryDialog } from './add-memory-dialog.tsx';
 import { placeName } from './memory-words.ts';
@@ -41,7 +41,7 @@ export function ContextMemory({ thread }: { thread: Thread }) {
       <section className="context-memory" aria-label="Memory">
         <div className="label">
           <h2>Memory</h2>
-          <span className="fact">{entries.length + offers.length}</span>
+          {kept?.value && <span className="fact">{entries.length + offers.length}</span>}
           <span className="push" />
           <button type="button" className="quiet small" onClick={() => setAdding(true)}>
             <Plus className="i" />
@@ -60,8 +60,8 @@ export function ContextMemory({ thread }: { thread: Thread }) {
             Agents are told nothing of it here.
           </StateLine>
         )}
-        {kept?.failure !== undefined && <StateLine mark="fail">{kept.failure}</StateLine>}
-        {isOn && kept && entries.length + offers.length === 0 && (
+        {kept?.failure !== undefined && <FailedAnswer of={kept} />}
+        {isOn && kept?.value && entries.length + offers.length === 0 && (
           <p className="dim">Nothing yet. What you want every time is offered here once you have said it.</p>
         )}
         {[...offers, ...entries].map((each) => {
@@ -89,7 +89,7 @@ export function ContextMemory({ thread }: { thread: Thread }) {
             <span className="fact">{tokens(layers.value.filter(({ content }) => !isPromptPlaceholder(content)))}</span>
           )}
         </div>
-        {layers?.failure !== undefined && <StateLine mark="fail">{layers.failure}</StateLine>}
+        {layers?.failure !== undefined && <FailedAnswer of={layers} />}
         {layers?.value?.map((layer) => (
           <Layer key={layer.title} layer={layer} />
         ))}

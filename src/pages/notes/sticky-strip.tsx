@@ -10,7 +10,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { KeptText } from '../ui/kept-text.tsx';
 import { LookFields } from '../ui/look-fields.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
@@ -140,7 +140,7 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           }
         />
       )}
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value !== undefined && (
         <KeptText
           id={`sticky ${note.id}`}

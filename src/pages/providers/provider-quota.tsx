@@ -10,7 +10,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Pick } from '../ui/pick.tsx';
 import type { Choice } from '../ui/segments.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { QuotaLines } from '../usage/quota-lines.tsx';
 import { providersOf } from './providers.ts';
@@ -88,7 +88,7 @@ function Reading({
     },
   );
   if (!answer) return <WorkingLine>Asking the provider</WorkingLine>;
-  if (!answer.value) return <StateLine mark="fail">{answer.failure}</StateLine>;
+  if (!answer.value) return <FailedAnswer of={answer} />;
   if (!answer.value.usage) return <StateLine mark="fail">{answer.value.message}</StateLine>;
   return <QuotaLines quota={answer.value.usage} className="record" />;
 }

@@ -56,7 +56,14 @@ export function ProvidersPage() {
         </FailedLine>
       )}
       {answer?.value && !chosen && !chosenLocal && (
-        <StateLine mark="todo">
+        <StateLine
+          mark="todo"
+          action={
+            <button type="button" className="plain" onClick={() => setAdding({})}>
+              Add one
+            </button>
+          }
+        >
           No provider is added yet. Known ones are connected at their agent, in Harnesses; any other by address and key.
         </StateLine>
       )}

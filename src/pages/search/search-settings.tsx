@@ -15,7 +15,7 @@ import { count } from '../ui/count.ts';
 import { DownloadScale } from '../ui/download-scale.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Scale } from '../ui/scale.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
@@ -26,7 +26,7 @@ export function SearchSettings() {
   const { api } = useWorkspace();
   const first = useAnswer('search', () => api.invoke('search:getState'));
   const latest = useNews();
-  if (first?.failure !== undefined) return <StateLine mark="fail">{first.failure}</StateLine>;
+  if (first?.failure !== undefined) return <FailedAnswer of={first} />;
   if (!first) return <WorkingLine>Looking for models</WorkingLine>;
   const state = latest.state ?? first.value;
   const downloads = { ...state.downloads, ...latest.downloads };

@@ -7,7 +7,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { envSecretsOf, envSubject, hasEnvSecrets } from './env-secrets.ts';
 import { SecretValueDialog } from './secret-value-dialog.tsx';
@@ -51,14 +51,14 @@ function Secrets({ thread: { id, projectId }, projectName }: { thread: Thread; p
     <section className="context-secrets" aria-label="Secrets">
       <div className="label">
         <h2>Secrets</h2>
-        <span className="fact">{entries.length}</span>
+        {answer?.value && <span className="fact">{entries.length}</span>}
         <span className="push" />
         <button type="button" className="quiet small" onClick={() => setEdited({})}>
           <Plus className="i" />
           Add
         </button>
       </div>
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value && entries.length + skipped.length === 0 && (
         <p>Nothing yet. What you add here reaches the terminals, actions and agents of this thread alone.</p>
       )}

@@ -9,7 +9,7 @@ import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { envSecretsOf } from './env-secrets.ts';
 import { EnvTextEditor } from './env-text-editor.tsx';
@@ -149,7 +149,7 @@ function Launch({ projectId, group }: { projectId: string; group: string }) {
   return (
     <>
       <DetailHeading title={`What starts in ${group || 'the project'}`} fact={`gets ${entries.length}`} />
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {entries.map(({ name, ...place }) => (
         <div key={name} className="record">
           <code>{name}</code>

@@ -3,7 +3,7 @@ import type { EnvFilePlace } from '../../lib/types/project-env.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { envSecretsOf } from './env-secrets.ts';
 
@@ -42,7 +42,7 @@ export function ImportEnvDialog({
   return (
     <FormDialog title={`Import ${path}`} confirm="Import" ready={unique > 0} onSubmit={submit} onClose={onClose}>
       {!answer && <WorkingLine>Reading the file</WorkingLine>}
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value && (
         <>
           <p>

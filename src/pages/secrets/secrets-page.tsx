@@ -8,7 +8,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail } from '../ui/patterns/frame.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { AddEnvFileDialog } from './add-env-file-dialog.tsx';
 import { EnvFileDetail } from './env-file-detail.tsx';
@@ -49,9 +49,22 @@ export function SecretsPage({ subject }: SubjectProps) {
       }
     >
       {!answer && <WorkingLine>Looking for env files</WorkingLine>}
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value && !chosen && (
-        <StateLine mark="todo">
+        <StateLine
+          mark="todo"
+          action={
+            all.length > 0 ? (
+              <button type="button" className="plain" onClick={() => setAdding(true)}>
+                Add one
+              </button>
+            ) : (
+              <button type="button" className="plain" onClick={() => void workspace.openFolder()}>
+                Open a folder
+              </button>
+            )
+          }
+        >
           {all.length > 0
             ? 'No project has an env file yet. With one, its programs get their keys, and no file holds them.'
             : 'Open a project first: its env files are kept here.'}

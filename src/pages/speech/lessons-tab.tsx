@@ -3,7 +3,7 @@ import type { SpeechLesson, SpeechScope } from '../../lib/types/speech.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { valueOf } from './value-of.ts';
 
@@ -14,7 +14,7 @@ export function LessonsTab() {
   const [version, setVersion] = useState(0);
   const answer = useAnswer('lessons', () => valueOf(api.invoke('speech:getLessons')), version);
   if (!answer) return <WorkingLine>Reading the lessons</WorkingLine>;
-  if (answer.failure !== undefined) return <StateLine mark="fail">{answer.failure}</StateLine>;
+  if (answer.failure !== undefined) return <FailedAnswer of={answer} />;
   const act = (work: () => Promise<unknown>) =>
     void notices.attempt(async () => {
       await work();

@@ -6,7 +6,7 @@ import { count } from '../ui/count.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
 import type { MarkName } from '../ui/mark.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { clock, dayAndTime, moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -70,7 +70,7 @@ export function RecordingsTab() {
         answer === null ? (
           <WorkingLine>Reading the recordings</WorkingLine>
         ) : answer.failure !== undefined ? (
-          <StateLine mark="fail">{answer.failure}</StateLine>
+          <FailedAnswer of={answer} />
         ) : (
           recordings.length === 0 && <StateLine mark="todo">What you dictate is kept here, with its sound.</StateLine>
         )

@@ -4,7 +4,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame, InHead } from '../ui/patterns/frame.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { DictationTab } from './dictation-tab.tsx';
@@ -48,7 +48,7 @@ function OpenedAt({ subject }: SubjectProps) {
       <div className="scroll">
         <div className="column">
           {loaded?.failure !== undefined ? (
-            <StateLine mark="fail">{loaded.failure}</StateLine>
+            <FailedAnswer of={loaded} />
           ) : isLoaded ? (
             <div className="sheet-of-settings">
               <Column />

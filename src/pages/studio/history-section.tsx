@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import type { WorkRevision } from '../../lib/types/design.ts';
 import { Segments } from '../ui/segments.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import type { Answer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 import { dayAndTime } from '../ui/times.ts';
@@ -71,7 +71,7 @@ function Steps({
   onRestore: (id: string) => Promise<unknown>;
 }): ReactNode {
   const now = useNow(60_000);
-  if (answer?.failure) return <StateLine mark="fail">{answer.failure}</StateLine>;
+  if (answer?.failure) return <FailedAnswer of={answer} />;
   if (isGit) return <StateLine mark="done">Git keeps the history of this folder.</StateLine>;
   if (answer && steps.length === 0) return <StateLine mark="todo">Nothing was recorded yet.</StateLine>;
   return steps.toReversed().map(({ id, sequence, createdAt, name, isCurrent, revision }) => (

@@ -8,7 +8,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { FilmButtons, FilmStage } from './film-sheet.tsx';
 import { HistorySection } from './history-section.tsx';
@@ -27,7 +27,7 @@ export function StudioPanel({ thread }: DockProps) {
   const version = `${useStudioVersion(projectId)} ${thread.status}`;
   const answer = useAnswer(id, () => api.invoke('design:getState', projectId, id), version);
   const [picked, setPicked] = useState<string | null>(null);
-  if (answer?.failure) return <StateLine mark="fail">{answer.failure}</StateLine>;
+  if (answer?.failure) return <FailedAnswer of={answer} />;
   if (!answer?.value) return <WorkingLine>Looking for designs</WorkingLine>;
   const { items, kind, root, current } = answer.value;
   const designs = items.filter(({ missing }) => !missing);

@@ -26,6 +26,11 @@ export function FailedLine({ children, onRetry }: { children: ReactNode; onRetry
   );
 }
 
+/** Why there is no answer, and the way to ask once more where the question was put here. */
+export function FailedAnswer({ of: { failure, again } }: { of: { failure: string; again?: () => void } }) {
+  return again ? <FailedLine onRetry={again}>{failure}</FailedLine> : <StateLine mark="fail">{failure}</StateLine>;
+}
+
 const PATIENCE_MS = 300;
 
 /** Most work is done before anybody would have read that it is under way. */

@@ -1,11 +1,19 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { sentenceOf } from '../state/notices.ts';
 
-export type Answer<T> = { value: T; failure?: undefined } | { value?: undefined; failure: string };
+export type Answer<T> =
+  | { value: T; failure?: undefined }
+  | {
+      value?: undefined;
+      failure: string;
+      /** Asks once more. */
+      again?: () => void;
+    };
 
 /** What a question was answered; null until then. A new key asks anew; a new version asks anew while the last answer stands. */
 export function useAnswer<T>(key: string, ask: () => Promise<T>, version: unknown = key): Answer<T> | null {
   const [answer, setAnswer] = useState<{ key: string; answer: Answer<T> } | null>(null);
+  const [tries, setTries] = useState(0);
   const start = useEffectEvent(ask);
   useEffect(() => {
     let current = true;
@@ -14,12 +22,16 @@ export function useAnswer<T>(key: string, ask: () => Promise<T>, version: unknow
         if (current) setAnswer({ key, answer: { value } });
       },
       (error: unknown) => {
-        if (current) setAnswer({ key, answer: { failure: sentenceOf(error) } });
+        const again = (): void => {
+          setAnswer(null);
+          setTries((count) => count + 1);
+        };
+        if (current) setAnswer({ key, answer: { failure: sentenceOf(error), again } });
       },
     );
     return () => {
       current = false;
     };
-  }, [key, version]);
+  }, [key, version, tries]);
   return answer?.key === key ? answer.answer : null;
 }

@@ -54,6 +54,7 @@ export function InstalledTab({ subject }: SubjectProps) {
           ]}
         />
       }
+      end={answer?.value && <p className="dim">Utilities are tools and skills that all your agents can use.</p>}
       actions={
         <button type="button" className="quiet" onClick={() => setAdding(true)}>
           <Plus className="i" />

@@ -8,7 +8,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { List } from '../ui/patterns/list.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
 const idOf = ({ source, name }: ToolCatalogEntry): string => `${source} ${name}`;
@@ -47,7 +47,7 @@ export function ToolsTab() {
             label="Agent"
             value={harness.id}
             onChange={setHarness}
-            choices={harnesses.map(({ id, name, toolCount }) => ({ value: id, label: name, note: String(toolCount) }))}
+            choices={harnesses.map(({ id, name, toolCount }) => ({ value: id, label: name, fact: String(toolCount) }))}
           />
         )
       }
@@ -62,7 +62,7 @@ export function ToolsTab() {
       }
     >
       {!answer && <WorkingLine>Asking the agents for their tools</WorkingLine>}
-      {answer?.failure !== undefined && <StateLine mark="fail">{answer.failure}</StateLine>}
+      {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {chosen && <ToolDetail tool={chosen} />}
     </List>
   );

@@ -11,7 +11,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { bringHome, lookAtWork, type WorkThere } from './bring-home.ts';
@@ -97,7 +97,7 @@ export function ComeHomeDialog({
       onClose={onClose}
     >
       {!found && <WorkingLine>Looking at the files on {name}</WorkingLine>}
-      {found?.failure !== undefined && <StateLine mark="fail">{found.failure}</StateLine>}
+      {found?.failure !== undefined && <FailedAnswer of={found} />}
       {work && <p className="why">{standOf(work, name)}</p>}
       <Choices label="What becomes of the work there" value={way} onChange={setWay} choices={ways} />
       {step && (

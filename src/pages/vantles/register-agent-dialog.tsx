@@ -3,7 +3,7 @@ import type { VantleAgentScriptRequest } from '../../lib/types/vantle.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments } from '../ui/segments.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedAnswer } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -74,7 +74,7 @@ export function RegisterAgentDialog({
         </button>
       </div>
       <TextBlock label="Registration code" rows={3} spellCheck={false} value={code} onChange={setCode} />
-      {preview?.failure && <StateLine mark="fail">{preview.failure}</StateLine>}
+      {preview?.failure && <FailedAnswer of={preview} />}
       {found && (
         <>
           <TextLine label="Name" value={name ?? found.name} onChange={setName} />

@@ -3,7 +3,7 @@ import { TabPage } from '../browser/tab-page.tsx';
 import { useTabState } from '../browser/tab-row.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { keyOfWork, type WorkPlace } from '../studio/work-history.ts';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import '../browser/browser.css';
 import './film-view.css';
@@ -29,7 +29,7 @@ export function FilmView({
   useEffect(() => {
     if (tabId && !isLoading) onShown?.();
   }, [tabId, isLoading, onShown]);
-  if (opened?.failure) return <StateLine mark="fail">{opened.failure}</StateLine>;
+  if (opened?.failure) return <FailedAnswer of={opened} />;
   if (!opened?.value) return <WorkingLine>Opening the film</WorkingLine>;
   const { url } = opened.value;
   const row = { tabId: opened.value.tabId, projectId, threadId, boxId: null, url, title: 'Film', favicon: null };

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import type { PullRequestFile } from '../../../lib/types/source-control/pull-request.ts';
 import { patchLines } from '../../git/file-diff.tsx';
 import { Delta } from '../../ui/delta.tsx';
-import { StateLine, WorkingLine } from '../../ui/state-line.tsx';
+import { FailedAnswer, WorkingLine } from '../../ui/state-line.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
 import type { RepositoryProps } from '../github-repository.ts';
 import { useMomentOf } from '../people.tsx';
@@ -58,7 +58,7 @@ export function Commits({ repository, bundle }: PullProps) {
 function CommitFiles({ repository: { api, args }, sha }: RepositoryProps & { sha: string }) {
   const answer = useAnswer(sha, () => api.invoke('pr:commitFiles', ...args, sha));
   if (!answer) return <WorkingLine>Reading the commit</WorkingLine>;
-  return answer.value ? <ChangedFiles files={answer.value} /> : <StateLine mark="fail">{answer.failure}</StateLine>;
+  return answer.value ? <ChangedFiles files={answer.value} /> : <FailedAnswer of={answer} />;
 }
 
 /** Its content is made only while it is open. */

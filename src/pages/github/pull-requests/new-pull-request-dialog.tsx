@@ -10,7 +10,7 @@ import { useStore } from '../../state/store.ts';
 import { count } from '../../ui/count.ts';
 import { FormDialog } from '../../ui/form-dialog.tsx';
 import { Pick } from '../../ui/pick.tsx';
-import { StateLine } from '../../ui/state-line.tsx';
+import { FailedAnswer, StateLine } from '../../ui/state-line.tsx';
 import { Tick } from '../../ui/tick.tsx';
 import { type Answer, useAnswer } from '../../ui/use-answer.ts';
 import { MarkdownField } from '../comment-form.tsx';
@@ -47,7 +47,7 @@ export function NewPullRequestDialog({ repository, scope, onClose }: Props) {
       onSubmit={() => checkout.refresh().then(() => false)}
       onClose={onClose}
     >
-      <StateLine mark="fail">{state.failure}</StateLine>
+      <FailedAnswer of={state} />
     </FormDialog>
   );
 }
