@@ -315,7 +315,7 @@ test(
     await page.getByText('Say below what you want done in shop').waitFor();
 
     await page.getByRole('button', { name: 'More tabs' }).click();
-    await pick(page, 'Tasks');
+    await pick(page, 'Processes');
     await page.locator('.runner', { hasText: 'Docs' }).waitFor();
 
     await openBrowser(page);

@@ -68,7 +68,7 @@ test('a sub-agent is a row that opens live and is stopped alone, while its host 
   const steps = conversation.getByRole('group', { name: 'What the agent does: Check the totals' });
   await steps.getByText('notes.txt').waitFor();
   await steps.getByText(/still reading/).waitFor();
-  await openFifth(page, 'Tasks');
+  await openFifth(page, 'Processes');
   await page.getByText('1 hosted thread working').waitFor();
   await app.screenshot('pi-sub-agent');
 
@@ -113,7 +113,7 @@ test('a skill is a slash command, a quota shows, and a host that is stopped ends
 
   await work.ask('Go on', { text: 'An answer that never ends', hang: true });
   await conversation.getByText('An answer that never ends').waitFor();
-  await openFifth(page, 'Tasks');
+  await openFifth(page, 'Processes');
   await page.getByRole('button', { name: 'Stop TDL Pi host' }).click();
   await page
     .getByRole('main')

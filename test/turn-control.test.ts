@@ -138,7 +138,7 @@ test('what an agent started is listed, and stops with all that it started itself
     { text: 'Somebody ended it.' },
   );
   await say(page, 'Start the server');
-  await openFifth(page, 'Tasks');
+  await openFifth(page, 'Processes');
   const started = page.getByRole('region', { name: 'Started in this thread' }).locator('.runner');
   const shell = started.filter({ hasText: 'sh -c "sleep 3601 & sleep 3602; true"' }).last();
   await started.filter({ hasText: /^sleep 3601/ }).waitFor();

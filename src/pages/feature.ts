@@ -121,6 +121,8 @@ export interface DockProps {
 export interface DockTab {
   id: DockTabId;
   name: string;
+  /** What it shows, for the menu of those that share a seat. */
+  about?: string;
   Panel: FC<DockProps>;
   /** A figure behind the name, of the class `fact`. */
   Fact?: FC<DockProps>;

@@ -18,7 +18,7 @@ const openThread = (page: Page, title: string) =>
   page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: title }).click();
 const openTab = async (page: Page, name: string) => {
   await openThread(page, 'Stop sending accepted');
-  await (['Notes', 'Tasks', 'Plan', 'Studio', 'Display'].includes(name)
+  await (['Note', 'Processes', 'Plan', 'Studio', 'Display'].includes(name)
     ? openFifth(page, name)
     : page.getByRole('tab', { name }).click());
 };
@@ -152,12 +152,12 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
   {
     name: 'a note and a sticky note',
     steps: async (page) => {
-      await openTab(page, 'Notes');
+      await openTab(page, 'Note');
       await page.getByRole('button', { name: 'New sticky note' }).click();
       await page.getByRole('button', { name: 'Colour and icon' }).click();
     },
   },
-  { name: 'tasks', steps: (page) => openTab(page, 'Tasks') },
+  { name: 'tasks', steps: (page) => openTab(page, 'Processes') },
   {
     name: 'scopes',
     steps: (page) => page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click(),

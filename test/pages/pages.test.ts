@@ -560,6 +560,18 @@ describe('cards', () => {
     ]);
   });
 
+  test('stand on a rail that lies over the conversation, and then not below it', async () => {
+    const page = await host.open({ scenario: 'busy', width: 1_000, height: 700 });
+    await page.getByRole('button', { name: 'need you' }).click();
+    await open(page, 'Drop the legacy');
+    const command = page.getByRole('region', { name: 'Permission request' });
+    await command.getByText('Critical').waitFor();
+    const below = page.getByRole('main').getByRole('button', { name: 'Allow once' });
+    expect(await below.count()).toBe(0);
+    await page.getByRole('button', { name: 'Close', exact: true }).click();
+    await below.waitFor();
+  });
+
   test('a sign-in happens in the browser, and the agent hears of it once it is done', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Rotate the webhook signing key');

@@ -12,16 +12,16 @@ test('the fifth seat keeps the last chosen of its tabs, also for the next window
   const page = await host.open({ scenario: 'busy' });
   const tab = (name: string) => page.getByRole('tab', { name });
   await open(page, 'Upgrade Fastify');
-  await openFifth(page, 'Notes');
-  await tab('Notes').press('ArrowRight');
+  await openFifth(page, 'Note');
+  await tab('Note').press('ArrowRight');
   await page.getByRole('tabpanel', { name: 'Changes' }).waitFor();
   await page.reload();
   await open(page, 'Upgrade Fastify');
   await tab('Changes').press('ArrowLeft');
-  await page.getByRole('tabpanel', { name: 'Notes' }).waitFor();
+  await page.getByRole('tabpanel', { name: 'Note' }).waitFor();
   await page.keyboard.press('Control+Shift+A');
   await page.getByRole('tabpanel', { name: 'Ask' }).waitFor();
-  expect(await tab('Notes').count()).toBe(0);
+  expect(await tab('Note').count()).toBe(0);
 });
 
 test('a list is searched and chosen from by keys, and Esc empties the search before it leaves the page', async () => {

@@ -21,6 +21,7 @@ import { filmAnswers } from './film-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
 import { planningAnswers } from './planning-answers.ts';
 import { LOCAL_AI_ANSWERS } from './local-ai-answers.ts';
+import { EMPTY_ANSWERS } from './empty-answers.ts';
 import { SEARCH_ANSWERS } from './search-answers.ts';
 import { SPEECH_ANSWERS } from './speech-answers.ts';
 import { plannedWorld } from './planning-fixtures.ts';
@@ -66,6 +67,7 @@ export class StandIn {
       ...planningAnswers(this),
       ...LOCAL_AI_ANSWERS,
       ...SEARCH_ANSWERS,
+      ...EMPTY_ANSWERS,
       ...SPEECH_ANSWERS,
       ...computerUseAnswers(this),
       ...designAnswers(this),

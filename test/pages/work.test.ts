@@ -194,6 +194,19 @@ test('scratch files are kept from the clean-up and given back to it', async () =
   ]);
 });
 
+test('what could not be read is asked for once more, and counts as nothing until then', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => standIn.failing.set('memory:getMergedEntries', 'The database is busy.'));
+  await open(page, 'Upgrade Fastify');
+  await openFifth(page, 'Context');
+  const memory = page.getByRole('region', { name: 'Memory' });
+  await memory.getByText('The database is busy.').waitFor();
+  expect(await memory.innerText()).not.toMatch(/\b0\b|Nothing yet/);
+  await page.evaluate(() => standIn.failing.clear());
+  await memory.getByRole('button', { name: 'Try again' }).click();
+  await memory.getByText('Nothing yet').waitFor();
+});
+
 test('a file moves by hand, and a note stays with its thread', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
@@ -205,7 +218,7 @@ test('a file moves by hand, and a note stays with its thread', async () => {
   await page.getByRole('button', { name: 'Move it back' }).click();
   await soon(() => line('README.md').getAttribute('title')).toBe('README.md');
 
-  await openFifth(page, 'Notes');
+  await openFifth(page, 'Note');
   const note = page.getByRole('textbox', { name: 'Your note on this thread' });
   await note.fill('Ask Ada about the deadline');
   await open(page, 'Rotate the webhook');

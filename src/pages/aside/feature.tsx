@@ -7,6 +7,7 @@ export const aside: Feature = {
     {
       id: 'aside',
       name: 'Ask',
+      about: 'A question beside the work, which goes on',
       command: 'ask-aside',
       Panel: later(async () => (await import('./side-chat-panel.tsx')).AsidePanel, { ahead: true }),
     },

@@ -35,6 +35,7 @@ export const browser: Feature = {
     {
       id: 'browser',
       name: 'Browser',
+      about: 'Pages that this thread’s agent works on',
       wide: true,
       Panel: later(async () => (await import('./browser-panel.tsx')).BrowserPanel),
       parts: async (workspace, { projectId }) =>

@@ -7,6 +7,7 @@ export const dock: Feature = {
     {
       id: 'context',
       name: 'Context',
+      about: 'What its agent gets: tools, memory, secrets',
       when: (_thread, { features }) => features.all.some(({ ContextSection }) => ContextSection),
       Panel: ({ thread }) => (
         <div key={thread.id} className="scroll">

@@ -65,7 +65,7 @@ export const globalBrowser: Feature = {
         label="Global browser"
         icon={Globe}
         className="icon stays"
-        title="Browser"
+        title="Global browser, for pages of your own"
         onClick={() => workspace.navigation.openPage('browser')}
         onContextMenu={showMenu}
       />

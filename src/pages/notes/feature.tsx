@@ -10,7 +10,14 @@ import { stickyNotesOf } from './sticky-notes.ts';
 const NotesPanel = later(async () => (await import('./notes-panel.tsx')).NotesPanel);
 
 export const notes: Feature = {
-  dockTabs: [{ id: 'note', name: 'Notes', Panel: ({ thread }) => <NotesPanel key={thread.id} thread={thread} /> }],
+  dockTabs: [
+    {
+      id: 'note',
+      name: 'Note',
+      about: 'Your own words on this thread, for no agent',
+      Panel: ({ thread }) => <NotesPanel key={thread.id} thread={thread} />,
+    },
+  ],
   commands: [
     {
       title: 'Write a note',

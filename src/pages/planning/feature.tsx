@@ -29,6 +29,7 @@ export const planning: Feature = {
     {
       id: 'plan',
       name: 'Plan',
+      about: 'Its stages, documents and tasks',
       command: 'open-plan',
       when: ({ projectId }) => !HIDDEN_CONTAINER_PROJECT_IDS.includes(projectId),
       Panel: ({ thread }) => <PlanPanel key={thread.id} thread={thread} />,

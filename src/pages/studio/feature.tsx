@@ -12,6 +12,7 @@ export const studio: Feature = {
     {
       id: 'studio',
       name: 'Studio',
+      about: 'Designs and films of the project',
       Panel: later(async () => (await import('./studio-panel.tsx')).StudioPanel),
       grow: (workspace, { projectId }) => openStudio(workspace, projectId, {}),
       canGrow: ({ projectId }) => isProject(projectId),

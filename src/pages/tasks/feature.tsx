@@ -5,7 +5,14 @@ import { later } from '../ui/later.tsx';
 const TasksPanel = later(async () => (await import('./tasks-panel.tsx')).TasksPanel);
 
 export const tasks: Feature = {
-  dockTabs: [{ id: 'tasks', name: 'Tasks', Panel: ({ thread }) => <TasksPanel threadId={thread.id} /> }],
+  dockTabs: [
+    {
+      id: 'tasks',
+      name: 'Processes',
+      about: 'Programs that agents left running',
+      Panel: ({ thread }) => <TasksPanel threadId={thread.id} />,
+    },
+  ],
   commands: [
     {
       title: 'Show the running processes',
