@@ -4,11 +4,19 @@ import type { Page } from 'playwright-core';
 import { PageHost, type OpenOptions } from './open-pages.ts';
 import { openFifth } from './steps.ts';
 
-/** Pictures of every state of the pages, to be looked at: `node test/pages/shots.ts [folder] [name …]`. */
+/** Pictures of every place in both themes, wide and narrow, to be looked at: `node test/pages/shots.ts [folder] [name …]`. */
 const [folder = '/tmp/reroruv-shots', ...only] = process.argv.slice(2);
+const THEMES = ['dark', 'light'] as const;
+const SIZES = [
+  { width: 1360, height: 860 },
+  { width: 1000, height: 700 },
+];
 
-interface Shot extends OpenOptions {
+interface Shot {
   name: string;
+  scenario: OpenOptions['scenario'];
+  /** The only width that it is looked at in. */
+  width?: number;
   steps?: (page: Page) => Promise<unknown>;
 }
 
@@ -29,10 +37,8 @@ const missFolder = async (page: Page) => {
 
 const shots: Shot[] = [
   { name: 'first-start', scenario: 'empty' },
-  { name: 'first-start-light', scenario: 'empty', theme: 'light' },
   { name: 'nothing-open', scenario: 'busy' },
   { name: 'conversation', scenario: 'busy', steps: openThread('Stop sending accepted') },
-  { name: 'conversation-light', scenario: 'busy', theme: 'light', steps: openThread('Stop sending accepted') },
   { name: 'new-thread', scenario: 'busy', steps: (page) => page.keyboard.press('Control+n') },
   ...['Dictation', 'Models', 'Recordings', 'Lessons', 'Playground'].map((tab): Shot => ({
     name: `speech-${tab.toLowerCase()}`,
@@ -77,9 +83,8 @@ const shots: Shot[] = [
     },
   },
   {
-    name: 'cards-light',
+    name: 'rail',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await page.getByRole('button', { name: 'need you' }).click();
       await openThread('Make the invoice')(page);
@@ -128,33 +133,19 @@ const shots: Shot[] = [
       await page.getByRole('button', { name: 'Undo this turn' }).click();
     },
   },
-  {
-    name: 'changes-light',
-    scenario: 'busy',
-    theme: 'light',
-    steps: async (page) => {
-      await openThread('Upgrade Fastify')(page);
-      await page.keyboard.press('Control+Shift+D');
-      await page.getByRole('button', { name: 'Customers get' }).click();
-      await page.getByRole('button', { name: 'sender.ts' }).click();
-    },
-  },
   { name: 'assistant', scenario: 'assisted', steps: openThread('Dependency watch') },
   {
     name: 'assistant-knowledge',
     scenario: 'assisted',
-    theme: 'light',
-    width: 1280,
     steps: async (page) => {
       await openThread('Dependency watch')(page);
       await page.getByRole('tab', { name: 'Knowledge' }).click();
       await page.getByRole('button', { name: 'Version 2' }).click();
     },
   },
-  ...(['dark', 'light'] as const).map((theme): Shot => ({
-    name: `instructions-changed-elsewhere-${theme}`,
+  {
+    name: 'instructions-changed-elsewhere',
     scenario: 'assisted',
-    theme,
     steps: async (page) => {
       await openThread('Dependency watch')(page);
       await page.getByRole('tab', { name: 'Knowledge' }).click();
@@ -162,10 +153,10 @@ const shots: Shot[] = [
       await page.getByRole('textbox', { name: 'Instructions' }).fill('Report every Monday.');
       await page.evaluate(() => standIn.invoke('assistant:update', 'watch', { knowledge: 'Report every Friday.' }));
     },
-  })),
+  },
   { name: 'assistant-recap', scenario: 'assisted', steps: openThread('Release notes') },
-  { name: 'orvo', scenario: 'assisted', theme: 'light', steps: openThread('Orvo') },
-  { name: 'changes-dock', scenario: 'busy', theme: 'light', steps: openThread('Upgrade Fastify') },
+  { name: 'orvo', scenario: 'assisted', steps: openThread('Orvo') },
+  { name: 'changes-dock', scenario: 'busy', steps: openThread('Upgrade Fastify') },
   {
     name: 'scopes',
     scenario: 'busy',
@@ -174,7 +165,6 @@ const shots: Shot[] = [
   {
     name: 'new-scope',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
       await page.getByRole('button', { name: 'New scope' }).click();
@@ -192,7 +182,6 @@ const shots: Shot[] = [
   {
     name: 'delete-scope',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await page.getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
       await page.getByRole('button', { name: 'More for Webhook' }).click();
@@ -221,7 +210,6 @@ const shots: Shot[] = [
   {
     name: 'files-wide',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await openThread('Stop sending accepted')(page);
       await page.getByRole('tab', { name: 'Files' }).click();
@@ -245,15 +233,6 @@ const shots: Shot[] = [
     },
   },
   {
-    name: 'terminal-light',
-    scenario: 'busy',
-    theme: 'light',
-    steps: async (page) => {
-      await openThread('Stop sending accepted')(page);
-      await page.getByRole('tab', { name: 'Terminal' }).click();
-    },
-  },
-  {
     name: 'run-menu',
     scenario: 'busy',
     steps: async (page) => {
@@ -265,7 +244,6 @@ const shots: Shot[] = [
   {
     name: 'delete-project',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await page.getByRole('heading', { name: 'ledger-api' }).hover();
       await page.getByRole('button', { name: 'More for ledger-api' }).click();
@@ -275,10 +253,9 @@ const shots: Shot[] = [
   {
     name: 'note',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await openThread('Stop sending accepted')(page);
-      await openFifth(page, 'Notes');
+      await openFifth(page, 'Note');
       await page
         .getByRole('textbox', { name: 'Your note' })
         .fill('Ask Ada whether 409 can mean something else at Northwind.');
@@ -287,7 +264,6 @@ const shots: Shot[] = [
   {
     name: 'colour-and-icon',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await page.getByRole('heading', { name: 'ledger-api' }).click({ button: 'right' });
       await page.getByRole('menuitem', { name: 'Colour and icon' }).click();
@@ -321,7 +297,7 @@ const shots: Shot[] = [
     scenario: 'busy',
     steps: async (page) => {
       await openThread('Stop sending accepted')(page);
-      await openFifth(page, 'Tasks');
+      await openFifth(page, 'Processes');
     },
   },
   {
@@ -344,7 +320,6 @@ const shots: Shot[] = [
   {
     name: 'references',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await openThread('Upgrade Fastify')(page);
       await page.keyboard.type('Look at @re');
@@ -353,7 +328,6 @@ const shots: Shot[] = [
   {
     name: 'jump',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await openThread('Upgrade Fastify')(page);
       await page.keyboard.press('Control+Shift+M');
@@ -379,7 +353,6 @@ const shots: Shot[] = [
     },
   },
   { name: 'settings', scenario: 'busy', steps: (page) => page.keyboard.press('Control+,') },
-  { name: 'settings-light', scenario: 'busy', theme: 'light', steps: (page) => page.keyboard.press('Control+,') },
   {
     name: 'harnesses',
     scenario: 'busy',
@@ -389,9 +362,8 @@ const shots: Shot[] = [
     },
   },
   {
-    name: 'harnesses-light',
+    name: 'account-menu',
     scenario: 'busy',
-    theme: 'light',
     steps: async (page) => {
       await page.keyboard.press('Control+,');
       await page.getByRole('button', { name: 'Harnesses' }).click();
@@ -430,15 +402,60 @@ const shots: Shot[] = [
     scenario: 'busy',
     steps: async (page) => {
       await openThread('Stop sending accepted')(page);
-      await openFifth(page, 'Notes');
+      await openFifth(page, 'Note');
       await page.getByRole('button', { name: 'More tabs' }).click();
     },
   },
   { name: 'narrow-settings', scenario: 'busy', width: 560, steps: openSettings('Archive') },
+  ...[
+    'Notifications',
+    'Search',
+    'IDE Mode',
+    'Providers',
+    'Utilities',
+    'Memory',
+    'Design',
+    'Vantles',
+    'Cloud accounts',
+    'Secrets',
+    'About',
+  ].map((page): Shot => ({
+    name: `settings-${page.toLowerCase().replace(' ', '-')}`,
+    scenario: 'busy',
+    steps: openSettings(page),
+  })),
+  {
+    name: 'context',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await openFifth(page, 'Context');
+    },
+  },
+  {
+    name: 'context-failed',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.evaluate(() => {
+        for (const channel of ['memory:getMergedEntries', 'capabilities:listContext', 'project:previewLaunchEnv'])
+          standIn.failing.set(channel, 'The database is busy. Try again in a moment.');
+      });
+      await openFifth(page, 'Context');
+    },
+  },
+  {
+    name: 'orvo-new',
+    scenario: 'assisted',
+    steps: async (page) => {
+      await openThread('Orvo')(page);
+      await page.getByRole('button', { name: 'Conversations' }).click();
+      await page.getByRole('menuitem', { name: 'New conversation' }).click();
+    },
+  },
   { name: 'rules', scenario: 'busy', steps: openSettings('Rules for agents') },
   { name: 'usage', scenario: 'busy', steps: openSettings('Usage') },
-  { name: 'usage-light', scenario: 'busy', theme: 'light', steps: openSettings('Usage') },
-  { name: 'storage', scenario: 'busy', theme: 'light', steps: openSettings('Storage') },
+  { name: 'storage', scenario: 'busy', steps: openSettings('Storage') },
   {
     name: 'clone',
     scenario: 'empty',
@@ -478,6 +495,14 @@ const shots: Shot[] = [
       await page.getByRole('combobox', { name: 'Model' }).click();
     },
   },
+  ...['Permissions', 'Stages'].map((label): Shot => ({
+    name: label.toLowerCase(),
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('combobox', { name: label }).click();
+    },
+  })),
   {
     name: 'delete',
     scenario: 'busy',
@@ -486,42 +511,27 @@ const shots: Shot[] = [
       await page.getByRole('menuitem', { name: 'Delete…' }).click();
     },
   },
-  ...(['dark', 'light'] as const).flatMap((theme): Shot[] => [
-    { name: `missing-folder-${theme}`, scenario: 'busy', theme, steps: missFolder },
-    {
-      name: `text-changed-elsewhere-${theme}`,
-      scenario: 'busy',
-      theme,
-      steps: async (page) => {
-        await openSettings('Rules for agents')(page);
-        const rules = page.getByRole('textbox', { name: 'What every agent is told' });
-        await rules.fill('Answer in Dutch.');
-        await page.evaluate(() => {
-          standIn.config = { ...standIn.config, agentBehaviorPrompt: 'Answer in French.\nUse tabs.' };
-          standIn.emit('config:changed', standIn.config);
-        });
-        await page.getByRole('button', { name: 'Keep mine' }).scrollIntoViewIfNeeded();
-      },
-    },
-    {
-      name: `project-settings-${theme}`,
-      scenario: 'busy',
-      theme,
-      steps: async (page) => {
-        await missFolder(page);
-        await page.getByRole('button', { name: 'Folder missing' }).click();
-      },
-    },
-  ]),
-  { name: 'narrow', scenario: 'busy', width: 900, steps: openThread('Stop sending accepted') },
+  { name: 'missing-folder', scenario: 'busy', steps: missFolder },
   {
-    name: 'narrow-rail',
+    name: 'text-changed-elsewhere',
     scenario: 'busy',
-    width: 900,
-    theme: 'light',
     steps: async (page) => {
-      await openThread('Stop sending accepted')(page);
-      await page.getByRole('button', { name: 'need you' }).click();
+      await openSettings('Rules for agents')(page);
+      const rules = page.getByRole('textbox', { name: 'What every agent is told' });
+      await rules.fill('Answer in Dutch.');
+      await page.evaluate(() => {
+        standIn.config = { ...standIn.config, agentBehaviorPrompt: 'Answer in French.\nUse tabs.' };
+        standIn.emit('config:changed', standIn.config);
+      });
+      await page.getByRole('button', { name: 'Keep mine' }).scrollIntoViewIfNeeded();
+    },
+  },
+  {
+    name: 'project-settings',
+    scenario: 'busy',
+    steps: async (page) => {
+      await missFolder(page);
+      await page.getByRole('button', { name: 'Folder missing' }).click();
     },
   },
   {
@@ -538,14 +548,22 @@ const shots: Shot[] = [
 
 await mkdir(folder, { recursive: true });
 await using host = await PageHost.start();
-for (const { name, steps, ...options } of shots) {
+for (const { name, scenario, width, steps } of shots) {
   if (only.length && !only.includes(name)) continue;
-  const page = await host.open(options);
+  const sizes = width ? [{ width, height: 860 }] : SIZES;
+  const page = await host.open({ scenario, ...sizes[0] });
   page.on('console', (message) => console.log(`${name}: ${message.text()}`));
   page.on('pageerror', (error) => console.log(`${name}: ${error.message}`));
   await steps?.(page).catch((error: unknown) => console.log(`${name}: ${String(error).slice(0, 600)}`));
-  await page.waitForTimeout(700);
-  await page.screenshot({ path: join(folder, `${name}.png`) });
+  await page.waitForTimeout(500);
+  for (const size of sizes) {
+    await page.setViewportSize(size);
+    for (const colorScheme of THEMES) {
+      await page.emulateMedia({ colorScheme });
+      await page.waitForTimeout(200);
+      await page.screenshot({ path: join(folder, `${name}-${size.width}-${colorScheme}.png`) });
+    }
+  }
   page.removeAllListeners();
 }
 console.log(`Pictures are in ${folder}`);
