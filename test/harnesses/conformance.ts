@@ -6,6 +6,7 @@ import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { QuestionRequestGoneError } from '../../src/lib/driver-errors.ts';
 import { messageId } from '../../src/lib/ids.ts';
+import { REFUSED_KEY_MESSAGE } from '../../src/lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../src/lib/types/agent-event.ts';
 import type { AgentDriver } from '../../src/lib/types/driver.ts';
 import type { Utility, UtilityRuntimeRequest } from '../../src/lib/types/utility.ts';
@@ -436,16 +437,26 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     model.sideAnswer = undefined;
   });
 
-  test('waits for an overloaded service, and tells of a refused sign-in', async () => {
+  test('waits for an overloaded service', async () => {
     model.script({ status: 529 }, { text: 'At last' });
     expect(await agent.ask(session, 'Hello')).toBe('At last');
-    if (!differs.explainsRefusals) return;
-    model.script(...Array.from({ length: 12 }, () => ({ status: 401 })));
-    await agent.ask(session, 'Hello');
-    const failed = agent.events.findLast(
-      (event) => (event.type === 'session.error' || event.type === 'message.completed') && event.issue !== undefined,
-    );
-    expect(failed).toMatchObject({ issue: { kind: 'authentication', harnessId: agent.driver.id } });
+  });
+
+  test('tells of each failure what every agent tells', async ({ skip }) => {
+    if (!differs.explainsRefusals) return skip(`${name} has no words for it`);
+    const failure = async (status: number, error: string) => {
+      model.script(...Array.from({ length: 40 }, () => ({ status, error })));
+      await agent.ask(session, 'Hello');
+      const failed = agent.events.findLast(
+        (event) => (event.type === 'session.error' || event.type === 'message.completed') && event.issue !== undefined,
+      );
+      return failed && 'issue' in failed ? failed.issue : undefined;
+    };
+    const common = { harnessId: agent.driver.id, retryable: true };
+    expect(await failure(500, 'Internal server error')).toMatchObject({ ...common, kind: 'provider_unavailable' });
+    const refused = await failure(401, 'Incorrect API key provided: sk-1234.');
+    expect(refused).toMatchObject({ ...common, kind: 'authentication' });
+    if (!differs.hidesRefusedKeys) expect(refused?.message).toBe(REFUSED_KEY_MESSAGE);
   });
 
   test('tells when the program was killed, and starts it again', async () => {

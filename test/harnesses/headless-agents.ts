@@ -47,6 +47,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
     differs: {
       ...ONE_SHOT,
       approval: 'sandbox',
+      hidesRefusedKeys: true,
       thinksApart: true,
       shell: 'bash',
       writing: 'write_to_file',
@@ -73,6 +74,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
     differs: {
       ...ONE_SHOT,
       approval: 'repeated',
+      hidesRefusedKeys: true,
       thinksApart: true,
       shell: 'bash',
       writing: 'write_file',

@@ -82,6 +82,8 @@ export interface Differences {
   describesModels: boolean;
   /** It says whether a provider refused the user. */
   explainsRefusals: boolean;
+  /** It says of a refused key that nobody is signed in. */
+  hidesRefusedKeys?: boolean;
   /** Why its commands get no variables here. */
   variables?: string;
   /** What a turn ends with when somebody kills the program. */

@@ -8,6 +8,7 @@ import {
   isUsageLimitNoticeText,
   parseUsageResetAt,
   presentProviderError,
+  REFUSED_KEY_MESSAGE,
 } from './provider-issue.ts';
 import type { AgentProviderIssueKind } from './provider-issue.ts';
 
@@ -26,7 +27,8 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['', 429, 'rate_limit'],
   ['', 403, 'authentication'],
   ['', 503, 'provider_unavailable'],
-  ['', 500, 'unknown'],
+  ['', 500, 'provider_unavailable'],
+  ['', 404, 'unknown'],
 ])('%j with status %s is %s', (text, status, kind) => {
   expect(classifyProviderIssue(text, status)).toBe(kind);
 });
@@ -71,6 +73,8 @@ test('a bare failure becomes an issue a person can read', () => {
     harnessId: 'pi',
     retryable: true,
   });
+  expect(harnessFailureIssue('API Error: 500 Oh no', 'pi')).toMatchObject({ kind: 'provider_unavailable' });
+  expect(harnessFailureIssue('Incorrect API key provided', 'pi').message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });
 });
 

@@ -68,6 +68,7 @@ const SIGN_IN_WORDS = [
   'session expired',
   'api key',
 ];
+const SERVER_WORDS = ['internal server error', 'server had an error', 'bad gateway'];
 const NETWORK_WORDS = [
   'network',
   'connection',
@@ -96,7 +97,7 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   if (statusCode === 429 || type.includes('rate limit') || says('rate limit', 'too many requests')) return 'rate_limit';
   if (statusCode === 401 || statusCode === 403 || says(...SIGN_IN_WORDS)) return 'authentication';
   if (says('billing', 'credit', 'payment')) return 'billing';
-  if (statusCode === 503) return 'provider_unavailable';
+  if ((statusCode ?? 0) >= 500 || says(...SERVER_WORDS)) return 'provider_unavailable';
   return says(...NETWORK_WORDS) ? 'network' : 'unknown';
 }
 
@@ -172,26 +173,38 @@ function statedReason(text: string): string {
   );
 }
 
-/** The issue of a failure that comes as a bare error. */
+/** Many harnesses put it before the provider's words. */
+const STATED_STATUS = /^(?:[\w ]*error:?\s+)?([45]\d\d)\b/i;
+
+/** The issue of a failure, alike for all harnesses: what follows from it must not depend on who tells it. */
 export function harnessFailureIssue(
   error: unknown,
   harnessId: string,
   harnessName = harnessId,
-  statusCode?: number,
+  known: Partial<Pick<ProviderIssue, 'kind' | 'statusCode' | 'retryAt'>> = {},
 ): ProviderIssue {
   const raw = errorText(error);
-  const kind = classifyProviderIssue(raw, statusCode);
+  const stated = Number(STATED_STATUS.exec(raw)?.[1]) || undefined;
+  const kind = known.kind ?? classifyProviderIssue(raw, known.statusCode ?? stated);
   const { message, rawError } = presentProviderError(raw);
-  const retryAt = kind === 'quota' || kind === 'rate_limit' ? parseUsageResetAt(raw) : undefined;
+  const retryAt = known.retryAt ?? (isUsageResetWaitIssue({ kind }) ? parseUsageResetAt(raw) : undefined);
+  const refusal = isRefusedKey(raw)
+    ? REFUSED_KEY_MESSAGE
+    : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
   return {
     kind,
-    message:
-      kind === 'authentication' ? `${harnessName} sign-in expired. Sign in again, then retry this message.` : message,
+    message: kind === 'authentication' ? refusal : message,
     ...(kind === 'authentication' ? { rawError: raw.trim() } : rawError !== undefined && { rawError }),
     harnessId,
     retryable: kind !== 'billing',
+    ...(known.statusCode !== undefined && { statusCode: known.statusCode }),
     ...(retryAt !== undefined && { retryAt }),
   };
+}
+
+/** How events carry a failure. */
+export function failureOf(issue: ProviderIssue): { error: string; rawError?: string; issue: ProviderIssue } {
+  return { error: issue.message, ...(issue.rawError && { rawError: issue.rawError }), issue };
 }
 
 /**

@@ -1,5 +1,5 @@
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
-import { presentProviderError, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
+import { harnessFailureIssue, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import type { UsageFigures } from '../../../lib/types/agent-event.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
@@ -74,16 +74,12 @@ export function mapAntigravityRateLimits(value: UnknownRecord): RateLimitWindow[
 }
 
 export function antigravityIssue(error: string, now = Date.now()): ProviderIssue {
-  const kind = /quota|limit/i.test(error) ? 'quota' : /auth|sign in/i.test(error) ? 'authentication' : 'unknown';
+  const kind = /quota|limit/i.test(error) ? 'quota' : undefined;
   const [, days = 0, hours = 0, minutes = 0, seconds = 0] =
     /resets?\s+in\s+(?:(\d+)d)?(?:(\d+)h)?(?:(\d+)m)?(?:(\d+)s)?/i.exec(error) ?? [];
   const delay = ((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds);
-  return {
-    kind,
-    message: presentProviderError(error).message,
-    rawError: error,
-    harnessId: ANTIGRAVITY_HARNESS_ID,
-    retryable: kind === 'quota' || delay > 0,
+  return harnessFailureIssue(error, ANTIGRAVITY_HARNESS_ID, 'Antigravity', {
+    ...(kind && { kind }),
     ...(delay > 0 && { retryAt: now + delay * 1_000 }),
-  };
+  });
 }

@@ -40,8 +40,8 @@ test('the efforts of a model are one model, and a thinking level finds the neare
 test.each([
   ['Quota exceeded, resets in 1d2h3m4s', 'quota', true, 93_784_000],
   ['Daily limit reached, resets in 0s', 'quota', true, undefined],
-  ['Please sign in again', 'authentication', false, undefined],
-  ['Connection reset', 'unknown', false, undefined],
+  ['Please sign in again', 'authentication', true, undefined],
+  ['Connection reset', 'network', true, undefined],
 ])('%s', (error, ...expected) => {
   const { kind, retryable, retryAt } = antigravityIssue(error, 0);
   expect([kind, retryable, retryAt]).toEqual(expected);

@@ -1,10 +1,4 @@
-import {
-  classifyProviderIssue,
-  isRefusedKey,
-  parseUsageResetAt,
-  presentProviderError,
-  REFUSED_KEY_MESSAGE,
-} from '../../../lib/providers/provider-issue.ts';
+import { classifyProviderIssue, harnessFailureIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
 import { CLAUDE_HARNESS_ID } from './claude-messages.ts';
@@ -40,10 +34,8 @@ export function claudeSessionLimitIssue(
 /** The issue of a failed turn; nothing for a text that tells no kind. */
 export function claudeResultIssue(error: string | undefined): ProviderIssue | undefined {
   if (!error) return undefined;
-  const kind = classifyProviderIssue(error);
-  if (kind === 'unknown') return undefined;
-  const isLimit = kind === 'quota' || kind === 'rate_limit';
-  return issueOf(kind, error, isLimit ? parseUsageResetAt(presentProviderError(error).message, Date.now()) : undefined);
+  const issue = harnessFailureIssue(error, CLAUDE_HARNESS_ID, 'Claude Code');
+  return issue.kind === 'unknown' ? undefined : issue;
 }
 
 /** The kind behind a request that the program tries again: most are passing faults and no exhausted limit. */
@@ -66,19 +58,8 @@ export function claudeApiRetryKind(error: string | undefined, statusCode: number
   return statusCode >= 500 ? 'provider_unavailable' : classifyProviderIssue('', statusCode);
 }
 
-/** The program's own advice on a failed sign-in names a command that only its terminal has. */
-const SIGN_IN_MESSAGE = 'Claude Code sign-in expired. Sign in again, then retry this message.';
-
 export function issueOf(kind: AgentProviderIssueKind, error: string, retryAt?: number): ProviderIssue {
-  const refusal = isRefusedKey(error) ? REFUSED_KEY_MESSAGE : SIGN_IN_MESSAGE;
-  return {
-    kind,
-    message: kind === 'authentication' ? refusal : presentProviderError(error).message,
-    rawError: error,
-    harnessId: CLAUDE_HARNESS_ID,
-    retryable: retryAt !== undefined,
-    ...(retryAt !== undefined && { retryAt }),
-  };
+  return harnessFailureIssue(error, CLAUDE_HARNESS_ID, 'Claude Code', { kind, ...(retryAt && { retryAt }) });
 }
 
 const RETRY_MESSAGES: Partial<Record<AgentProviderIssueKind, string>> = {

@@ -1,13 +1,12 @@
 import { normalizeAgentQuestions } from '../../../lib/conversation/agent-questions.ts';
 import { isQuestionToolName } from '../../../lib/conversation/tool-names.ts';
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
-import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
+import { failureOf, harnessFailureIssue, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
-import { providerIssueOf } from '../headless/provider-issue-of.ts';
 import { joinResults, RunMessage } from '../headless/run-message.ts';
 import { serializeContent } from '../persistent-cli-text.ts';
 import { withSharedFields } from './cline-tool-input.ts';
@@ -193,7 +192,7 @@ export class ClineTurn {
     this.#isComplete = true;
     const { sessionId, id: messageId } = this.#message;
     const error = this.#failure;
-    const failure = error && { error, issue: this.#issue(error) };
+    const failure = error && failureOf(this.#issue(error));
     const figures = withoutAbsent({ ...this.#figures(), contextWindow: fields.contextWindow });
     return {
       messages: [this.#message.snapshot(withoutAbsent({ ...fields, ...this.#cost() }))],
@@ -205,12 +204,16 @@ export class ClineTurn {
     if (!error) return undefined;
     // A failed run says why a second time.
     if (this.hasAsked || error === this.#failure) return NOTHING;
-    return { events: [{ type: 'session.error', sessionId: this.#sessionId, error, issue: this.#issue(error) }] };
+    return { events: [{ type: 'session.error', sessionId: this.#sessionId, ...failureOf(this.#issue(error)) }] };
   }
 
   #issue(error: string): ProviderIssue {
-    const issue = providerIssueOf(CLINE_HARNESS_ID, error, this.#isSignInRefused ? 'authentication' : undefined);
-    return { ...issue, retryable: issue.kind !== 'billing' };
+    return harnessFailureIssue(
+      error,
+      CLINE_HARNESS_ID,
+      'Cline',
+      this.#isSignInRefused ? { kind: 'authentication' } : {},
+    );
   }
 
   #figures(): Pick<AgentMessage, 'tokens' | 'normalizedUsage' | 'contextUsed'> {

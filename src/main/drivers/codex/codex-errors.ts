@@ -2,10 +2,8 @@ import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import {
   type AgentProviderIssueKind,
   classifyProviderIssue,
-  isRefusedKey,
-  presentProviderError,
+  harnessFailureIssue,
   type ProviderIssue,
-  REFUSED_KEY_MESSAGE,
 } from '../../../lib/providers/provider-issue.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -103,14 +101,7 @@ export function codexRetryIssueKind(errorInfo: unknown, message: string, statusC
 export function codexUsageLimitIssue(error: UnknownRecord | undefined, message: string): ProviderIssue | undefined {
   if (error?.['codexErrorInfo'] !== 'usageLimitExceeded' && !/usage limit/i.test(message)) return undefined;
   const retryAt = codexUsageLimitResetAt(message);
-  return {
-    kind: 'quota',
-    message: presentProviderError(message).message,
-    rawError: message,
-    harnessId: CODEX_HARNESS_ID,
-    retryable: true,
-    ...(retryAt !== undefined && { retryAt }),
-  };
+  return codexIssue(message, { kind: 'quota', ...(retryAt !== undefined && { retryAt }) });
 }
 
 /** The issue of a turn that failed; nothing for a failure that tells no kind. */
@@ -121,15 +112,11 @@ export function codexFailureIssue(error: UnknownRecord | undefined, message: str
   const statusCode = codexStatusCode(info);
   const kind = codexRetryIssueKind(info, message, statusCode);
   if (kind === 'unknown') return undefined;
-  const refusal = isRefusedKey(message) ? REFUSED_KEY_MESSAGE : CODEX_SIGN_IN_MESSAGE;
-  return {
-    kind,
-    message: kind === 'authentication' ? refusal : presentProviderError(message).message,
-    rawError: message,
-    harnessId: CODEX_HARNESS_ID,
-    retryable: kind !== 'billing',
-    ...(statusCode !== undefined && { statusCode }),
-  };
+  return codexIssue(message, { kind, ...(statusCode !== undefined && { statusCode }) });
+}
+
+function codexIssue(message: string, known: Parameters<typeof harnessFailureIssue>[3]): ProviderIssue {
+  return harnessFailureIssue(message, CODEX_HARNESS_ID, 'Codex', known);
 }
 
 /** When a limit ends by the clock of this machine; nothing for a text that names no time to come. */

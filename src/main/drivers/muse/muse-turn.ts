@@ -1,13 +1,12 @@
 import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import { isQuestionToolName } from '../../../lib/conversation/tool-names.ts';
-import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
+import { failureOf, harnessFailureIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
-import { providerIssueOf } from '../headless/provider-issue-of.ts';
 import { joinResults, RunMessage } from '../headless/run-message.ts';
 import { MUSE_HARNESS_ID } from './muse-catalog.ts';
 import { compactionResult } from './muse-compaction.ts';
@@ -256,7 +255,7 @@ export class MuseTurn {
     const text = textOf(event, 'text');
     const error = event['terminal'] === 'error' ? textOf(event, 'reason') || text || 'Zado turn failed' : undefined;
     const isUnsaid = text && !error && !message.parts.some(({ type }) => type === 'text');
-    const failure = error && { error, issue: museIssue(error) };
+    const failure = error && failureOf(harnessFailureIssue(error, MUSE_HARNESS_ID, 'Zado Code'));
     const completed: AgentEvent = { type: 'message.completed', sessionId, messageId, ...failure };
     return joinResults(
       this.close(),
@@ -264,9 +263,4 @@ export class MuseTurn {
       { messages: [message.snapshot(this.#model)], events: [completed] },
     );
   }
-}
-
-function museIssue(error: string): ProviderIssue {
-  const issue = providerIssueOf(MUSE_HARNESS_ID, error);
-  return { ...issue, retryable: issue.kind === 'quota' || issue.kind === 'rate_limit' };
 }

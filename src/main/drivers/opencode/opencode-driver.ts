@@ -82,7 +82,10 @@ export class OpenCodeDriver implements AgentDriver {
   /** Only the first generation tells what a model is given. */
   readonly listTools?: AgentDriver['listTools'];
   readonly #protocol: OpenCodeProtocol;
-  readonly #turns = new Turns((event) => this.#emit(event));
+  readonly #turns = new Turns(
+    (event) => this.#emit(event),
+    ({ projectPath, sessionId }) => void this.abort(projectPath, sessionId),
+  );
   readonly #servers: Servers;
   readonly #smallJobs: SmallJobs;
   readonly #runtimes = new Map<string, PreparedUtilityRuntime>();

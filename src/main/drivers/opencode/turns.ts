@@ -1,13 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
+import { failureOf, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentEvent, ToolReference } from '../../../lib/types/agent-event.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { OpenCodeServer } from './server/server.ts';
-import { failureOf } from './wire.ts';
 
 /** A call of a tool may be asked about a moment before its input is told. */
 const CALL_INPUT_WAIT_MS = 1_000;
+/** Of its own attempts: as many as other agents make. */
+const MAX_ATTEMPTS = 3;
+const LONGEST_WAIT_MS = 60_000;
 
 export interface ToolCall {
   tool: string;
@@ -42,6 +44,8 @@ export class Turn {
   hasBegun = false;
   hasOutput = false;
   isStopping = false;
+  /** Why it is stopped though nobody asked for that. */
+  givenUp: ProviderIssue | undefined;
   /** The user has said something since it began. */
   isSteered = false;
   /** The permissions and questions that wait for an answer. */
@@ -78,10 +82,12 @@ export class Turn {
 /** The turns that a driver's servers run. Each ends once, with `session.idle`, whatever OpenCode repeats or leaves out. */
 export class Turns {
   readonly emit: (event: AgentEvent) => void;
+  readonly #stop: (turn: Turn) => void;
   readonly #running = new Map<string, Turn>();
 
-  constructor(emit: (event: AgentEvent) => void) {
+  constructor(emit: (event: AgentEvent) => void, stop: (turn: Turn) => void) {
     this.emit = emit;
+    this.#stop = stop;
   }
 
   get(sessionId: string): Turn | undefined {
@@ -110,11 +116,27 @@ export class Turns {
     return turn;
   }
 
+  /**
+   * OpenCode would try a refused request again for ever. After some attempts, and before a long wait, the app takes over and
+   * waits as it does for every agent.
+   */
+  retry(turn: Turn, issue: ProviderIssue): void {
+    const { retryAt = 0, attempt = 0, ...failure } = issue;
+    const isLong = retryAt - Date.now() > LONGEST_WAIT_MS;
+    const isOwn = turn.options !== undefined;
+    if (isOwn && (isLong || attempt > MAX_ATTEMPTS)) {
+      turn.givenUp = { ...failure, ...(isLong && { retryAt }) };
+      return this.#stop(turn);
+    }
+    this.emit({ type: 'session.status', sessionId: turn.sessionId, status: { state: 'waiting', issue } });
+  }
+
   end(turn: Turn, failure?: ProviderIssue): void {
     if (!this.isRunning(turn)) return;
     const { sessionId } = turn;
     this.drop(turn);
-    if (failure && !turn.isStopping) this.emit({ type: 'session.error', sessionId, ...failureOf(failure) });
+    const told = turn.givenUp ?? (turn.isStopping ? undefined : failure);
+    if (told) this.emit({ type: 'session.error', sessionId, ...failureOf(told) });
     this.emit({ type: 'session.idle', sessionId });
   }
 

@@ -1,13 +1,6 @@
 import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
 import { isFreeTierId } from '../../../lib/providers/free-tier.ts';
-import {
-  classifyProviderIssue,
-  extractProviderErrorEnvelope,
-  isUsageResetWaitIssue,
-  parseUsageResetAt,
-  presentProviderError,
-  type ProviderIssue,
-} from '../../../lib/providers/provider-issue.ts';
+import { harnessFailureIssue, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { QuestionOption, ToolState } from '../../../lib/types/agent-message.ts';
 import type { ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
@@ -58,24 +51,9 @@ export function openCodeIssue(error: unknown, fallback: string, overrides: Parti
   const raw = errorMessageOf(error) ?? fallback;
   const data = fieldsOf(error, 'data');
   const statusCode = numberOf(data, 'statusCode') ?? numberOf(fieldsOf(error), 'statusCode', 'status');
-  const kind = classifyProviderIssue(raw, statusCode);
-  const resetAt = isUsageResetWaitIssue({ kind })
-    ? parseUsageResetAt(extractProviderErrorEnvelope(raw).message)
-    : undefined;
-  return withoutAbsent({
-    kind,
-    ...presentProviderError(raw),
-    harnessId: OPENCODE_HARNESS_ID,
-    retryable: data['isRetryable'] === true,
-    statusCode,
-    ...overrides,
-    ...(resetAt !== undefined && { retryAt: resetAt }),
-  });
-}
-
-/** How events carry a failure. */
-export function failureOf(issue: ProviderIssue): { error: string; rawError?: string; issue: ProviderIssue } {
-  return { error: issue.message, ...(issue.rawError && { rawError: issue.rawError }), issue };
+  const issue = harnessFailureIssue(raw, OPENCODE_HARNESS_ID, 'OpenCode', withoutAbsent({ statusCode }));
+  // A stated reset counts for more than the next attempt.
+  return withoutAbsent({ ...issue, ...overrides, retryAt: issue.retryAt ?? overrides.retryAt });
 }
 
 /** OpenCode also reports a cost of nothing for a model whose price it does not know. */

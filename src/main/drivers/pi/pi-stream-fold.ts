@@ -1,8 +1,6 @@
 import {
   harnessFailureIssue,
-  isRefusedKey,
   type ProviderIssue,
-  REFUSED_KEY_MESSAGE,
 } from '../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
@@ -30,11 +28,8 @@ import {
 } from './pi-subagent-cards.ts';
 import { PI_ID, PI_NAME } from './pi-units.ts';
 
-/** Pi puts a provider's status before its words. */
 export function piIssue(error: string): ProviderIssue {
-  const status = /^[45]\d\d\b/.exec(error)?.[0];
-  const issue = harnessFailureIssue(error, PI_ID, PI_NAME, status === undefined ? undefined : Number(status));
-  return issue.kind === 'authentication' && isRefusedKey(error) ? { ...issue, message: REFUSED_KEY_MESSAGE } : issue;
+  return harnessFailureIssue(error, PI_ID, PI_NAME);
 }
 
 /** Turns the records of one Pi session into messages and events. */

@@ -20,6 +20,7 @@ const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until i
 const CONNECTION_BLAME_MS = 30_000;
 const CONNECTION_RETRY_MS = 3_000;
 const MAX_CONNECTION_RETRY_MS = 5 * 60_000;
+const MAX_TRANSIENT_RETRY_MS = 10 * 60_000;
 /** For a limit that names no end: a used-up window opens within hours, too many requests are over within a minute. */
 const USAGE_RESET_FALLBACK_MS = 60 * 60_000;
 const RATE_LIMIT_RETRY_MS = 60_000;
@@ -122,7 +123,8 @@ export async function scheduleAutomaticRetry(
   async function waitEnd(): Promise<number | undefined> {
     if (kind === 'network')
       return Date.now() + nextDelay(host, sessionId, CONNECTION_RETRY_MS, MAX_CONNECTION_RETRY_MS);
-    if (transient) return Date.now() + TRANSIENT_PROVIDER_RETRY_MS;
+    if (transient)
+      return Date.now() + nextDelay(host, sessionId, TRANSIENT_PROVIDER_RETRY_MS, MAX_TRANSIENT_RETRY_MS);
     const stated =
       issue.retryAt ??
       parseUsageResetAt(issue.rawError ?? issue.message) ??

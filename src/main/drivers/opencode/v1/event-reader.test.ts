@@ -6,7 +6,10 @@ import { OpenCodeEventReader } from './event-reader.ts';
 
 test('a turn that goes on after a failed message still reports a later failure', () => {
   const events: AgentEvent[] = [];
-  const turns = new Turns((event) => events.push(event));
+  const turns = new Turns(
+    (event) => events.push(event),
+    () => undefined,
+  );
   const server: OpenCodeServer = Object.create(null);
   const reader = new OpenCodeEventReader({ turns, server, projectPath: '/p', askPermission: () => undefined });
   const read = (type: string, data: object) =>

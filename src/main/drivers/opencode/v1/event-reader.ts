@@ -1,10 +1,10 @@
-import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
+import { failureOf, type ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import type { EventHost, Turn } from '../turns.ts';
-import { failureOf, fieldsOf, isAbortError, openCodeIssue, requestUsage } from '../wire.ts';
+import { fieldsOf, isAbortError, openCodeIssue, requestUsage } from '../wire.ts';
 import { asSummary, isCompactionSummary } from './messages.ts';
 import { mapOpenCodePart, mapOpenCodeQuestionRequest, mapOpenCodeToolState } from './parts.ts';
 
@@ -126,15 +126,14 @@ export class OpenCodeEventReader {
     emit({ type: 'message.part.updated', sessionId, part: isSummary ? asSummary(part) : part });
   }
 
-  #readStatus({ sessionId }: Turn, progress: Progress, status: UnknownRecord): void {
+  #readStatus(turn: Turn, progress: Progress, status: UnknownRecord): void {
     const { emit } = this.#host.turns;
     if (status['type'] === 'busy') {
       clearTimeout(progress.deadline);
-      emit({ type: 'session.status', sessionId, status: { state: 'working' } });
+      emit({ type: 'session.status', sessionId: turn.sessionId, status: { state: 'working' } });
     } else if (status['type'] === 'retry') {
       const retry = { retryable: true, attempt: numberOf(status, 'attempt'), retryAt: numberOf(status, 'next') };
-      const issue = openCodeIssue(status['message'], 'OpenCode is waiting to retry', retry);
-      emit({ type: 'session.status', sessionId, status: { state: 'waiting', issue } });
+      this.#host.turns.retry(turn, openCodeIssue(status['message'], 'OpenCode is waiting to retry', retry));
     }
   }
 

@@ -1,10 +1,11 @@
 import { stripThinkingArtifacts } from '../../../../lib/conversation/thinking-artifacts.ts';
+import { failureOf } from '../../../../lib/providers/provider-issue.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import { numberOf, recordOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
 import { Logger } from '../../../base/logger.ts';
 import type { EventHost, Turn } from '../turns.ts';
-import { failureOf, fieldsOf, isAbortError, mapOpenCodeUsage, openCodeIssue, requestUsage } from '../wire.ts';
+import { fieldsOf, isAbortError, mapOpenCodeUsage, openCodeIssue, requestUsage } from '../wire.ts';
 import { mapOpenCodeV2FormToQuestionRequest } from './forms.ts';
 import { compactionPart, mapOpenCodeV2ToolState, partId, toolPartFor } from './messages.ts';
 
@@ -132,8 +133,7 @@ export class OpenCodeV2EventReader {
       progress.stepError = data['error'];
     } else if (change === 'scheduled') {
       const retry = { retryable: true, attempt: numberOf(data, 'attempt'), retryAt: numberOf(data, 'at') };
-      const issue = openCodeIssue(data['error'], 'OpenCode is waiting to retry', retry);
-      emit({ type: 'session.status', sessionId, status: { state: 'waiting', issue } });
+      this.#host.turns.retry(turn, openCodeIssue(data['error'], 'OpenCode is waiting to retry', retry));
     } else if (change === 'ended') {
       const ids = { id: `${messageId}:finish`, messageID: messageId };
       const finish = { reason: textOf(data, 'finish') ?? '', ...mapOpenCodeUsage(data['tokens']) };
