@@ -1,5 +1,6 @@
 import { isAbsolute, resolve } from 'node:path';
 import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
+import { APP_REFUSALS } from '../../../lib/conversation/app-refusals.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { PermissionPolicy } from '../permission-policy.ts';
@@ -17,9 +18,8 @@ export interface ClineToolReview {
   decide(tool: string, input: UnknownRecord): ClineDecision;
 }
 
-const READ_ONLY = 'This prompt is read-only; only read tools are allowed.';
-const WEB_ONLY =
-  'This inbox chat can use the web and read files explicitly attached by the user, but it cannot access other local files or run local commands.';
+const READ_ONLY = `${APP_REFUSALS.readOnly.told}.`;
+const WEB_ONLY = `${APP_REFUSALS.noFileSystem.told}, but it cannot access other local files or run local commands.`;
 
 /** They ask the user by themselves. */
 const GATEWAY_TOOLS = `${GATEWAY_TRANSPORT_NAME}__tdl_\\w+`;
@@ -64,7 +64,7 @@ export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToo
         commands,
         ...(!isRead && { unclassifiedTool: tool }),
       });
-      return { approved, reason };
+      return { approved, reason: approved ? reason : `${APP_REFUSALS.noWayToAsk.told}. ${reason}` };
     },
   };
 }
