@@ -160,6 +160,29 @@ test('whoever lets it out of its sandbox sees for what, and it gets no more', as
   ]);
 });
 
+test('runs a skill by its name, and keeps a setting without a model', async () => {
+  const skill = join(home.folder, 'home/.codex/skills/notes');
+  mkdirSync(skill, { recursive: true });
+  writeFileSync(join(skill, 'SKILL.md'), '---\nname: notes\ndescription: Takes notes\n---\nBegin with the harvest.');
+  model.script({ text: 'Noted' });
+  codex.events.length = 0;
+  const run = codex.driver.runCommand.bind(codex.driver, home.project, session);
+  await run({ name: 'notes', source: 'skill' }, 'of today', settings);
+  await codex.next('session.idle');
+  expect(model.lastRequest.text).toContain('Begin with the harvest.');
+
+  const asked = model.requests.length;
+  codex.events.length = 0;
+  await expect(run({ name: 'config' }, '', settings)).rejects.toThrow('requires one or more key=value');
+  await run({ name: 'config' }, 'file_opener=none tui.notifications=true', settings);
+  await codex.next('session.idle');
+  expect(await codex.answer(session)).toContain('`file_opener = "none"`');
+  expect(model.requests.length).toBe(asked);
+  expect(readFileSync(join(home.folder, 'home/.codex/config.toml'), 'utf8')).toMatch(
+    /file_opener = "none"[^]*notifications = true/,
+  );
+});
+
 test('asks in its own way, and can ask in its own words', async () => {
   const question = {
     id: 'colour',

@@ -28,4 +28,5 @@ export const agent: AgentRecord = {
   holdsSessions: true,
   changesWindowsOf: 'openai',
   writesUnasked: true,
+  commandsLackSkills: true,
 };

@@ -3,6 +3,7 @@ import type { CodexDriver } from './codex-driver.ts';
 import { CodexDriverApprovals } from './codex-driver-approvals.ts';
 import { CodexDriverCapabilities } from './codex-driver-capabilities.ts';
 import { CodexDriverCatalog } from './codex-driver-catalog.ts';
+import { CodexDriverCommands } from './codex-driver-commands.ts';
 import { CodexDriverDriver } from './codex-driver-driver.ts';
 import { CodexDriverMessages } from './codex-driver-messages.ts';
 import { CodexDriverPanels } from './codex-driver-panels.ts';
@@ -30,6 +31,7 @@ export function buildCodexDriverUnits(driver: CodexDriver, base: CodexBaseHost) 
     tools: new CodexDriverTools(driver),
     driver: new CodexDriverDriver(base),
     panels: new CodexDriverPanels(driver, base),
+    commands: new CodexDriverCommands(driver, base),
     approvals: new CodexDriverApprovals(driver, base),
     questions: new CodexDriverQuestions(driver, base),
     sessions: new CodexDriverSessions(driver, base),

@@ -8,6 +8,8 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type {
   CliParseResult,
   CliTurnCommand,
+  CommandTurnOptions,
+  HarnessCommand,
   ModelCandidate,
   ModelContext,
   TitleRequest,
@@ -104,6 +106,7 @@ export class CodexDriver extends PersistentCliDriver {
         attachments: true,
         nativeResume: true,
         compaction: true,
+        commands: true,
         interactivePermissions: true,
         structuredOutput: true,
       },
@@ -276,6 +279,27 @@ export class CodexDriver extends PersistentCliDriver {
     return (
       (await super.isSessionBusy(projectPath, sessionId)) || this.units.sessions.isSessionBusy(projectPath, sessionId)
     );
+  }
+
+  async listCommands(): Promise<HarnessCommand[]> {
+    return this.units.commands.list();
+  }
+
+  runCommand(
+    projectPath: string,
+    sessionId: string,
+    command: HarnessCommand,
+    args: string,
+    settings: ThreadSettings,
+    turn?: CommandTurnOptions,
+  ): Promise<void> {
+    return this.units.commands.run(projectPath, command, {
+      attachments: [],
+      ...turn,
+      sessionId,
+      settings,
+      text: args,
+    });
   }
 
   compactSession(projectPath: string, sessionId: string, settings: ThreadSettings): Promise<void> {
