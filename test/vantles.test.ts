@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -96,6 +96,18 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await answer(page, 'Open');
     await see(page, 'Served there');
     await look(app, 'vantle-preview');
+
+    // Without a remote repository in common, the files come home as a copy beside the project.
+    await pick(page, 'rack', 'Local');
+    await see(page, /1 file is not committed on rack: from-the-rack.txt/);
+    await look(app, 'vantle-come-home-alone');
+    await answer(page, 'Choose the folder…');
+    await answer(page, 'Review');
+    await look(app, 'vantle-copy');
+    await answer(page, 'Copy, and work here');
+    await page.getByRole('button', { name: 'Local', exact: true }).waitFor(PATIENCE);
+    const [copy = ''] = readdirSync(home.folder).filter((name) => name.startsWith('shop-rack-'));
+    expect(readFileSync(join(home.folder, copy, 'from-the-rack.txt'), 'utf8')).toBe('hello\n');
   } finally {
     await machine.stop();
   }
