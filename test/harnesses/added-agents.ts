@@ -46,6 +46,7 @@ function addedAgent(
       serverTool: (server, tool) => `${server}_${tool}`,
       takesLaterServers: false,
       formerSystemPrompt: 'overruled',
+      repeatsSystemPrompt: true,
       describesModels: false,
       explainsRefusals: false,
       death: { error: 'The ACP agent process exited' },

@@ -46,6 +46,10 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     session = await agent.driver.createSession(home.project, 'Test');
   });
 
+  const restart = () => {
+    agent[Symbol.dispose]();
+    agent = home.startDriver();
+  };
   const pathOf = (name: string) => join(home.project, name);
   const endsOf = (events: readonly AgentEvent[]) =>
     events.map(({ type }) => type).filter((type) => type === 'session.idle' || type === 'session.error');
@@ -269,8 +273,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     model.script({ text: 'Noted' }, { text: 'Blue' }, { text: 'Still blue' });
     await agent.ask(session, 'My colour is blue', { systemPrompt: 'Speak like a pirate.' });
     expect(model.lastRequest.text).toContain('Speak like a pirate.');
-    agent[Symbol.dispose]();
-    agent = home.startDriver();
+    restart();
     expect(await agent.ask(session, 'Which colour?', { systemPrompt: 'Speak like a judge.' })).toBe('Blue');
     expect(model.lastRequest.text).toContain('My colour is blue');
     expect(await agent.ask(session, 'Which colour?', { systemPrompt: 'Speak like a nurse.' })).toBe('Still blue');
@@ -278,6 +281,8 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(text).toContain('Speak like a nurse.');
     if (differs.formerSystemPrompt === 'forgotten') expect(text).not.toMatch(/like a (?:pirate|judge)/);
     else expect(text.lastIndexOf('like a nurse')).toBeGreaterThan(text.lastIndexOf('like a judge'));
+    await agent.ask(session, 'Are you sure?', { systemPrompt: 'Speak like a nurse.' });
+    expect(model.lastRequest.text.match(/like a nurse/g)).toHaveLength(differs.repeatsSystemPrompt ? 2 : 1);
   });
 
   test('calls a tool of a server that the app names', async ({ skip }) => {
@@ -391,7 +396,8 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await expect(agent.driver.compactSession(home.project, session, settings)).rejects.toThrow(
       /No .+ (?:session|conversation) is available to compact yet|No messages to compact/,
     );
-    await agent.ask(session, 'My colour is blue');
+    const systemPrompt = 'Speak like a pirate.';
+    await agent.ask(session, 'My colour is blue', { systemPrompt });
     agent.events.length = 0;
     await agent.driver.compactSession(home.project, session, settings);
     await agent.next('session.idle');
@@ -409,11 +415,31 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
       ...(differs.compaction === 'shown' && { summary: expect.stringContaining('The colour is blue') }),
     });
     model.script({ text: 'Blue' });
-    expect(await agent.ask(session, 'Which colour?')).toBe('Blue');
+    expect(await agent.ask(session, 'Which colour?', { systemPrompt })).toBe('Blue');
     expect(model.lastRequest.text).toContain(
       differs.compaction === 'excerpt' ? 'USER: My colour is blue' : 'The colour is blue',
     );
+    expect(model.lastRequest.text).toContain('like a pirate');
     model.sideAnswer = undefined;
+  });
+
+  test('answers what it is asked after a summary that was cut off', async ({ skip }) => {
+    if (!agent.driver.compactSession || differs.compaction === 'excerpt')
+      return skip(`${name} has no model write a summary when asked`);
+    await agent.ask(session, 'My colour is blue');
+    for (const cutOff of [() => agent.driver.abort(home.project, session), async () => restart()]) {
+      const asked = model.requests.length;
+      const unfinished = { text: 'The colour', hang: true };
+      model.script(unfinished);
+      model.sideAnswer = () => unfinished;
+      agent.driver.compactSession(home.project, session, settings).catch(() => undefined);
+      await waitFor(() => model.requests.length > asked || undefined);
+      await cutOff();
+      model.sideAnswer = undefined;
+      model.script({ text: 'Blue' });
+      expect(await agent.ask(session, 'Which colour?')).toBe('Blue');
+      expect(model.lastRequest.text).toMatch(/My colour is blue.*Which colour\?/s);
+    }
   });
 
   test('finds a title without leaving a trace', async () => {

@@ -76,6 +76,8 @@ export interface Differences {
   takesLaterServers: boolean;
   /** What becomes of the system prompt of earlier turns when it changes. */
   formerSystemPrompt: 'forgotten' | 'overruled';
+  /** Each message brings the system prompt along, for the program does not tell when it forgets what was said. */
+  repeatsSystemPrompt?: boolean;
   /** How full the model's memory counts as after a request of 100 tokens and an answer of 20, where that is told. */
   contextUsed?: number;
   /** Models come with more than a name. */

@@ -68,6 +68,8 @@ export interface CompactionWaiter {
   session: CliSessionRecord;
   /** The compaction as the conversation shows it. */
   basePart: CompactionPart;
+  /** The id of its turn; empty when there will be none. */
+  begun: PromiseWithResolvers<string>;
   resolve(): void;
   reject(error: Error): void;
   timer: NodeJS.Timeout;

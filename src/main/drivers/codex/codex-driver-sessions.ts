@@ -179,6 +179,15 @@ export class CodexDriverSessions {
       });
   }
 
+  /** Settles when it has ended, for Codex takes no message before. */
+  async stopCompaction(sessionId: string, threadId = ''): Promise<void> {
+    const waiter = this.#driver.compactionsByThreadId.get(threadId);
+    if (!waiter) return;
+    const turnId = await waiter.begun.promise;
+    if (turnId) await this.#driver.units.runtime.appServerRequest(waiter.host, 'turn/interrupt', { threadId, turnId });
+    await this.#compactions.run(sessionId, async () => undefined).catch(() => undefined);
+  }
+
   /** Whoever comes first settles it. */
   settleCompaction(threadId: string, waiter: CompactionWaiter, error?: string): void {
     const { compactionsByThreadId } = this.#driver;
@@ -226,9 +235,11 @@ export class CodexDriverSessions {
     const config = await projectTrust(projectPath, await this.#driver.mayLoadProject(projectPath));
     await runtime.loadThread(host, threadId, { developerInstructions: null, config });
     const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const begun = Promise.withResolvers<string>();
     const waiter: CompactionWaiter = {
       ...shown,
       host,
+      begun,
       resolve,
       reject,
       timer: setTimeout(
@@ -240,6 +251,6 @@ export class CodexDriverSessions {
     runtime
       .appServerRequest(host, 'thread/compact/start', { threadId })
       .catch((error: unknown) => this.settleCompaction(threadId, waiter, messageOf(error, 'Codex compaction failed')));
-    await promise;
+    await promise.finally(() => begun.resolve(''));
   }
 }

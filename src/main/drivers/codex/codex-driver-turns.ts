@@ -24,10 +24,10 @@ export class CodexDriverTurns {
   }
 
   async abort(projectPath: string, sessionId: string): Promise<void> {
-    await this.#base.requireSession(projectPath, sessionId);
+    const { nativeSessionId } = await this.#base.requireSession(projectPath, sessionId);
     const active = this.#driver.activeTurns.get(sessionId);
-    if (active?.turnId === undefined) return;
-    const { runtime } = this.#driver.units;
+    const { runtime, sessions } = this.#driver.units;
+    if (active?.turnId === undefined) return sessions.stopCompaction(sessionId, nativeSessionId);
     active.interrupted = true;
     try {
       await runtime.appServerRequest(active.host, 'turn/interrupt', {

@@ -115,6 +115,7 @@ export class CodexNotifications {
     const compaction = compactionsByThreadId.get(threadId);
     // Codex runs a compaction as a turn: only after its end does it take the next one.
     if (compaction?.host !== host) return false;
+    if (method === 'turn/started') compaction.begun.resolve(textOf(recordOf(params, 'turn') ?? {}, 'id') ?? '');
     const item = recordOf(params, 'item');
     if (method === 'item/completed' && item?.['type'] === 'contextCompaction')
       units.sessions.takeCompactionSummary(compaction, item);
