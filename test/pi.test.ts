@@ -52,7 +52,7 @@ test('with no agent installed, a provider given by its address leads to an answe
   expect(model.lastRequest.headers.authorization).toBe('Bearer lab-key');
 });
 
-test('a sub-agent is a row that opens live and is stopped alone, while its host shows under Tasks', LONG, async () => {
+test('a sub-agent is a row that opens live and is stopped alone, while its host shows under Processes', LONG, async () => {
   await using work = await AgentAtWork.start('TDL Pi');
   await using workerModel = await ModelServer.start();
   const { app, page, conversation, home, model, folder } = work;
