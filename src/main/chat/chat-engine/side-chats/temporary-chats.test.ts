@@ -119,6 +119,7 @@ test('a running answer can be stopped, and the side chat goes on', async () => {
   await expect(ask('Short then?')).rejects.toThrow('Out of luck');
   expect(notices).toEqual(['t/side error']);
   expect(await conversation()).toEqual(['user: Long story?', 'assistant: Well', 'user: Short then?']);
+  expect(driver.prompts[1]?.text).toMatch(/The user has read this much of it:\nWell\n\nShort then\?$/);
   await disposeEngine(engine);
   expect(engine.state.temporaryChats.size).toBe(0);
 });
