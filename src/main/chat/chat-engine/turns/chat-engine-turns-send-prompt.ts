@@ -184,7 +184,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       );
 
     await this.#closeEarlierTurn(thread);
-    if (thread.status === 'interrupted' || thread.status === 'failed')
+    // What a message takes the place of is not spoken of any more.
+    if (!request.stored && (thread.status === 'interrupted' || thread.status === 'failed'))
       request.unfinishedAnswer = unfinishedAnswer(
         request.settings.harnessId ?? DEFAULT_AGENT_ID,
         await host.threadManager.loadMessageRecords(projectId, threadId),
