@@ -350,7 +350,7 @@ describe('a running turn', () => {
     expect(await scroller.evaluate((element) => element.scrollTop)).toBe(before);
 
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
-    expect(await callsOf(page, 'agent:abort')).toEqual([['ledger-api', 'fastify', expect.any(Number)]]);
+    expect(await callsOf(page, 'agent:abort')).toEqual([['ledger-api', 'fastify', expect.any(Number), false]]);
   });
 
   test('shows HTML of an agent as text and opens only outside addresses', async () => {
