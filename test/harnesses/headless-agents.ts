@@ -52,6 +52,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       shell: 'bash',
       writing: 'write_to_file',
       formerSystemPrompt: 'overruled',
+      repeatsSystemPrompt: true,
       compaction: 'kept',
       variables: STAND_IN_SHELL,
     },
