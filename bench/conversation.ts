@@ -1,4 +1,7 @@
-// How long a word takes from the agent's model to the screen, a message from the composer to the model, and what twenty conversations at once cost the window and the main process.
+// How long the first word of an answer takes, beside the agent's program alone, and each further word from the model to the screen; and what twenty conversations at once cost the window and the main process.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
@@ -8,7 +11,9 @@ import { MainProcess } from './support/main-process.ts';
 import { printFrames, wordsToScreen, workClockOf } from './support/window.ts';
 
 const WORDS = 200;
-const MESSAGES = 5;
+const MESSAGES = 10;
+/** Between the keys of a person who writes. */
+const KEY_MS = 70;
 const THREADS = 20;
 /** Between the words of each answer: about sixty in a second. */
 const PACE_MS = 16;
@@ -60,20 +65,50 @@ await page.getByRole('button', { name: /^Open a folder/ }).click();
 await page.getByRole('combobox', { name: 'Agent' }).click();
 await page.getByRole('option', { name: 'Claude Code' }).click();
 
+/** From the start of the program, which has one small tool server, to the first word that it prints. */
+async function askProgram(text: string): Promise<number> {
+  const server = { command: process.execPath, args: [join(import.meta.dirname, '../test/support/tool-server.ts')] };
+  const tools = ['--strict-mcp-config', '--mcp-config', JSON.stringify({ mcpServers: { greeter: server } })];
+  const printed = ['--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
+  const began = Date.now();
+  const program = spawn('claude', ['-p', text, ...printed, ...tools], {
+    cwd: home.makeFolder('project'),
+    env: { ...process.env, HOME: home.folder, ...model.claudeEnvironment },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const ended = once(program, 'exit');
+  let output = '';
+  let firstWord = Number.NaN;
+  for await (const chunk of program.stdout) {
+    output += String(chunk);
+    if (Number.isNaN(firstWord) && output.includes('"text_delta"')) firstWord = Date.now() - began;
+  }
+  await ended;
+  return firstWord;
+}
+
 const composer = page.getByRole('textbox', { name: 'Message' });
+const inApp: number[] = [];
+const alone: number[] = [];
 const toModel: number[] = [];
 for (let message = 0; message < MESSAGES; message += 1) {
+  model.script({ text: 'An answer.' });
+  alone.push(await askProgram(`Question ${message}`));
   const asked = model.requests.length;
   model.script({ text: `Answer ${message} is here.` });
-  await composer.fill(`Message ${message}`);
+  await composer.pressSequentially(`What is this project about, ${message}?`, { delay: KEY_MS });
   const sent = Date.now();
   await page.keyboard.press('Enter');
+  await page.getByText(`Answer ${message}`).waitFor();
+  inApp.push(Date.now() - sent);
   const request = await waitFor(() => model.requests.slice(asked).find(({ tools }) => tools.length > 0));
   toModel.push(request.receivedAt - sent);
-  await page.getByText(`Answer ${message} is here.`).waitFor();
   await page.getByRole('button', { name: 'Send' }).waitFor();
 }
+printFigures('sent message to the first word', inApp);
+printFigures('the program alone', alone);
 printFigures('sent message to the model', toModel);
+console.log('first message to the model'.padEnd(44), `${toModel[0]} ms`);
 
 const toScreen = await wordsToScreen(page, model);
 model.script({ text: numberedWords(WORDS), paceMs: 20 });

@@ -63,6 +63,8 @@ export interface TurnSendOptions {
   allowedPrograms?: string;
   /** The answer must be JSON of this schema. */
   structuredOutput?: { schema: Record<string, unknown> };
+  /** Changes with what git says of the project's files. */
+  repository?: string | undefined;
 }
 
 /** What a turn that runs a command has beside it. */
@@ -248,6 +250,11 @@ export interface AgentDriver {
   /** False for a session that is gone, or belongs to another folder. */
   holdsSession?(projectPath: string, sessionId: string): Promise<boolean>;
   warmSession?(projectPath: string, sessionId: string): Promise<void>;
+  /**
+   * Starts the process that a turn with these options would get now, and has it wait for the turn. Taking the session's
+   * tools away ends it, and so does a turn that differs in anything but its words and its system prompt.
+   */
+  startAheadOfPrompt?(projectPath: string, options: TurnSendOptions): Promise<void>;
   /** Whether the harness itself holds the conversation. */
   holdsNativeHistory?(projectPath: string, sessionId: string): Promise<boolean>;
   /** Answers true when the harness removed every message that is not kept. */
@@ -349,6 +356,8 @@ export interface CliTurnCommand {
   input?: string;
   /** Leave standard input open for later lines. */
   keepInputOpen?: boolean;
+  /** Changes with all that the program reads as it starts. A process that was started before its turn gets it only if nothing has. */
+  readsAtStart?: () => Promise<string | undefined>;
   /** The model to record when it differs from the selected one. */
   provenanceModelId?: string;
   parseStderrJson?: boolean;

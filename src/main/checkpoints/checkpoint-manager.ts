@@ -1,6 +1,7 @@
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type {
   CheckpointFileDiff,
+  CheckpointGitState,
   CheckpointSnapshot,
   ToolSource,
   TurnCheckpoint,
@@ -66,7 +67,7 @@ export class CheckpointManager implements TurnCheckpoints {
 
   // The life of a turn. The records hold the files of their changes, not of the whole project.
 
-  prepareTurn(place: TurnPlace): Promise<void> {
+  prepareTurn(place: TurnPlace): Promise<CheckpointGitState | undefined> {
     return this.#run('prepareTurn', place);
   }
 

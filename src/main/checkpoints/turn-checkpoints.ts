@@ -1,4 +1,5 @@
 import type {
+  CheckpointGitState,
   CheckpointSnapshot,
   CheckpointStopReason,
   ToolSource,
@@ -60,8 +61,8 @@ export interface TurnEnd {
 
 /** The file state around each turn. A checkpoint's id is its turn's. */
 export interface TurnCheckpoints {
-  /** For a turn that will begin soon: the files of a large project take a while to read and keep. */
-  prepareTurn(place: TurnPlace): Promise<void>;
+  /** For a turn that will begin soon: the files of a large project take a while to read and keep. Answers what git says of them now. */
+  prepareTurn(place: TurnPlace): Promise<CheckpointGitState | undefined>;
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint>;
   completeTurn(turn: TurnEnd): Promise<TurnCheckpoint>;
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;

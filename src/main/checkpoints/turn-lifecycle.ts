@@ -3,6 +3,7 @@ import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
 import {
   APP_CLOSED_TURN_MESSAGE,
+  type CheckpointGitState,
   type CheckpointSnapshot,
   type CheckpointStatus,
   type CheckpointStopReason,
@@ -38,7 +39,7 @@ const ORPHANED_CHECKPOINT_MESSAGE = 'Reroruv stopped following this turn before 
 export function prepareTurn(
   store: CheckpointStore,
   { projectId, projectPath, includeGitMetadata }: TurnPlace,
-): Promise<void> {
+): Promise<CheckpointGitState | undefined> {
   assertId(projectId);
   return store.withBlobLock(projectId, () => store.tracker(projectId).prepare(projectPath, { includeGitMetadata }));
 }

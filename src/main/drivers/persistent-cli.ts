@@ -1,20 +1,25 @@
 import type { AgentEvent } from '../../lib/types/agent-event.ts';
 import type { CliParseResult, CliTurnCommand, TurnSendOptions } from '../../lib/types/driver.ts';
+import type { PreparedUtilityRuntime } from '../../lib/types/utility.ts';
 import { OWNED_SESSION_MARKER } from '../base/process-ownership.ts';
 import { normalizeCliInteractionEvents } from './cli-interactions.ts';
 import { type CliParseContext, PersistentCliLineReader } from './cli-line-reader.ts';
 import type { CliSessionRecord } from './cli-session.ts';
 import { type HarnessProcess, startHarnessProcess } from './harness-process.ts';
-import { prepareHarnessInvocation } from './harness-runtime.ts';
+import { type HarnessInvocation, isWslRuntime, prepareHarnessInvocation } from './harness-runtime.ts';
 import { CliTurnProcess, type TurnProcessExit, waitForProcessExit } from './persistent-cli-process.ts';
 import { describeTurnFailure, type OutboundMessage, restartedPrompt } from './persistent-cli-text.ts';
 import { SessionDriver } from './session-driver.ts';
 import { resolveRuntimePlaceholders } from './utility-runtimes.ts';
+import { type StartAhead, WaitingProcess } from './waiting-process.ts';
 
 /** A harness stops its running tools first. */
 const ABORT_TERM_GRACE_MS = 3_000;
 const ABORT_KILL_GRACE_MS = 2_000;
 const SETTLE_TIMEOUT_MS = 10_000;
+
+/** All that a turn decides of how its process is started. */
+export type TurnProcessStart = Pick<CliTurnCommand, 'command' | 'args' | 'env' | 'readsAtStart'>;
 
 /** A turn on its way to a process of its own. */
 export interface TurnStart {
@@ -40,6 +45,7 @@ export abstract class PersistentCliDriver extends SessionDriver {
   /** By user message: what it shows when the harness is sent another text. */
   readonly #outboundMessageOverrides = new Map<string, OutboundMessage>();
   readonly #seenInteractions = new Set<string>();
+  readonly #waiting = new WaitingProcess();
   #isDisposed = false;
 
   // What a subclass supplies
@@ -160,7 +166,19 @@ export abstract class PersistentCliDriver extends SessionDriver {
   }
 
   /** Every turn has a process of its own, so the next one runs the updated harness. */
-  async restartRuntime(): Promise<void> {}
+  async restartRuntime(): Promise<void> {
+    await this.#waiting.end();
+  }
+
+  /** A process that waits for its turn can do nothing without what it was started with. */
+  override async applyPreparedUtilityRuntime(
+    projectPath: string,
+    runtime: PreparedUtilityRuntime | null,
+    sessionId: string,
+  ): Promise<void> {
+    if (!runtime) await this.#waiting.end(sessionId);
+    await super.applyPreparedUtilityRuntime(projectPath, runtime, sessionId);
+  }
 
   override releaseProjectResources(projectPath: string): void {
     this.releaseSessions(
@@ -171,6 +189,7 @@ export abstract class PersistentCliDriver extends SessionDriver {
 
   override dispose(): void {
     this.#isDisposed = true;
+    void this.#waiting.end();
     for (const start of this.#startingTurns.values()) start.stopped = true;
     const turns = [...this.#activeProcesses.values()];
     this.#activeProcesses.clear();
@@ -246,19 +265,36 @@ export abstract class PersistentCliDriver extends SessionDriver {
 
   // The life of a turn's process
 
+  /** Starts the process that a turn would get now, for the turn to come. */
+  protected async startAhead(
+    projectPath: string,
+    sessionId: string,
+    command: TurnProcessStart,
+    program: Pick<StartAhead, 'isReady' | 'cleanUp'>,
+  ): Promise<void> {
+    const invocation = await this.#invocationOf(projectPath, sessionId, command);
+    // What it reads in its own system can't be seen from here.
+    if (isWslRuntime(invocation.runtime)) return;
+    if (this.#isDisposed || this.#startingTurns.has(sessionId) || this.#activeProcesses.has(sessionId)) return;
+    await this.#waiting.begin({ ...program, sessionId, invocation, readsAtStart: command.readsAtStart });
+  }
+
   async #launch(projectPath: string, sessionId: string, command: CliTurnCommand): Promise<HarnessProcess> {
+    const invocation = await this.#invocationOf(projectPath, sessionId, command);
+    const waiting = await this.#waiting.take({ sessionId, invocation, readsAtStart: command.readsAtStart });
+    const child = waiting ?? (await startHarnessProcess(invocation, this.name));
+    this.observeHarnessProcess(sessionId, child, command.command, projectPath);
+    return child;
+  }
+
+  async #invocationOf(projectPath: string, sessionId: string, command: TurnProcessStart): Promise<HarnessInvocation> {
     const runtime = this.utilityRuntime(sessionId);
     const resolve = (value: string) => (runtime ? resolveRuntimePlaceholders(value, runtime) : value);
     const env = { ...command.env, ...runtime?.env };
     for (const [name, value] of Object.entries(env)) env[name] = resolve(value);
     env[OWNED_SESSION_MARKER] = sessionId;
     const args = [...command.args, ...(runtime?.args ?? [])].map(resolve);
-    const child = await startHarnessProcess(
-      await prepareHarnessInvocation(command.command, args, { cwd: projectPath, env }),
-      this.name,
-    );
-    this.observeHarnessProcess(sessionId, child, command.command, projectPath);
-    return child;
+    return prepareHarnessInvocation(command.command, args, { cwd: projectPath, env });
   }
 
   #run(projectPath: string, session: CliSessionRecord, command: CliTurnCommand, child: HarnessProcess): void {

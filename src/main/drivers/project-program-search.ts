@@ -6,6 +6,7 @@ import { dirname, join, relative, resolve } from 'node:path';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
+import { stampOfIndex } from '../git/git-folder.ts';
 import { hasSucceeded, runGitProgram } from '../git/git-runner.ts';
 import { policyFiles } from './policy-files.ts';
 import { type ProgramFiles, programFilesOf, UNREADABLE } from './project-program-files.ts';
@@ -54,11 +55,21 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
   return programs.length > 0 ? { programs, fingerprint: hash.digest('hex') } : undefined;
 }
 
+/** By folder and names: what git answered, and for which index. */
+const tracked = new Map<string, { stamp: string; files: string[] }>();
+
 /** To look through every folder would take a large project half a second, before each turn. */
 async function trackedFiles(cwd: string, names: readonly string[]): Promise<string[]> {
+  const key = [cwd, ...names].join('\0');
+  const stamp = await stampOfIndex(cwd);
+  const known = tracked.get(key);
+  if (stamp !== undefined && known?.stamp === stamp) return known.files;
   const places = names.map((name) => `:(glob)**/${name}`);
   const run = await runGitProgram(cwd, ['ls-files', '-z', '--', ...places]);
-  return hasSucceeded(run) ? run.stdout.toString().split('\0').filter(Boolean) : [];
+  const files = hasSucceeded(run) ? run.stdout.toString().split('\0').filter(Boolean) : [];
+  tracked.delete(key);
+  if (stamp !== undefined && hasSucceeded(run)) tracked.set(key, { stamp, files });
+  return files;
 }
 
 /** Where a harness would read secret files as instructions, for one that can leave out single files. */
@@ -75,19 +86,30 @@ async function secretsIn(
 ): Promise<Map<string, string>> {
   const protectedPlace = protectedPathMatcher(projectPath, DEFAULT_PROTECTED_PATTERNS, policyFiles);
   const secrets = new Map<string, string>();
+  for await (const path of readAlong(instructions, includes, (each) => !protectedPlace(each))) {
+    const secret = protectedPlace(path);
+    if (secret) secrets.set(path, secret);
+  }
+  return secrets;
+}
+
+/** The files whose text goes to the model with this one's, itself first. */
+export async function* readAlong(
+  instructions: string,
+  includes: NonNullable<ProgramFiles['includes']>,
+  leadsOn: (path: string) => boolean = () => true,
+): AsyncGenerator<string> {
   const paths = new Set([instructions]);
   for (const path of paths) {
     const content = await contentOf(path);
     if (content === undefined) continue;
-    const secret = protectedPlace(path);
-    if (secret) secrets.set(path, secret);
+    yield path;
     const place = (name: string) => resolve(dirname(path), name.replace(/^~(?=\/)/, homedir()));
-    for (const each of secret || !content ? [] : includes(content.toString())) {
+    for (const each of content && leadsOn(path) ? includes(content.toString()) : []) {
       const found = typeof each === 'string' ? [place(each)] : await Array.fromAsync(glob(place(each.glob)));
       for (const included of found) if (existsSync(included)) paths.add(included);
     }
   }
-  return secrets;
 }
 
 /** Undefined for a folder or a broken link, null for what is there and can't be read. */

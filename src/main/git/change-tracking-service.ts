@@ -3,7 +3,12 @@ import { dirname, join, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { isMissing } from '../../lib/error-code.ts';
-import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
+import type {
+  CheckpointChange,
+  CheckpointFile,
+  CheckpointGitState,
+  CheckpointSnapshot,
+} from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import { comparePaths, diffCheckpointFiles } from '../database/checkpoint-summary.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
@@ -180,10 +185,15 @@ export class ChangeTrackingService {
     };
   }
 
-  /** Reads a folder that was not captured yet, or not since its blobs were pruned: its next snapshot then goes fast. */
-  async prepare(projectPath: string, options: SnapshotOptions): Promise<void> {
+  /**
+   * Reads a folder that was not captured yet, or not since its blobs were pruned: its next snapshot then goes fast. Answers
+   * what git says of it now.
+   */
+  async prepare(projectPath: string, options: SnapshotOptions): Promise<CheckpointGitState | undefined> {
     await this.#forgetWhatMayBeGone();
-    if (!this.#captures.has(await resolveProjectRoot(projectPath))) await this.snapshot(projectPath, options);
+    const projectRoot = await resolveProjectRoot(projectPath);
+    if (!this.#captures.has(projectRoot)) return (await this.snapshot(projectPath, options)).git;
+    return options.includeGitMetadata ? (await this.#repositories.metadataOf(projectRoot))?.state : undefined;
   }
 
   knownFiles(): KnownFiles | undefined {

@@ -15,9 +15,22 @@ export async function gitFolderOf(checkout: string): Promise<string | undefined>
 
 /** The branch of the checkout that holds the folder, "HEAD" for a detached one. Costs no git process. */
 export async function readBranch(folder: string): Promise<string | undefined> {
+  const head = await inCheckoutOf(folder, (own) => readFile(join(own, 'HEAD'), 'utf8'));
+  return head && (/^ref:\s*refs\/heads\/(.+)/.exec(head)?.[1]?.trim() ?? 'HEAD');
+}
+
+/** Changes with the files that git tracks in the checkout that holds the folder. Costs no git process. */
+export function stampOfIndex(folder: string): Promise<string | undefined> {
+  return inCheckoutOf(folder, async (own) => {
+    // Git writes a new file each time.
+    const { ino, size, mtimeMs } = await stat(join(own, 'index'));
+    return `${own} ${ino} ${size} ${mtimeMs}`;
+  });
+}
+
+async function inCheckoutOf(folder: string, read: (own: string) => Promise<string>): Promise<string | undefined> {
   const own = await gitFolderOf(folder);
-  const head = own && (await readFile(join(own, 'HEAD'), 'utf8').catch(() => undefined));
-  if (head) return /^ref:\s*refs\/heads\/(.+)/.exec(head)?.[1]?.trim() ?? 'HEAD';
+  const found = own && (await read(own).catch(() => undefined));
   const above = dirname(folder);
-  return above === folder ? undefined : readBranch(above);
+  return found || (above === folder ? undefined : inCheckoutOf(above, read));
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, posix, win32 } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { PreparedUtilityRuntime, UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../lib/types/utility.ts';
 import { processExists } from '../base/process-exists.ts';
 import { RUNTIME_AREA } from '../drivers/command-variables.ts';
@@ -13,15 +14,20 @@ type ConfigFile = NonNullable<UtilityRuntimeOverlay['configFiles']>[number];
 export class UtilityRuntimeService {
   readonly #storage: RuntimeStorage;
   readonly #owned = new Map<string, () => Promise<void>>();
+  readonly #overlays = new WeakMap<PreparedUtilityRuntime, UtilityRuntimeOverlay>();
 
   constructor(storage: RuntimeStorage) {
     this.#storage = storage;
   }
 
+  /** Answers the earlier one when it would be the same again. */
   async prepare(
     { projectPath, resolvedUtilities }: Pick<UtilityRuntimeRequest, 'projectPath' | 'resolvedUtilities'>,
-    { env = {}, args = [], allowedTools: named = [], configFiles = [] }: UtilityRuntimeOverlay = {},
+    overlay: UtilityRuntimeOverlay = {},
+    earlier?: PreparedUtilityRuntime,
   ): Promise<PreparedUtilityRuntime> {
+    if (earlier && isDeepStrictEqual(this.#overlays.get(earlier), overlay)) return earlier;
+    const { env = {}, args = [], allowedTools: named = [], configFiles = [] } = overlay;
     const files = checkedFiles(configFiles);
     const id = randomUUID();
     const directory = this.#storage.resolve(`${RUNTIME_AREA}/${process.pid}/${id}`);
@@ -55,7 +61,18 @@ export class UtilityRuntimeService {
       await cleanup().catch(() => {});
       throw error;
     }
-    return { id, directory, manifestPath, env: { ...env }, args: [...args], configPaths, allowedTools, cleanup };
+    const runtime = {
+      id,
+      directory,
+      manifestPath,
+      env: { ...env },
+      args: [...args],
+      configPaths,
+      allowedTools,
+      cleanup,
+    };
+    this.#overlays.set(runtime, overlay);
+    return runtime;
   }
 
   /** What instances left that are gone. */

@@ -56,8 +56,8 @@ export const EMPTY_DRAFT: Draft = { text: '', files: [] };
 /** An unsaved draft waits at most this long. */
 const SAVE_MS = 1_000;
 const RETRY_MS = 5_000;
-/** What an agent looked up for a prompt to come is good for half a minute. */
-const ANNOUNCE_MS = 31_000;
+/** What an agent looked up for a prompt to come is good for a little longer. */
+const ANNOUNCE_MS = 20_000;
 
 /** A message on its way. It is saved with the draft until the conversation has it, under this id. */
 interface SentDraft {
@@ -168,6 +168,7 @@ export class Drafts {
     const whole = store.get();
     const { before = EMPTY_DRAFT, ...draft } = whole;
     store.set(before);
+    delete this.#entries.get(thread.id)?.announcedAt;
     this.keepOnWay(thread, id, draft);
     return whole;
   }

@@ -219,6 +219,8 @@ interface StartState {
   tokenAttribution: TokenUsageAttributionRecorder;
 
   // Process
+  /** Waits for the words of its turn. */
+  processAhead?: { sessionId: string; timer: ReturnType<typeof setTimeout>; end(): Promise<void> };
   idleReaperTimer: ReturnType<typeof setInterval> | null;
   lastOrphanSweepAt: number;
   lastUserActivityAt: number;

@@ -134,7 +134,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   /** Folders whose files were read ahead. */
   readonly prepared: string[] = [];
 
-  async prepareTurn({ projectPath }: TurnPlace): Promise<void> {
+  async prepareTurn({ projectPath }: TurnPlace): Promise<undefined> {
     this.prepared.push(projectPath);
   }
 

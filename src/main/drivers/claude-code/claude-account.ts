@@ -31,10 +31,10 @@ export class ClaudeAccount {
     this.#questions = new ClaudeQuestions(options);
   }
 
-  async requireSignIn(projectPath: string): Promise<void> {
+  async requireSignIn(projectPath: string, forMs?: number): Promise<void> {
     const release = await this.#spawnGate.acquire();
     try {
-      if (!(await this.#options.gate.probeFirstPartyAuthentication(projectPath)))
+      if (!(await this.#options.gate.probeFirstPartyAuthentication(projectPath, forMs)))
         throw new Error('Claude Code sign-in required. Sign in, then retry this message.');
     } finally {
       release();

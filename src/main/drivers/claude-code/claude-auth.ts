@@ -1,8 +1,11 @@
+import { join } from 'node:path';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { numberOf, recordOf } from '../../../lib/wire-readers.ts';
 import { CLAUDE_CREDENTIAL_LOCK_NAME, CrossProcessMutex } from '../../base/cross-process-mutex.ts';
 import type { Log } from '../../base/logger.ts';
+import { readJson } from '../../base/stored-files.ts';
 import { HarnessCommandError, runHarnessCommand } from '../harness-runtime.ts';
 
 /** Below the time after which the lock between processes counts as abandoned. */
@@ -10,6 +13,10 @@ const AUTH_CONFIRM_TIMEOUT_MS = 60_000;
 const PRE_FLIGHT_AUTH_PROBE_TIMEOUT_MS = 10_000;
 const AUTH_PROBE_CACHE_MS = 30_000;
 const MAX_PROBE_BYTES = 1_048_576;
+/** Longer than the program waits with the renewal of a token. */
+const LASTING_MS = 15 * 60_000;
+/** With any of these the program does not use the sign-in that it renews. */
+const LASTING_ACCESS = /^(ANTHROPIC_(API_KEY|AUTH_TOKEN)|CLAUDE_CODE_(OAUTH_TOKEN|USE_(BEDROCK|VERTEX|FOUNDRY)))$/;
 
 interface Readiness {
   promise: Promise<boolean>;
@@ -18,13 +25,15 @@ interface Readiness {
 
 export interface ClaudeSignInGateOptions {
   root: string;
+  /** Where the program keeps its sign-in, unless the system does. */
+  configFolder: string;
   environment(): Promise<Record<string, string>>;
   log: Log;
 }
 
 /**
  * Lets one Claude Code process at a time start up. Each may redeem the one-time refresh token of the shared sign-in while
- * it starts; of two that do, one wipes it and signs the user out.
+ * it starts; of two that do, one wipes it and signs the user out. Where none can need to, they start side by side.
  */
 export class ClaudeSignInGate {
   readonly #options: ClaudeSignInGateOptions;
@@ -55,12 +64,23 @@ export class ClaudeSignInGate {
   }
 
   async runAuthSerialized<T>(task: () => Promise<T>): Promise<T> {
+    if (await this.#isSignInLasting()) return task();
     const release = await this.#acquireAuthSlot();
     try {
       return await task();
     } finally {
       await release();
     }
+  }
+
+  /** Whether no process that starts now will renew the sign-in. */
+  async #isSignInLasting(): Promise<boolean> {
+    const environment = Object.entries(await this.#options.environment());
+    if (environment.some(([name, value]) => value && LASTING_ACCESS.test(name))) return true;
+    if (process.platform === 'darwin') return false;
+    const stored = await readJson(join(this.#options.configFolder, '.credentials.json')).catch(() => undefined);
+    const expiresAt = isRecord(stored) ? numberOf(recordOf(stored, 'claudeAiOauth') ?? {}, 'expiresAt') : undefined;
+    return expiresAt !== undefined && expiresAt - Date.now() > LASTING_MS;
   }
 
   /** To be called before the turn's process starts: its first record may settle it. */
@@ -82,11 +102,14 @@ export class ClaudeSignInGate {
     if (this.#confirmations.get(sessionId) === confirmation) this.#confirmations.delete(sessionId);
   }
 
-  /** Whether the user is signed in. A check that fails counts as yes: the turn then shows the real error. */
-  async probeFirstPartyAuthentication(projectPath: string): Promise<boolean> {
+  /**
+   * Whether the user is signed in. A check that fails counts as yes: the turn then shows the real error. Nobody who asks
+   * within `forMs` has to wait for the next check.
+   */
+  async probeFirstPartyAuthentication(projectPath: string, forMs = 0): Promise<boolean> {
     const known = this.#probes.get(projectPath);
     const startedAt = Date.now();
-    if (known !== undefined && startedAt - known < AUTH_PROBE_CACHE_MS) return true;
+    if (known !== undefined && startedAt + forMs - known < AUTH_PROBE_CACHE_MS) return true;
     const authenticated = readLoggedIn(await this.#askStatus(projectPath)) ?? true;
     if (authenticated) this.#probes.set(projectPath, startedAt);
     else this.#probes.delete(projectPath);

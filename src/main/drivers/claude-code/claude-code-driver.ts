@@ -28,15 +28,16 @@ import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { ClaudeAccount } from './claude-account.ts';
 import { claudeArguments, mayBypassPermissions } from './claude-arguments.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
-import { ClaudeCommandHook, COMMAND_HOOK_LINE } from './claude-command-hook.ts';
+import { ClaudeCommandHook, COMMAND_HOOKS } from './claude-command-hook.ts';
 import { ClaudeCommands, commandPrompt } from './claude-commands.ts';
-import { controlErrorLine } from './claude-control.ts';
+import { askProcess, controlErrorLine, controlRequestLine } from './claude-control.ts';
 import { buildClaudeEnvironment, withCustomProvider } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { CLAUDE_HARNESS_ID, settledParts, textField } from './claude-messages.ts';
 import { customProviderCatalog, modelForWindow } from './claude-models.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
+import { readsAtStart } from './claude-start-files.ts';
 import { systemPromptArguments } from './claude-system-prompt.ts';
 import { claudeUtilityOverlay } from './claude-tool-servers.ts';
 import { ClaudeTranscripts } from './claude-transcripts.ts';
@@ -45,6 +46,10 @@ import { ClaudeUsageProbes } from './claude-usage-probe.ts';
 import { mapAccountUsage } from './claude-usage.ts';
 
 const SNAPSHOT_FLAG = '--system-prompt-snapshot';
+/** Whoever goes on writing is announced again after this time. */
+const ANNOUNCED_EVERY_MS = 20_000;
+/** A program that takes longer to start helps nobody by waiting. */
+const READY_TIMEOUT_MS = 10_000;
 
 /** What is known of a session's running process. */
 interface LiveTurn {
@@ -91,6 +96,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     this.#projectPrograms = new ProjectPrograms(storage);
     this.#gate = new ClaudeSignInGate({
       root: storage.root,
+      configFolder: this.#transcripts.configFolder,
       environment: () => buildClaudeEnvironment(environment),
       log: this.log,
     });
@@ -133,12 +139,32 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     });
   }
 
-  /** Its process can't wait for a prompt; what is looked up before it starts can be known by then. */
+  /** What is looked up before a process starts can be known by then. */
   async warmSession(projectPath: string, _sessionId: string): Promise<void> {
     await Promise.all([
-      this.#gate.runAuthSerialized(() => this.#account.requireSignIn(projectPath)),
+      this.#gate.runAuthSerialized(() => this.#account.requireSignIn(projectPath, ANNOUNCED_EVERY_MS)),
       this.#canReplaceSystemPrompt(),
     ]);
+  }
+
+  async startAheadOfPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    const { sessionId, settings } = options;
+    const tools = this.utilityRuntime(sessionId);
+    const start = async (): Promise<void> => {
+      // Its turn has come and gone, or nobody writes any more.
+      if (this.utilityRuntime(sessionId) !== tools) return;
+      // An older program hears of the turn's instructions only as it starts.
+      if (!(await this.#canReplaceSystemPrompt())) return;
+      if (await this.#projectPrograms.unallowed(this.id, projectPath)) return;
+      const session = await this.requireSession(projectPath, sessionId);
+      const command = await this.#composeStart(projectPath, session, options, true);
+      const question = { requestId: 'ready', request: { subtype: 'mcp_status' }, timeoutMs: READY_TIMEOUT_MS };
+      await this.startAhead(projectPath, sessionId, command, {
+        isReady: async (child) => (await askProcess(child, question)) !== undefined,
+        cleanUp: ({ pid }) => this.#transcripts.forgetProcess(pid),
+      });
+    };
+    await (isFirstParty(settings) ? this.#gate.runAuthSerialized(start) : start());
   }
 
   protected async buildTurnCommand(
@@ -146,46 +172,32 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     session: CliSessionRecord,
     options: TurnSendOptions,
   ): Promise<CliTurnCommand> {
-    const { settings } = options;
-    const firstParty = isFirstParty(settings);
+    const { settings, systemPrompt } = options;
     const isTracked = this.#isTracked(options);
     this.#forget(session.id);
     this.#interactions.forget(session.id);
     if (isTracked) await this.#account.requireSignIn(projectPath);
-
-    const isFast = settings.inferenceMode === 'fast' && settings.providerId === 'anthropic';
-    const modelId = firstParty ? modelForWindow(settings.modelId, settings.contextWindow) : settings.modelId;
-    const env = await this.#customProviderEnv(settings.providerId);
-    if (firstParty && settings.contextWindow)
-      env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
+    const loadsProject = await this.#projectPrograms.mayLoad(this.id, projectPath, options);
+    const start = await this.#composeStart(projectPath, session, options, loadsProject);
     let recap = options.historyRecap;
-    if (session.nativeSessionId && !(await this.#transcripts.has(session.nativeSessionId))) {
+    if (session.nativeSessionId !== start.nativeSessionId) {
       session.nativeSessionId = undefined;
       // The last message is the one that is being sent.
       recap ||= formatHistoryRecap(session.messages.slice(0, -1));
     }
     const uuid = randomUUID();
-    const input = await claudeStreamInput(prependHistoryRecap(options.text, recap), options.attachments, { uuid });
-    const systemPrompt = await systemPromptArguments(options.systemPrompt);
-    const { nativeSessionId } = session;
-    const loadsProject = await this.#projectPrograms.mayLoad(this.id, projectPath, options);
-    // The project's instructions run nothing, and still count where its settings are left out.
-    const addsInstructions = !loadsProject && !options.minimalContext;
-    if (addsInstructions) env['CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD'] = '1';
-    // Otherwise a resumed conversation keeps the system prompt it began with.
-    const replacesPrompt = systemPrompt.args.length > 0 && nativeSessionId && (await this.#canReplaceSystemPrompt());
-    const args = claudeArguments({
-      options,
-      modelId,
-      isFast,
-      nativeSessionId,
-      loadsProject,
-      addsInstructions,
-      withheldInstructions: addsInstructions ? await secretInstructions(this.id, projectPath) : [],
-      systemPromptArgs: [...systemPrompt.args, ...(replacesPrompt ? [SNAPSHOT_FLAG, 'off'] : [])],
+    const opening = controlRequestLine('reroruv-turn', {
+      subtype: 'initialize',
+      ...(!mayBypassPermissions(settings) && { hooks: COMMAND_HOOKS }),
+      ...(start.hearsPromptLater && { appendSystemPrompt: systemPrompt }),
+    });
+    const text = prependHistoryRecap(options.text, recap);
+    const message = await claudeStreamInput(text, options.attachments, { uuid }).catch((error: unknown) => {
+      start.remove?.();
+      throw error;
     });
 
-    const turn = new ClaudeTurn(!firstParty);
+    const turn = new ClaudeTurn(!isFirstParty(settings));
     const commandHook = new ClaudeCommandHook((line) => {
       this.writeActiveInput(session.id, line).catch(() => undefined);
     });
@@ -193,12 +205,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     // A resumed program may first have a result for what the turn before left running.
     turnInput.expectMessage(uuid);
     this.#live.set(session.id, { turn, input: turnInput, commandHook });
-    const provenanceModelId = resolveFastModelId(modelId, isFast ? 'fast' : 'normal');
+    const provenanceModelId = resolveFastModelId(start.modelId, start.isFast ? 'fast' : 'normal');
     return {
-      command: this.program,
-      args,
-      env,
-      input: mayBypassPermissions(settings) ? input : COMMAND_HOOK_LINE + input,
+      ...start,
+      input: opening + message,
       keepInputOpen: true,
       ...(provenanceModelId && { provenanceModelId }),
       ...(isTracked && {
@@ -208,9 +218,53 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
         },
       }),
       onProcessExit: () => {
-        systemPrompt.remove();
+        start.remove?.();
         this.#settleExit(projectPath, session, isTracked);
       },
+    };
+  }
+
+  /** How the process of the session's next turn is started, whether its words are there or still being written. */
+  async #composeStart(projectPath: string, session: CliSessionRecord, options: TurnSendOptions, loadsProject: boolean) {
+    const { settings, systemPrompt, minimalContext, repository } = options;
+    const firstParty = isFirstParty(settings);
+    const isFast = settings.inferenceMode === 'fast' && settings.providerId === 'anthropic';
+    const modelId = firstParty ? modelForWindow(settings.modelId, settings.contextWindow) : settings.modelId;
+    // The project's instructions run nothing, and still count where its settings are left out.
+    const addsInstructions = !loadsProject && !minimalContext;
+    const [env, isStored, hearsPromptLater, withheldInstructions] = await Promise.all([
+      this.#customProviderEnv(settings.providerId),
+      session.nativeSessionId && this.#transcripts.has(session.nativeSessionId),
+      systemPrompt !== undefined && this.#canReplaceSystemPrompt(),
+      addsInstructions ? secretInstructions(this.id, projectPath) : [],
+    ]);
+    const nativeSessionId = isStored ? session.nativeSessionId : undefined;
+    if (firstParty && settings.contextWindow)
+      env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
+    if (addsInstructions) env['CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD'] = '1';
+    const earlyPrompt = hearsPromptLater ? undefined : await systemPromptArguments(systemPrompt);
+    const args = claudeArguments({
+      options,
+      modelId,
+      isFast,
+      nativeSessionId,
+      loadsProject,
+      addsInstructions,
+      withheldInstructions,
+      // Otherwise a resumed conversation keeps the system prompt it began with.
+      systemPromptArgs: earlyPrompt?.args ?? (nativeSessionId ? [SNAPSHOT_FLAG, 'off'] : []),
+    });
+    const { configFolder } = this.#transcripts;
+    return {
+      command: this.program,
+      args,
+      env,
+      readsAtStart: () => readsAtStart({ projectPath, configFolder, nativeSessionId, repository }),
+      modelId,
+      isFast,
+      nativeSessionId,
+      hearsPromptLater,
+      remove: earlyPrompt?.remove,
     };
   }
 
@@ -421,6 +475,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   override async restartRuntime(): Promise<void> {
     this.#replacesSystemPrompt = undefined;
+    await super.restartRuntime();
   }
 
   override dispose(): void {

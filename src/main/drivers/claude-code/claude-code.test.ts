@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { describe, expect, test } from 'vitest';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
@@ -299,9 +300,32 @@ test('answers find the request they belong to', async () => {
   expect(interactions.hasPending('s')).toBe(false);
 });
 
+test.for<[string, boolean, Record<string, string>, number?]>([
+  ['with a key', true, { ANTHROPIC_API_KEY: 'key' }],
+  ['while the sign-in is fresh', true, { ANTHROPIC_API_KEY: '' }, 60],
+  ['when it is about to be renewed', false, {}, 10],
+  ['when nobody knows', false, {}],
+])('%s, processes start side by side: %s', async ([, sideBySide, environment, minutes]) => {
+  const root = mkdtempSync(join(tmpdir(), 'claude-gate-'));
+  const claudeAiOauth = { expiresAt: Date.now() + (minutes ?? 0) * 60_000 };
+  if (minutes) writeFileSync(join(root, '.credentials.json'), JSON.stringify({ claudeAiOauth }));
+  const gate = new ClaudeSignInGate({ root, configFolder: root, environment: async () => environment, log });
+  let running = 0;
+  const start = () =>
+    gate.runAuthSerialized(async () => {
+      running += 1;
+      await sleep(50);
+      return running--;
+    });
+  expect(Math.max(...(await Promise.all([start(), start()])))).toBe(sideBySide ? 2 : 1);
+  rmSync(root, { recursive: true });
+});
+
 test('one process at a time is in its start, until it has shown that it is signed in', async () => {
   const root = mkdtempSync(join(tmpdir(), 'claude-gate-'));
-  const gates = [0, 1].map(() => new ClaudeSignInGate({ root, environment: async () => ({}), log }));
+  const gates = [0, 1].map(
+    () => new ClaudeSignInGate({ root, configFolder: root, environment: async () => ({}), log }),
+  );
   const order: string[] = [];
   const start = (gate: ClaudeSignInGate, session: string) =>
     gate.runAuthSerialized(async () => {

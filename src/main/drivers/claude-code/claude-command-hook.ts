@@ -1,5 +1,5 @@
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { controlRequestLine, controlResponseLine } from './claude-control.ts';
+import { controlResponseLine } from './claude-control.ts';
 
 /** No command waits longer for the hooks of others. After a minute the program would go on as if it had asked nobody. */
 const LATEST_ANSWER_MS = 10_000;
@@ -7,13 +7,10 @@ const LATEST_ANSWER_MS = 10_000;
 /** By it the program tells when the hooks of others start and end. */
 export const HOOK_EVENTS = '--include-hook-events';
 /**
- * Written before the first message, it has the program put each shell command before the app: also one that a rule of the
+ * Told before the first message, they have the program put each shell command before the app: also one that a rule of the
  * user or the project allows, that only reads, or that would run in a sandbox, and also where settings turn hooks off.
  */
-export const COMMAND_HOOK_LINE = controlRequestLine('reroruv-commands', {
-  subtype: 'initialize',
-  hooks: { PreToolUse: [{ matcher: 'Bash', hookCallbackIds: ['commands'] }] },
-});
+export const COMMAND_HOOKS = { PreToolUse: [{ matcher: 'Bash', hookCallbackIds: ['commands'] }] };
 export const ASK = { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' } };
 
 /** Answers after all other hooks: one that rewrites a command and allows it would not be heard any more. */

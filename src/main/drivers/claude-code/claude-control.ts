@@ -54,21 +54,22 @@ export async function askProcess(
   child: HarnessProcess,
   { requestId, request, timeoutMs }: ControlQuestion,
 ): Promise<ControlAnswer> {
-  let timer: NodeJS.Timeout | undefined;
+  const answered = Promise.withResolvers<ControlAnswer>();
+  const reader = new LineReader();
+  const read = (chunk: Buffer): void => {
+    const answers = reader.push(chunk).flatMap((line) => controlAnswer(parseJson(line)) ?? []);
+    const own = answers.find((each) => each.requestId === requestId);
+    if (own) answered.resolve(own.answer);
+  };
+  const timer = setTimeout(() => answered.resolve(undefined), timeoutMs);
+  child.once('exit', () => answered.resolve(undefined));
+  child.stderr.resume();
+  child.stdout.on('data', read);
+  child.stdin.write(controlRequestLine(requestId, request));
   try {
-    return await new Promise((resolve) => {
-      const reader = new LineReader();
-      timer = setTimeout(() => resolve(undefined), timeoutMs);
-      child.once('exit', () => resolve(undefined));
-      child.stderr.resume();
-      child.stdout.on('data', (chunk: Buffer) => {
-        const answers = reader.push(chunk).flatMap((line) => controlAnswer(parseJson(line)) ?? []);
-        const own = answers.find((each) => each.requestId === requestId);
-        if (own) resolve(own.answer);
-      });
-      child.stdin.write(controlRequestLine(requestId, request));
-    });
+    return await answered.promise;
   } finally {
     clearTimeout(timer);
+    child.stdout.off('data', read);
   }
 }

@@ -35,12 +35,24 @@ export class ClaudeTranscripts {
     );
   }
 
-  async #folders(): Promise<string[]> {
-    const home =
+  /** Where the program keeps all that belongs to the account. */
+  get configFolder(): string {
+    return (
       this.#environment['CLAUDE_CONFIG_DIR'] ??
       process.env['CLAUDE_CONFIG_DIR'] ??
-      join(this.#environment['HOME'] ?? homedir(), '.claude');
-    const projects = join(home, 'projects');
+      join(this.#environment['HOME'] ?? homedir(), '.claude')
+    );
+  }
+
+  /** The program notes there that it runs, and takes that back only when it ends by itself. */
+  async forgetProcess(pid: number | undefined): Promise<void> {
+    const notes = join(this.configFolder, 'sessions');
+    const own = (await readdir(notes).catch(() => [])).filter((name) => name.startsWith(`${pid}.`));
+    await Promise.all(own.map((name) => rm(join(notes, name), { force: true }).catch(() => undefined)));
+  }
+
+  async #folders(): Promise<string[]> {
+    const projects = join(this.configFolder, 'projects');
     return (await readdir(projects).catch(() => [])).map((folder) => join(projects, folder));
   }
 }

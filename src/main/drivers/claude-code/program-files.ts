@@ -25,7 +25,7 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
 ];
 
 /** As in `@docs/style.md`, also with a mark of Markdown behind it. What is no import names no file either. */
-function imports(text: string): string[] {
+export function imports(text: string): string[] {
   return [...text.matchAll(/@((?:\\ |[^\s\\@])+)/g)].flatMap(([, written = '']) => {
     const path = written.replaceAll('\\ ', ' ');
     return [path, path.replace(/[*_~`#)\]>"'<].*$/s, '')];

@@ -38,6 +38,8 @@ export interface TurnUtility extends ResolvedUtility {
 export interface UtilityTurnRequest extends TurnContext, GatewayGrants {
   threadTitle?: string;
   scopeBucketId?: string;
+  /** Its words are still being written: a process that waits for them may see the tools, and use none. */
+  isAhead?: boolean | undefined;
   /** What the harness supplies itself; the app's equivalents are not offered. */
   nativeCapabilities: readonly string[];
   /** Tools that the conversation may not have, whatever else it is granted. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { TOOL_LIST_ROUTE } from '../../../lib/gateway/bridge.ts';
 import { GATEWAY_TOOLS } from '../../../lib/gateway/gateway-tools.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { dailyLogRelativePath } from '../../base/log-paths.ts';
@@ -140,6 +141,22 @@ test('bad requests get a sentence, and a token reaches its own turn alone', asyn
   await Promise.all([first.cleanup(), first.cleanup()]);
   expect(await first.post('/session-environment')).toEqual(notFound);
   expect(await second.post('/session-environment')).toEqual({ status: 200, environment: {} });
+});
+
+test('who waits for the words of a turn sees its tools and can use none, until the turn has the same', async () => {
+  const { turn } = setUp();
+  const ahead = await turn({ isAhead: true });
+  expect(await ahead.post(TOOL_LIST_ROUTE)).toMatchObject({ status: 200 });
+  expect(await ahead.post('/search')).toEqual(refusal('This turn has not begun'));
+  const begun = await turn();
+  await ahead.cleanup();
+  expect(begun.directEndpoint.token).toBe(ahead.directEndpoint.token);
+  expect(await ahead.post('/search')).toMatchObject({ status: 200 });
+
+  const weaker = await turn({ isAhead: true, sessionId: 'other' });
+  const stronger = await turn({ allowManagement: true, sessionId: 'other' });
+  expect(stronger.directEndpoint.toolNames).not.toEqual(weaker.directEndpoint.toolNames);
+  expect(await weaker.post(TOOL_LIST_ROUTE)).toMatchObject({ status: 404 });
 });
 
 test('a search ranks by words, then by the project, and offers nothing that the app cannot carry out', async () => {

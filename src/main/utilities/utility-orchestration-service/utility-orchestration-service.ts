@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
+import { isDeepStrictEqual } from 'node:util';
 import { APP_CUA_DRIVER_UTILITY_ID } from '../../../lib/utilities/app-utility-ids.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { ACTION_SUMMARY_FIELD } from '../../../lib/conversation/tool-call-labels.ts';
@@ -42,6 +43,7 @@ import { describeVantleTurn } from './vantle-utilities.ts';
 /** A call may wait on a card, whose countdown stands still while the user is at work. */
 const CALL_TIMEOUT_MS = 24 * 3_600_000;
 const TURN_ENDED = 'This turn is no longer active';
+const NOT_BEGUN = 'This turn has not begun';
 const TOOLS_BY_ROUTE = new Map(GATEWAY_TOOLS.map((tool) => [tool.route, tool]));
 /** Instructions are of no use in part, and a transport must find the values of secrets where it takes them out. */
 const UNBUDGETED_TOOLS: ReadonlySet<string> = new Set(['tdl_util_init', 'tdl_util_docs_lookup', 'tdl_ask_secret']);
@@ -175,7 +177,12 @@ export class UtilityOrchestrationService {
       attributionSequence: 0,
       ended: ending.signal,
     };
-    const token = randomBytes(32).toString('base64url');
+    const ahead = [...this.#turns.values()].find(
+      (turn) => turn.state.request.isAhead && turn.state.request.sessionId === sessionId,
+    );
+    // Who waits for this turn was told of its tools under this token, and must learn of any others.
+    const isAsTold = ahead && isDeepStrictEqual(ahead.state.grantedTools, state.grantedTools);
+    const token = isAsTold ? ahead.token : randomBytes(32).toString('base64url');
     const handle: GatewayTurnHandle = {
       id: state.id,
       managementEnabled: request.allowManagement === true,
@@ -188,6 +195,7 @@ export class UtilityOrchestrationService {
     };
     this.#turns.set(state.id, { state, token, ending });
     this.#turnIdsByToken.set(token, state.id);
+    if (ahead) await this.#cleanupTurn(ahead.state.id);
     return handle;
   }
 
@@ -196,6 +204,7 @@ export class UtilityOrchestrationService {
     const turn = this.#turns.get(turnId)?.state;
     if (!turn) throw new Error(TURN_ENDED);
     if (route === TOOL_LIST_ROUTE) return { tools: initialGatewayTools(turn.grantedTools) };
+    if (turn.request.isAhead) throw new Error(NOT_BEGUN);
     if (route === SESSION_ENVIRONMENT_ROUTE)
       return { environment: (await this.#executors.sessionEnvironment?.(turnContextOf(turn))) ?? {} };
     if (route === TOOL_REVIEW_ROUTE) return this.#invocation.reviewElsewhere(turn, assertRecord(input, 'The call'));
@@ -299,9 +308,10 @@ export class UtilityOrchestrationService {
     if (!turn) return;
     // Before anything is waited for: a turn that ends takes no new call.
     this.#turns.delete(id);
-    this.#turnIdsByToken.delete(turn.token);
+    if (this.#turnIdsByToken.get(turn.token) === id) this.#turnIdsByToken.delete(turn.token);
     turn.ending.abort(new Error(TURN_ENDED));
     await turn.state.clients.close();
+    if (turn.state.request.isAhead) return;
     await this.#audit(turn.state, 'turn.cleaned', { activatedUtilityIds: [...turn.state.activated.keys()] });
   }
 

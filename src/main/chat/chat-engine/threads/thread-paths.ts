@@ -14,6 +14,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { EndingThread } from './thread-teardown.ts';
 import { ensureSession, threadAccountId } from './thread-session.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
+import { repositoryText, startProcessAhead } from '../turns/process-ahead.ts';
 import { isChat } from '../turns/turn-access.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 
@@ -107,13 +108,18 @@ async function threadWorkDirectory(
   return undefined;
 }
 
-/** Whoever waits for the first turn in a large project waits for its files. Never rejects: the turn reads what is missing. */
-async function readFilesAhead(host: ChatEngine, { projectId, id }: Thread): Promise<void> {
+/**
+ * Whoever waits for the first turn in a large project waits for its files. Answers what git says of them. Never rejects: the
+ * turn reads what is missing.
+ */
+async function readFilesAhead(host: ChatEngine, { projectId, id }: Thread): Promise<string | undefined> {
   try {
     const projectPath = await resolveThreadPath(host, projectId, id);
-    await host.checkpointManager.prepareTurn({ projectId, projectPath, includeGitMetadata: !isChat(projectId) });
+    const place = { projectId, projectPath, includeGitMetadata: !isChat(projectId) };
+    return repositoryText(await host.checkpointManager.prepareTurn(place));
   } catch (error) {
     host.log.dev('The files of a project were not read ahead:', error);
+    return undefined;
   }
 }
 
@@ -129,16 +135,15 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
       return true;
     }
     const { harnessId = DEFAULT_AGENT_ID } = thread.settings ?? {};
-    if (!drivesPiOnVantle(thread.settings)) void readFilesAhead(host, thread);
+    const repository = drivesPiOnVantle(thread.settings) ? undefined : readFilesAhead(host, thread);
     if (harnessId === OPENCODE_HARNESS_ID && host.state.openCodeDriverIsV2) return false;
-    const { driver, projectPath } = await host.units.turns.resolve(
-      projectId,
-      harnessId,
-      threadId,
-      await threadAccountId(host, thread, thread.settings ?? {}),
-    );
+    const accountId = await threadAccountId(host, thread, thread.settings ?? {});
+    const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     if (!driver.warmSession) return false;
-    await driver.warmSession(projectPath, await ensureSession(host, projectId, threadId, harnessId));
+    const sessionId = await ensureSession(host, projectId, threadId, harnessId);
+    await driver.warmSession(projectPath, sessionId);
+    const runtime = { driver, driverId: harnessId, accountId, projectPath };
+    await startProcessAhead(host, thread, runtime, sessionId, await repository);
     return true;
   } catch (error) {
     host.log.dev('Harness warm-up was skipped:', error);

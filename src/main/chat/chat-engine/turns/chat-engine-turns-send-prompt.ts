@@ -472,6 +472,7 @@ function sendOptions(
     ...(turn.historyRecap && { historyRecap: turn.historyRecap }),
     ...(turn.allowedPrograms && { allowedPrograms: turn.allowedPrograms }),
     userMessageId: turn.message.id,
+    repository: turn.repository,
   };
 }
 

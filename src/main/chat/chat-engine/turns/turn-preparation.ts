@@ -43,6 +43,7 @@ import {
 import { bindSession, threadAccountId } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { beginDocumentTurn } from '../workflows/document-turns.ts';
+import { repositoryText } from './process-ahead.ts';
 import { isChat, turnAccess } from './turn-access.ts';
 import { inBackground } from './turn-signals.ts';
 import { maybeAutoCompactOnModelSwitch, publishCompactionFallback } from '../sessions/session-compaction.ts';
@@ -109,6 +110,8 @@ export interface PreparedTurn extends TurnRuntime {
   sessionId: string;
   /** The id of its checkpoint. */
   turnId: string;
+  /** What git says of the files as the checkpoint has them. */
+  repository?: string | undefined;
   message: AgentMessage;
   driverText: string;
   /** What the user pointed at, which a command gets behind its name. */
@@ -119,6 +122,8 @@ export interface PreparedTurn extends TurnRuntime {
   /** Names a new thread by its first message. */
   startTitle?: (sessionId: string) => void;
 }
+
+type OpenedCheckpoint = Pick<PreparedTurn, 'turnId' | 'repository'>;
 
 /** Stores the prompt and gathers all that its harness must know. No harness has seen the turn when this returns. */
 export async function prepareTurn(
@@ -162,8 +167,8 @@ export async function prepareTurn(
   );
   const prompt = timer.step('prompt', () => composePrompt(host, request, thread, runtime, sessionId, message, images));
   try {
-    const [turnId, composed] = await Promise.all([checkpoint, prompt]);
-    return { ...runtime, ...composed, ...allowed, sessionId, turnId, startTitle };
+    const [opened, composed] = await Promise.all([checkpoint, prompt]);
+    return { ...runtime, ...composed, ...allowed, ...opened, sessionId, startTitle };
   } catch (error) {
     await Promise.allSettled([closeUnusedCheckpoint(host, request, checkpoint, error), prompt]);
     await units.utilities?.cleanupTurnUtilities(sessionId);
@@ -453,11 +458,11 @@ async function openCheckpoint(
   thread: Thread,
   projectPath: string,
   message: AgentMessage,
-): Promise<string> {
+): Promise<OpenedCheckpoint> {
   const { projectId, threadId } = request;
   const checkpoints = host.checkpointManager;
   // Files on another machine are not followed.
-  if (request.remote) return uuidv7();
+  if (request.remote) return { turnId: uuidv7() };
   // The engine's own prompts belong to what the user asked last.
   const isHidden = message.visibility === 'hidden';
   const last = isHidden ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
@@ -478,17 +483,17 @@ async function openCheckpoint(
       new RunBaseRecorder(host.threadManager).record(projectId, threadId, head, scope),
     );
   }
-  return checkpoint.id;
+  return { turnId: checkpoint.id, repository: repositoryText(checkpoint.before.git) };
 }
 
 /** The turn never began. */
 async function closeUnusedCheckpoint(
   { checkpointManager, log }: ChatEngine,
   { projectId, threadId }: DispatchRequest,
-  opening: Promise<string>,
+  opening: Promise<OpenedCheckpoint>,
   cause: unknown,
 ): Promise<void> {
-  const turnId = await opening.catch(() => undefined);
+  const { turnId } = (await opening.catch(() => undefined)) ?? {};
   if (turnId === undefined) return;
   await checkpointManager
     .markFailed(projectId, threadId, turnId, errorText(cause))

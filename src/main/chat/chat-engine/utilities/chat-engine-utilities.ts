@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import { PROCESS_TOOL_NAMES } from '../../../../lib/gateway/gateway-tools.ts';
 import {
   DESIGN_TAG,
@@ -35,6 +36,8 @@ export interface UtilityTurn {
   settings: ThreadSettings;
   /** Capabilities that only this turn has. */
   turnUtilities?: readonly TurnUtility[];
+  /** Its words are still being written. */
+  isAhead?: boolean;
 }
 
 export interface UtilityTurnRecord extends UtilityTurn {
@@ -62,6 +65,8 @@ export class ChatEngineUtilities extends EngineUnit {
   readonly #services: TurnUtilityServices;
   /** By session. */
   readonly #turns = new Map<string, UtilityTurnRecord>();
+  /** A session's next turn may begin while it is still prepared ahead. */
+  readonly #preparing = new KeyedQueue();
   readonly #managingThreads = new Set<string>();
 
   constructor(host: ChatEngine, services: TurnUtilityServices) {
@@ -80,9 +85,29 @@ export class ChatEngineUtilities extends EngineUnit {
   }
 
   /** Answers what the turn's system prompt says of its tools. After a failure the caller cleans up, as after the turn. */
-  async prepareTurnUtilities(turn: UtilityTurn, budgetContext: BudgetContext): Promise<string> {
+  prepareTurnUtilities(turn: UtilityTurn, budgetContext: BudgetContext): Promise<string> {
+    return this.#preparing.run(turn.sessionId, () => this.#prepare(turn, budgetContext));
+  }
+
+  /** For a process that waits for the words of its turn. Answers how to take the tools away, unless the turn has them by then. */
+  prepareAhead(turn: UtilityTurn): Promise<(() => Promise<void>) | undefined> {
+    const { sessionId } = turn;
+    return this.#preparing.run(sessionId, async () => {
+      const record = this.#turns.get(sessionId);
+      // A turn is under way after all.
+      if (record && !record.isAhead && !record.cleanupPromise) return undefined;
+      await this.#prepare({ ...turn, isAhead: true }, unknownBudget(sessionId));
+      const id = this.turnGatewayId(sessionId);
+      return () => this.cleanupTurnUtilities(sessionId, id);
+    });
+  }
+
+  async #prepare(turn: UtilityTurn, budgetContext: BudgetContext): Promise<string> {
     const { driver, sessionId, projectPath } = turn;
-    await this.cleanupTurnUtilities(sessionId);
+    const earlier = this.#turns.get(sessionId);
+    // What a waiting process was started with stays, should its turn get the same.
+    const ahead = earlier?.isAhead && !earlier.cleanupPromise ? earlier : undefined;
+    if (!ahead) await this.cleanupTurnUtilities(sessionId);
     const record = await this.#start(turn, budgetContext);
     const { gateway } = record;
     const callsDirectly = driver.publishUtilityGatewayEndpoint !== undefined;
@@ -98,12 +123,13 @@ export class ChatEngineUtilities extends EngineUnit {
     };
     const overlay = await driver.prepareUtilityRuntime(request);
     if (driver.applyPreparedUtilityRuntime && Object.keys(overlay).length > 0) {
-      const runtime = await this.#services.runtimes.prepare(request, overlay);
+      const runtime = await this.#services.runtimes.prepare(request, overlay, ahead?.runtime);
       record.runtime = runtime;
       // The turn was stopped meanwhile.
       if (record.cleanupPromise) await runtime.cleanup();
       else await driver.applyPreparedUtilityRuntime(projectPath, runtime, sessionId);
     }
+    if (turn.isAhead) return '';
     const sessions = await Promise.all(record.authoredWork.map((session) => this.#instructionFor(session)));
     return [callsDirectly ? gateway.directInstructions : gateway.instructions, overlay.instructions, ...sessions]
       .filter(Boolean)
@@ -138,7 +164,7 @@ export class ChatEngineUtilities extends EngineUnit {
 
   async #start(turn: UtilityTurn, budgetContext: BudgetContext): Promise<UtilityTurnRecord> {
     const { host } = this;
-    const { driver, thread, sessionId, projectPath, settings, turnUtilities = [] } = turn;
+    const { driver, thread, sessionId, projectPath, settings, turnUtilities = [], isAhead } = turn;
     const { projectId, id: threadId } = thread;
     const access = turnAccess(projectId, settings);
     const [{ utilities, ...grants }, nativeCapabilities] = await Promise.all([
@@ -153,6 +179,7 @@ export class ChatEngineUtilities extends EngineUnit {
       projectPath,
       threadTitle: thread.title,
       scopeBucketId: thread.scopeBucketId,
+      isAhead,
       permissionLevel: access.settings.permissionLevel ?? 'auto_review',
       ...grants,
       turnUtilities: [...turnUtilities, ...utilities],
@@ -173,9 +200,10 @@ export class ChatEngineUtilities extends EngineUnit {
     this.#turns.set(sessionId, record);
     await Promise.all([
       driver.publishUtilityGatewayEndpoint?.(projectPath, sessionId, gateway.directEndpoint),
-      this.#services.secrets
-        .materializeSecretFiles(threadId)
-        .catch((error: unknown) => host.log.dev('Agent secret files could not be written:', error)),
+      !isAhead &&
+        this.#services.secrets
+          .materializeSecretFiles(threadId)
+          .catch((error: unknown) => host.log.dev('Agent secret files could not be written:', error)),
     ]);
     return record;
   }
