@@ -96,3 +96,18 @@ test('of a message with many parts, only the one that grew is new', () => {
   const [after] = read([{ ...said(1), parts: [...done, ...growing.map((part) => ({ ...part, text: 'Said more' }))] }]);
   expect(after?.items.map((item, index) => item === before?.items[index])).toEqual([true, false]);
 });
+
+test("OpenCode's note of a summary begins no turn, and the summary is told of once it is whole", () => {
+  const ids = { id: 'note', messageID: 'm1' };
+  const note: AgentMessage = { ...asked(1), parts: [{ type: 'compaction', ...ids, auto: false }] };
+  const summary: AgentMessage = {
+    ...said(2),
+    parts: [{ type: 'compaction-summary', ...ids, id: 's', text: 'So far' }],
+  };
+  const statesOf = (last: AgentMessage) =>
+    makeTurnReader()([asked(0), note, last]).map(({ items }) =>
+      items.map((item) => (item.kind === 'compacted' ? item.state : item.kind)),
+    );
+  expect(statesOf(summary)).toEqual([['begun', 'begun']]);
+  expect(statesOf({ ...summary, completedAt: 3 })).toEqual([['begun', 'done']]);
+});

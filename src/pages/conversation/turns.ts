@@ -5,6 +5,7 @@ import type {
   AgentMessage,
   AgentPart,
   CompactionPart,
+  CompactionSummaryPart,
   FilePart,
   MessageAuthor,
   ReasoningPart,
@@ -196,9 +197,10 @@ function groupsOf(messages: readonly AgentMessage[]): AgentMessage[][] {
   return groups;
 }
 
-/** An answered card belongs to the turn that asked. */
+/** An answered card belongs to the turn that asked, and so does a note that OpenCode keeps in the place of a prompt. */
 const isAsk = (message: AgentMessage): boolean =>
-  message.role === 'user' && !message.parts.some((part) => part.type === 'user-presentation');
+  message.role === 'user' &&
+  !message.parts.some(({ type }) => type === 'user-presentation' || type === 'compaction' || type === 'subagent');
 
 export function askOf(message: AgentMessage): Ask {
   const quote = message.parts.find((part) => part.type === 'reply');
@@ -252,7 +254,9 @@ function itemsOf(message: AgentMessage, itemsOfPart: PartReader): TurnItem[] {
     ? message.parts.filter((part) => part.type !== 'file' || !drawn.has(pictureName(part.url)))
     : message.parts;
   const items = parts.flatMap((part) =>
-    part.type === 'compaction' ? [compactionOf(part, message)] : itemsOfPart(part, message),
+    part.type === 'compaction' || part.type === 'compaction-summary'
+      ? [compactionOf(part, message)]
+      : itemsOfPart(part, message),
   );
   return message.error
     ? [
@@ -267,10 +271,16 @@ function itemsOf(message: AgentMessage, itemsOfPart: PartReader): TurnItem[] {
     : items;
 }
 
-/** Codex tells of a summary when it begins one, so only the end of its message says what came of it. */
-function compactionOf({ id, summary = '' }: CompactionPart, { createdAt, completedAt, error }: AgentMessage): TurnItem {
+/** Some tell of a summary when they begin one, or word for word, so only the end of its message says what came of it. */
+function compactionOf(
+  part: CompactionPart | CompactionSummaryPart,
+  { createdAt, completedAt, error }: AgentMessage,
+): TurnItem {
+  const { id, type } = part;
+  const summary = (type === 'compaction' ? part.summary : part.text) ?? '';
   const outcome = error ? 'failed' : completedAt === undefined ? 'begun' : 'done';
-  return { id, time: createdAt, kind: 'compacted', summary, state: summary ? 'done' : outcome };
+  const isWhole = type === 'compaction' && summary !== '';
+  return { id, time: createdAt, kind: 'compacted', summary, state: isWhole ? 'done' : outcome };
 }
 
 /** A turn has one answer. What was said beside it, as when the agent only brought its task list up to date, can be looked up. */
@@ -303,8 +313,6 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
       return [{ ...base, kind: 'file', part }];
     case 'user-presentation':
       return [{ ...base, kind: 'did', action: part.presentation.action, body: part.presentation.body ?? '' }];
-    case 'compaction-summary':
-      return [{ ...base, kind: 'compacted', summary: part.text, state: 'done' }];
     default:
       return [];
   }
