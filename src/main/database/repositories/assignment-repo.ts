@@ -181,6 +181,11 @@ export class AssignmentRepo {
     );
   }
 
+  /** News that leaves the state as it was before is told all the same. */
+  forgetCoordinatorSnapshots(assignmentId: string): void {
+    this.#database.run('DELETE FROM assignment_coordinator_snapshots WHERE assignment_id = ?', assignmentId);
+  }
+
   // The agents' interface
 
   saveApiPort(port: number): void {

@@ -131,13 +131,15 @@ export class AssignmentTasks {
     const changed = task.owner === 'worker' ? await this.#services.partners.workers.changedFiles(thread) : [];
     const elsewhere = changesElsewhere(plan.content, task, changed);
     const evidence = [...report.evidence, ...(elsewhere ? [elsewhere] : [])];
-    return operation.run(() =>
-      this.#saveTask(
+    return operation.run(async () => {
+      const saved = await this.#saveTask(
         assignmentId,
         { ...task, report: { ...report, evidence }, status: isReady ? 'reported' : 'attention' },
         isReady ? 'running' : 'attention',
-      ),
-    );
+      );
+      repo.forgetCoordinatorSnapshots(assignmentId);
+      return saved;
+    });
   }
 
   async submitTaskTestEvidence(

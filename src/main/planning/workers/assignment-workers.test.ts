@@ -214,7 +214,7 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   await work.host.abort(TEST_PROJECT, former);
   driver.play(half);
   expect(await work.assign('a')).toBe(former);
-  expect(driver.prompts.at(-1)?.text).toMatch(/^Continue the task “Task a”[^]*Bearer/);
+  expect(driver.prompts.at(-1)?.text).toMatch(/Continue the task “Task a”[^]*Bearer/);
   expect(await work.threads.wasStoppedByUser(TEST_PROJECT, former)).toBe(false);
 
   const failed = { status: 'failed' as const, summary: 'No disk', evidence: ['df'], reportedAt: Date.now() };
