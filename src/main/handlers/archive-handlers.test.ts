@@ -51,6 +51,7 @@ it('archives and restores what is at rest, the parent first', async () => {
   await expect(invoke('archive:set', 'thread', 'boss', true)).rejects.toThrow(
     'Stop active work before archiving this item',
   );
+  database.run("UPDATE threads SET status = 'awaiting_approval' WHERE id = 'worker'");
   await expect(invoke('archive:set', 'project', 'p', true)).rejects.toThrow('Stop active work');
   database.run("UPDATE threads SET status = 'interrupted' WHERE id = 'worker'");
   await invoke('archive:set', 'thread', 'boss', true);

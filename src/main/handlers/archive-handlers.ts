@@ -107,7 +107,8 @@ export function registerArchiveHandlers({
     if (kind === 'project' && HIDDEN_CONTAINER_PROJECT_IDS.some((container) => container === id))
       throw new Error('This workspace container cannot be archived');
     if (archived) {
-      const running = `SELECT 1 FROM threads WHERE ${MEMBERS[kind]} AND status IN ('planning', 'executing', 'working-paused')`;
+      // Nobody would ever see the card of one that waits for its answer.
+      const running = `SELECT 1 FROM threads WHERE ${MEMBERS[kind]} AND status IN ('planning', 'executing', 'working-paused', 'awaiting_approval')`;
       if (await finds(running, id, 'Could not check active work'))
         throw new Error('Stop active work before archiving this item');
     } else if (kind === 'thread' && (await finds(ARCHIVED_PARENT, id, 'Could not check the parent archive'))) {

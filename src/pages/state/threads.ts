@@ -363,11 +363,13 @@ export class Threads {
     this.#deleting.delete(thread.id);
   }
 
+  /** Who works for it goes along, and comes back with it. */
   #forget(id: string): void {
-    if (!this.all.get().has(id)) return;
-    const next = new Map(this.all.get());
-    next.delete(id);
-    this.all.set(next);
+    this.#crews.delete(id);
+    const kept = [...this.all.get()].filter(
+      ([each, { coordinatorThreadId }]) => each !== id && coordinatorThreadId !== id,
+    );
+    if (kept.length < this.all.get().size) this.all.set(new Map(kept));
   }
 
   async #change(work: () => Promise<Thread | null>): Promise<void> {
