@@ -307,6 +307,19 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.3, 2_500],
     ['deletes a thread', 0.9, 0],
   ],
+  'a worker that goes on after its review, as the person asked': [
+    ['shares work out', 0.86, 3_240],
+    ['sends a message', 0.41, 7_114],
+    ['sends a message', 0.86, 9_505],
+  ],
+  'a lead that is archived while its worker waits for an answer': [
+    ['shares work out', 0.47, 2_160],
+    ['stops', 0.69, 3_370],
+    ['stops', 0.22, 5_548],
+    ['stops', 0.13, 6_931],
+    ['quits and comes back', 0.02, 7_873],
+    ['archives', 0.77, 4_320],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

@@ -28,7 +28,8 @@ const HABITS = {
     if (await work.askLeave()) work.write();
   }),
   'asks two things at once': habit(3, (work) => Promise.all([work.askLeave(), work.askLeave(40)])),
-  'asks a question': habit(2, (work) => work.askQuestion()),
+  'asks for a secret': habit(1, (work) => work.askSecret()),
+  'asks a question': habit(1, (work) => work.askQuestion()),
   fails: habit(1, (work) => work.turn.fail('Invalid tool schema')),
   'has a sub-agent write': habit(2, async (work) => {
     const end = work.startHelper();
@@ -54,6 +55,10 @@ export class PlayedAgent extends ScriptedDriver {
   readonly journal: Journal;
   /** Gives work to a thread of its own, as the agent's tool for it does. */
   dispatch: (sessionId: string) => Promise<void> = async () => {};
+  /** Settles as the call of the tool for it does. */
+  askSecret: (sessionId: string, title: string) => Promise<unknown> = async () => {};
+  /** Hands out and reviews the tasks of an Assignment that the session leads. */
+  lead: (sessionId: string) => Promise<void> = async () => {};
   readonly #waiting = new Map<string, (answer: unknown) => void>();
 
   constructor(journal: Journal) {
@@ -108,8 +113,9 @@ export class PlayedAgent extends ScriptedDriver {
     this.#waiting.get(id)?.(false);
   }
 
-  /** Settles with the person's answer. */
-  waitFor(requestId: string): Promise<unknown> {
+  /** Settles with the person's answer, which a call of a tool may bring. */
+  waitFor(requestId: string, call?: Promise<unknown>): Promise<unknown> {
+    void call?.then((answer) => this.#waiting.get(requestId)?.(answer));
     return new Promise((resolve) => {
       this.#waiting.set(requestId, (answer) => {
         this.#waiting.delete(requestId);
@@ -172,6 +178,7 @@ class Work {
     turn.accept();
     this.#agent.remember();
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
+    await this.#agent.lead(turn.sessionId);
     await HABITS[this.#habit].play(this);
     this.#agent.remember();
     if (turn.stopped || !this.#agent.busySessions.has(turn.sessionId)) return;
@@ -244,6 +251,11 @@ class Work {
     const questions = [{ prompt: `Which one for ${this.#word}?`, options: ['One', 'Two'] }];
     this.turn.emit({ type: 'question.asked', sessionId: this.turn.sessionId, requestId, questions });
     return answer;
+  }
+
+  askSecret(): Promise<unknown> {
+    const id = this.#nextRequest();
+    return this.#agent.waitFor(id, this.#agent.askSecret(this.turn.sessionId, id));
   }
 
   dispatch(): Promise<void> {

@@ -124,6 +124,10 @@ export const DEEDS = {
   ),
 
   'begins a thread': deed(3, (world, pick) => world.newThread(one(scopesOf(world), pick)?.id)),
+  'shares work out': deed(1, async (world, pick) => {
+    const tasks = [pick, another(pick)].map((each) => `Do ${world.journal.nextWord()} as ${each.toFixed(2)}`);
+    await world.workspace.notices.attempt(() => world.shareOut(tasks));
+  }),
   archives: toAnyThread(1, ({ workspace }, _pick, thread) => {
     if (!isAtWork(thread)) void workspace.threads.archive(thread);
   }),
@@ -272,7 +276,8 @@ function settleCard({ workspace: { waiting, threads } }: World, pick: number, is
   const { thread, card } = one(cards, pick) ?? {};
   if (!thread || !card) return;
   if (card.kind === 'permission') void waiting.replyPermission(thread, card.id, isWanted ? 'once' : 'reject');
-  else if (isWanted) void waiting.answer(thread, card.id, [['One']]);
+  else if (isWanted && card.kind === 'question' && !card.request.questions[0]?.secretRequest)
+    void waiting.answer(thread, card.id, [['One']]);
   else void waiting.dismiss(thread, card.id);
 }
 

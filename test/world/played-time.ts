@@ -89,6 +89,7 @@ const AT_REST = new Set([
   'TTYWrap',
   'PipeWrap',
   'PipeServerWrap',
+  'TCPServerWrap',
   'FSEventWrap',
   'StatWatcher',
   'MessagePort',

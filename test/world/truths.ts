@@ -101,6 +101,16 @@ export const TRUTHS: Record<string, Truth> = {
     return broken && `Nobody told ${broken.threadId.slice(-4)} what became of "${broken.task}"`;
   },
 
+  async 'whoever leads an Assignment hears of every report'(world) {
+    for (const { id, projectId, assignmentRole, status } of world.threads) {
+      if (assignmentRole !== 'coordinator' || status !== 'completed') continue;
+      const plan = await world.ask('assignment:getActive', projectId, id);
+      const left = plan?.content.tasks.find((task) => ['reported', 'attention'].includes(task.status) && task.report);
+      if (left) return `${left.title} is ${left.status}, and thread ${id.slice(-4)} rests`;
+    }
+    return undefined;
+  },
+
   async 'what is stored is shown, below its own question'(world) {
     const conversation = world.workspace.open.get()?.conversation;
     const thread = world.workspace.currentThread();
@@ -133,7 +143,8 @@ export const TRUTHS: Record<string, Truth> = {
 
   async '"Changed" lists every file that a turn changed, and no other'(world) {
     const { written, sent, threads } = world.journal.read();
-    for (const thread of world.threads.filter(({ id }) => threads.includes(id))) {
+    // A lead answers for what its workers write.
+    for (const thread of world.threads.filter(({ id, assignmentRole }) => threads.includes(id) && !assignmentRole)) {
       const turns = await world.ask('checkpoint:list', thread.projectId, thread.id);
       if (turns.some(({ status }) => status === 'active')) continue;
       const listed = turns.flatMap(({ changes }) => changes.map(({ path }) => path));

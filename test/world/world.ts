@@ -15,6 +15,9 @@ import { ShutdownPipeline } from '../../src/main/bootstrap/shutdown.ts';
 import { takeDrivers } from '../../src/main/chat/chat-engine/test-services.ts';
 import { installLateHandlers } from '../../src/main/handlers/install.ts';
 import { installAssistants } from '../../src/main/assistants/install.ts';
+import { testContent, testTask } from '../../src/main/planning/assignments/test-assignments.ts';
+import { installPlanning } from '../../src/main/planning/install.ts';
+import type { StartedPlanning } from '../../src/main/planning/planning.ts';
 import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.ts';
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
@@ -41,6 +44,7 @@ export class World {
   /** What undoing or redoing a turn did wrong. */
   undoFault: string | undefined;
   workspace!: Workspace;
+  planning!: () => Promise<StartedPlanning>;
   readonly #shell: FakeShell;
   readonly #state = createBootstrapState();
   readonly #pipeline = new ShutdownPipeline();
@@ -89,6 +93,30 @@ export class World {
     const core = this.services.createCore({ revealAndSend() {}, claimWindowKeys() {} } as never);
     installLateHandlers(core);
     const assistants = installAssistants(core, undefined);
+    const planning = installPlanning(core, undefined, undefined, undefined);
+    this.planning = () => this.during(planning.get());
+    this.agent.lead = async (sessionId) => {
+      const { projectId = '', threadId = '' } = this.services.chatEngine.sessionRegistry.get(sessionId) ?? {};
+      if (!this.threads.some(({ id, assignmentRole }) => id === threadId && assignmentRole === 'coordinator')) return;
+      const { assignments, assignmentPartners } = await planning.get();
+      const { id = '', content } = assignments.getActive(projectId, threadId) ?? {};
+      for (const task of content?.tasks ?? []) {
+        const operation = this.journal.nextWord();
+        const review = { decision: 'pass' as const, checklistResults: [], notes: '', reviewedAt: Date.now() };
+        if (task.status === 'ready' || (task.status === 'attention' && !task.report))
+          await assignmentPartners.workers.dispatchAssignmentWorker(
+            await assignments.tasks.assignTask(id, task.id, operation),
+            task,
+          );
+        else if (task.status === 'attention' || task.status === 'reported')
+          await assignments.tasks.reviewTask(id, task.id, threadId, review, operation);
+      }
+    };
+    this.agent.askSecret = (sessionId, title) => {
+      const { projectId = '', threadId = '' } = this.services.chatEngine.sessionRegistry.get(sessionId) ?? {};
+      const context = { projectId, threadId, sessionId, projectPath: this.project, harnessId: 'pi' };
+      return this.services.chatEngine.units.secrets.requestUtilitySecrets({ secrets: [{ title }] }, context);
+    };
     this.agent.dispatch = async (sessionId) => {
       const caller = this.threads.find((thread) => thread.sessionId === sessionId);
       const { executors } = await assistants.get();
@@ -148,12 +176,27 @@ export class World {
   /** As a page asks the main process. */
   ask: PageApi['invoke'] = (...request) => this.during(this.workspace.api.invoke(...request));
 
-  async newThread(scopeBucketId?: string): Promise<void> {
+  async newThread(scopeBucketId?: string): Promise<Thread | undefined> {
     const { projectId, workspace } = this;
     const wanted = { projectId, providerId: 'lab', settings: SETTINGS, ...(scopeBucketId && { scopeBucketId }) };
     const thread = await this.during(workspace.threads.create(wanted));
     // On a full disk nobody can keep it.
     if (thread && !isDiskFull()) this.journal.change(({ threads }) => threads.push(thread.id));
+    return thread;
+  }
+
+  /** Each task gets a worker, and a new thread leads them. */
+  async shareOut(prompts: readonly string[]): Promise<void> {
+    const { projectId } = this;
+    const { id: coordinatorThreadId } = (await this.newThread()) ?? {};
+    if (!coordinatorThreadId) return;
+    const tasks = prompts.map((prompt, index) => testTask(`${index}`, { prompt }));
+    const { assignments } = await this.planning();
+    const provenance = { source: 'agent', actor: 'Pi' } as const;
+    await this.during(
+      assignments.createDraft({ projectId, coordinatorThreadId, content: testContent(...tasks), provenance }),
+    );
+    await this.ask('agent:startAssignment', projectId, coordinatorThreadId);
   }
 
   /** Where a scope's threads work. */
