@@ -37,7 +37,8 @@ export function mapOpenCodeMessage(info: UnknownRecord, received: readonly Unkno
       transportParts,
       transportOrigin: 'harness',
     }),
-    parts: isSummary ? parts.map(asSummary) : parts,
+    // One that was stopped tells nothing, and has taken the place of nothing.
+    parts: isSummary ? (isAbortError(error) ? [] : parts.map(asSummary)) : parts,
     modelId,
     providerId: textOf(info, 'providerID') ?? textOf(fieldsOf(info, 'model'), 'providerID'),
     createdAt: numberOf(fieldsOf(info, 'time'), 'created') ?? 0,

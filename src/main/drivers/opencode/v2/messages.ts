@@ -75,7 +75,7 @@ export function mapOpenCodeV2Message(record: UnknownRecord): AgentMessage | unde
     origin: 'compaction',
     visibility: 'working_trace',
     parts: [compactionPart(id, record['reason'], textOf(record, 'summary'))],
-    completedAt: status === 'completed' || status === 'failed' ? createdAt : undefined,
+    completedAt: status === 'completed' || (status === 'failed' && !isAbortError(error)) ? createdAt : undefined,
     ...mapOpenCodeUsage(record['tokens']),
     error:
       status === 'failed' && !isAbortError(error) ? (errorMessageOf(error) ?? 'Context compaction failed') : undefined,
