@@ -50,6 +50,8 @@ describe('agents', () => {
     await page.getByRole('menuitem', { name: 'Restart…' }).click();
     await page.getByRole('button', { name: 'Restart', exact: true }).click();
     await page.getByText('Claude Code was restarted.').waitFor();
+    // A dialog that still closes takes the focus back, and with it the next menu away.
+    await page.getByText('Restart Claude Code?').waitFor({ state: 'detached' });
     // A sign-in that was given up leaves no account behind.
     await page.getByRole('button', { name: 'More for Claude Code' }).click();
     await page.getByText('Begins without your own settings and tool servers').first().waitFor();
