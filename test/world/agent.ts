@@ -202,20 +202,25 @@ class Work {
     const before = readText(file);
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
+    const { journal } = this.#agent;
+    // Noted first: the app may end half through the write.
+    journal.change(({ written }) => {
+      // A turn that was interrupted and goes on is still the same one.
+      const begun =
+        isReminder(this.turn.prompt) && written.findLast((each) => each.path === path && each.text === before);
+      if (begun) begun.text = text;
+      else written.push({ word: this.#word, path, folder: this.#folder, before, text });
+    });
     let failure = '';
     try {
       writeFileSync(file, text);
     } catch (error) {
       failure = errorText(error);
+      journal.change(({ written }) => {
+        const noted = written.findLast((each) => each.path === path);
+        if (noted) noted.text = readText(file) ?? '';
+      });
     }
-    const after = readText(file) ?? '';
-    this.#agent.journal.change(({ written }) => {
-      // A turn that was interrupted and goes on is still the same one.
-      const begun =
-        isReminder(this.turn.prompt) && written.findLast((each) => each.path === path && each.text === before);
-      if (begun) begun.text = after;
-      else written.push({ word: this.#word, path, folder: this.#folder, before, text: after });
-    });
     end(failure || 'ok', failure ? 'error' : 'completed');
   }
 

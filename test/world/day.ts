@@ -1,6 +1,6 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { existsSync, globSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { processExists } from '../../src/main/base/process-exists.ts';
@@ -57,6 +57,8 @@ const built = build({
   ],
 });
 
+/** Days played side by side. */
+const AT_ONCE = Math.ceil(availableParallelism() / 2);
 /** Whereupon the person goes on in another app. */
 const TAKES_AN_APP = new Set<Step[0]>(['quits and comes back', 'loses the app', 'turns to another window of the app']);
 
@@ -155,14 +157,27 @@ export async function playDay(steps: readonly Step[]): Promise<Fault | undefined
   }
 }
 
-/** The same fault with as few steps as still lead to it. */
+/** The same fault with as few steps as still lead to it. Ever smaller pieces are left out, several of them side by side. */
 export async function shorten(day: readonly Step[], { broken, at }: Fault): Promise<readonly Step[]> {
+  const breaks = async (steps: readonly Step[]): Promise<boolean> => (await playDay(steps))?.broken === broken;
   let shortest = day.slice(0, at + 1);
-  for (let size = Math.ceil(shortest.length / 2); size > 0; size = size === 1 ? 0 : Math.ceil(size / 2)) {
-    for (let from = shortest.length - size; from > -size; from -= size) {
-      const shorter = shortest.toSpliced(Math.max(0, from), Math.min(size, size + from));
-      if ((await playDay(shorter))?.broken === broken) shortest = shorter;
+  for (let pieces = 2; pieces <= shortest.length && shortest.length > 1;) {
+    const size = Math.ceil(shortest.length / pieces);
+    const shorter = Array.from({ length: Math.ceil(shortest.length / size) }, (_, index) =>
+      shortest.toSpliced(index * size, size),
+    );
+    let found: Step[] | undefined;
+    while (shorter.length > 0 && !found) {
+      const some = shorter.splice(0, AT_ONCE);
+      const results = await Promise.all(some.map(breaks));
+      found = some[results.indexOf(true)];
     }
+    if (found) shortest = found;
+    pieces = found
+      ? Math.max(pieces - 1, 2)
+      : pieces === shortest.length
+        ? Infinity
+        : Math.min(pieces * 2, shortest.length);
   }
   return shortest;
 }
