@@ -385,6 +385,7 @@ export function createServices({
     privilegedIpc: validator,
     tryBrowser,
     settingsFollowers,
+    withRetriedAgents: (messages) => chatEngine.units.subagents.withRetriedAgents(messages),
     conversations: { loadTurnStreamParts: (...query) => loadTurnStreamParts(chatEngine, ...query) },
     projectManager,
     projectDeletion,

@@ -2,6 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
@@ -66,6 +67,7 @@ async function app() {
     threadBroadcast,
     projectManager,
     repositoryService,
+    withRetriedAgents: (messages: AgentMessage[]) => messages,
     threadScratchDirectory: (project?: Pick<Project, 'path'>) => join(project?.path ?? configRoot, '.tdl/tmp'),
     threadSearch: { searchWithDeferredIntent: async () => [] },
     log,

@@ -1,3 +1,4 @@
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import {
   assertRecord,
@@ -16,6 +17,8 @@ export interface ThreadReadContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
   threadManager: ThreadManager;
   waitForThreadReady: HandlerFunctions['waitForThreadReady'];
+  /** The stored messages with the sub-agents that work again. */
+  withRetriedAgents(messages: AgentMessage[]): AgentMessage[];
   /** Looks for the thread's git branch in the background. */
   threadBranches: { settle(thread: Thread): void };
 }
@@ -27,6 +30,7 @@ export function registerThreadHydrationHandlers({
   ipc,
   threadManager,
   waitForThreadReady,
+  withRetriedAgents,
   threadBranches,
 }: ThreadReadContext): void {
   // A page may ask for a thread it has just created.
@@ -76,13 +80,15 @@ export function registerThreadHydrationHandlers({
   ipc.handle('thread:loadMessages', async (_event, projectId, threadId, before, limit) => {
     const cursor = before === undefined || before === null ? undefined : messageCursor(before);
     const ids = await waitForThreadReady(projectId, threadId);
-    return threadManager.loadMessagePage(ids.projectId, ids.threadId, cursor, pageLimit(limit));
+    const page = await threadManager.loadMessagePage(ids.projectId, ids.threadId, cursor, pageLimit(limit));
+    return { ...page, messages: withRetriedAgents(page.messages) };
   });
 
   ipc.handle('thread:loadMessagesAround', async (_event, projectId, threadId, anchor, limit) => {
     const anchorId = validateBoundedString(anchor, 'Message ID', 1, 512);
     const ids = await waitForThreadReady(projectId, threadId);
-    return threadManager.loadMessagePageAround(ids.projectId, ids.threadId, anchorId, pageLimit(limit));
+    const page = await threadManager.loadMessagePageAround(ids.projectId, ids.threadId, anchorId, pageLimit(limit));
+    return { ...page, messages: withRetriedAgents(page.messages) };
   });
 
   ipc.handle('thread:loadUserMessages', async (_event, ...args) => {

@@ -6,7 +6,7 @@ import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import { preserveMirrorReasoningStamps, preserveMirrorToolStamps } from '../../../../lib/conversation/turn-usage.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
-import type { ActivityStatus, AgentMessage, SubagentActivity } from '../../../../lib/types/agent-message.ts';
+import type { ActivityStatus, AgentMessage, AgentPart, SubagentActivity } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord, SessionStatus } from '../../../../lib/types/session.ts';
 import type { HandedOffWorker } from '../../../../lib/types/thread-transfer.ts';
@@ -104,8 +104,8 @@ export class ChatEngineSubagents extends EngineUnit {
     const { projectId, threadId, sessionId } = child;
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error('Thread settings are unavailable');
-    // Somebody who has opened the conversation since does not see it.
-    if (isRetried(child) && !isOver(child.card.activity.status)) return this.#show(child, child.card.activity);
+    // Asked for in another window, too.
+    if (isRetried(child) && !isOver(child.card.activity.status)) return;
     const driver = await units['providers-accounts'].driverForAccount(child.driverId, child.accountId);
     const isSession = (await driver.holdsSession?.(child.projectPath, sessionId)) ?? true;
     if (!isSession && !(await driver.adoptSubagent?.(child.projectPath, sessionId)))
@@ -138,6 +138,16 @@ export class ChatEngineSubagents extends EngineUnit {
       this.host.broadcast({ type: 'session.error', sessionId, error: message, issue });
       throw error;
     }
+  }
+
+  /** Stored is only how they ended. */
+  withRetriedAgents(messages: AgentMessage[]): AgentMessage[] {
+    const working = [...this.host.state.childSessions.values()].filter(
+      (child) => isRetried(child) && !isOver(child.card.activity.status),
+    );
+    if (working.length === 0) return messages;
+    const cards = new Map<string, AgentPart>(working.map(({ card }) => [card.id, card]));
+    return messages.map((message) => ({ ...message, parts: message.parts.map((part) => cards.get(part.id) ?? part) }));
   }
 
   /** The parent's run goes on. */

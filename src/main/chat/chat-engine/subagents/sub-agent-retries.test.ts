@@ -46,7 +46,10 @@ test('a sub-agent that tries again after a restart asks on its thread, and its c
   await retry();
   await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
   await vi.waitFor(() => expect(shown()).toEqual(['parent', 'running']));
-  // A window that has not heard of it may ask for the same.
+  const stored = await engine.threadManager.loadMessages(...THREAD);
+  expect(engine.units.subagents.withRetriedAgents(stored)[0]?.parts).toMatchObject([
+    { activity: { status: 'running', background: true } },
+  ]);
   await retry();
   expect(driver.prompts).toHaveLength(1);
   const [question] = engine.pendingQuestions.values();
