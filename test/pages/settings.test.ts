@@ -192,6 +192,9 @@ test('an agent that is kept up to date is updated out of sight when the app star
     .toEqual([[{ harnessId: 'claude-code', value: true }]]);
   await page.reload();
   await page.getByText('Claude Code is being updated to 2.2.0.').waitFor();
+  // Its notice goes after a while.
+  await openSettings(page, 'Harnesses');
+  await page.getByRole('button', { name: 'Watch: Claude Code' }).waitFor();
   const [[id, ...command] = []] = await callsOf(page, 'pty:createCommand');
   expect(command.slice(0, 2)).toEqual(['claude', ['update']]);
   await page.evaluate((terminal) => standIn.emit(`pty:exit:${terminal}`, 0), String(id));
