@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text.ts';
 import { Logger } from '../../base/logger.ts';
-import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
+import { VANTLE_RUN_MISSING, VANTLE_RUN_STILL_WORKING } from '../../../lib/vantles/service-refusals.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { LOST, RECONNECT_MS } from './run-reach.ts';
 
@@ -21,9 +21,10 @@ export async function dropRun(service: Service, vantleId: string, runId: string)
     try {
       return await service.remove(vantleId, runId);
     } catch (error) {
-      if (errorText(error) === VANTLE_RUN_MISSING) return;
-      // A program takes a moment to end, and cannot be forgotten before.
-      if (attempt === TRIES) throw error;
+      const reason = errorText(error);
+      if (reason === VANTLE_RUN_MISSING) return;
+      // A program takes a moment to end, and cannot be forgotten before. Any other failure would only come again.
+      if (reason !== VANTLE_RUN_STILL_WORKING || attempt === TRIES) throw error;
       await sleep(PAUSE_MS);
     }
   }

@@ -5,14 +5,17 @@ import { vantleRpcTransport } from './vantle-rpc-transport.ts';
 
 test('Pi that is stopped while its Vantle is out of reach ends once that is back', async () => {
   let isReached = false;
+  let tries = 0;
   const ended: string[] = [];
   const end = (what: string) => async () => {
+    tries += 1;
     if (!isReached) throw new Error('Connection lost.');
     ended.push(what);
   };
   const service = { events: vi.fn(), write: vi.fn(), stop: end('stopped'), remove: end('removed') };
   await vantleRpcTransport(service, 'attic', 'run').close();
-  expect(ended).toEqual([]);
+  // Each may take long, or bring a refused user closer to being locked out.
+  expect([tries, ended]).toEqual([2, []]);
   isReached = true;
   await expect.poll(() => ended, { timeout: 10_000 }).toEqual(['stopped', 'removed']);
 }, 20_000);
