@@ -84,4 +84,7 @@ test('a replaced key is followed, a foreign one said once, and a missing keychai
   await expect(secrets.save('lost')).rejects.toThrow(VaultUnavailableError);
   expect(await secrets.resolveOrNull(ref)).toBeNull();
   expect(secrets.isAvailable()).toBe(false);
+  // It was opened since.
+  safeStorage.available = true;
+  await vi.waitFor(() => expect(secrets.isAvailable()).toBe(true));
 }, 20_000);

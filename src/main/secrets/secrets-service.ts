@@ -95,8 +95,9 @@ export class SecretsService {
     void this.#probe();
   }
 
-  /** The answer of the latest look at the keychain. */
+  /** The answer of the latest look at the keychain. One that was missing is looked for again, so the next answer knows. */
   isAvailable(): boolean {
+    if (!this.#available) void this.#probe();
     return this.#available;
   }
 

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { PresentedVantleEntry, VantleAuthentication, VantleSettingsInput } from '../../lib/types/vantle.ts';
 import { PROJECT_COLORS } from '../../lib/workspace/project-colors.ts';
 import { useSelected } from '../state/store.ts';
@@ -44,6 +44,8 @@ export function VantleDialog({
 }) {
   const vantles = vantlesOf(useWorkspace());
   const canKeepSecrets = useSelected(vantles.registry, (registry) => registry?.secureStorageAvailable !== false);
+  // Its keyring may have been opened since.
+  useEffect(() => void vantles.load(), [vantles]);
   const [fields, setFields] = useState(() => fieldsOf(vantle));
   const change = (patch: Partial<Fields>) => setFields((now) => ({ ...now, ...patch }));
   const { name, host, user, port, authentication, allowsClassical } = fields;
