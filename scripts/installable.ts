@@ -89,7 +89,7 @@ file=$(readlink -f "$0")
 store="\${XDG_CACHE_HOME:-$HOME/.cache}/${APP_SLUG}/unpacked"
 home="$store/${version}-${Date.now().toString(36)}"
 if [ ! -d "$home" ]; then
-  news="${APP_NAME} ${version} is unpacked, which it needs once. It opens in a few seconds."
+  news="${APP_NAME} ${version} is being unpacked, which it needs once. It opens in a few seconds."
   echo "$news" >&2
   # Started by its icon, it has no terminal, and no window until it is unpacked.
   [ -n "$DISPLAY$WAYLAND_DISPLAY" ] && (notify-send -a ${APP_NAME} ${APP_NAME} "$news" ||
