@@ -13,10 +13,16 @@ afterEach(() => vi.unstubAllGlobals());
 /** One file on a slow disk. */
 function openFile() {
   let disk: string | undefined = 'one';
+  let isReached = true;
+  const asked: string[] = [];
   const read = () =>
     disk === undefined ? null : { path: 'a.txt', content: disk, revision: disk, size: disk.length, modifiedAt: 0 };
   const channels: Record<string, (...args: string[]) => unknown> = {
     'projectFiles:read': read,
+    'projectFiles:getInfo': () => {
+      if (disk === undefined) throw new Error('Project path does not exist: a.txt');
+      return { modifiedAt: disk.length };
+    },
     'projectFiles:save': (_project, _path, content, revision) => {
       if (revision !== disk) throw new Error('This file changed on disk.');
       disk = content;
@@ -30,6 +36,8 @@ function openFile() {
   };
   const invoke = async (channel: string, ...args: string[]) => {
     await new Promise((resolve) => setTimeout(resolve));
+    asked.push(channel);
+    if (!isReached) throw new Error('The Vantle did not respond.');
     return channels[channel]?.(...args);
   };
   const notices = new Notices();
@@ -46,6 +54,10 @@ function openFile() {
     read: () => disk,
     put: (text?: string) => {
       disk = text;
+    },
+    asked,
+    reach: (now: boolean) => {
+      isReached = now;
     },
   };
 }
@@ -131,4 +143,30 @@ test('a text is kept while its writer goes on, and under the new name of its fil
   vi.runAllTimers();
   vi.useRealTimers();
   expect([texts.paths(), texts.find('b.txt')?.text]).toEqual([['b.txt'], 'one ']);
+});
+
+test('a text on a machine out of reach stays shown and is asked for ever more seldom; one that is gone is seen to come back', async () => {
+  const { files, state, put, reach, asked } = openFile();
+  const follow = async (times: number) => {
+    for (let time = 0; time < times; time += 1) await files.follow('a.txt');
+  };
+  await files.show('a.txt');
+  await follow(1);
+  reach(false);
+  asked.length = 0;
+  await follow(100);
+  await files.refresh('a.txt');
+  expect(state()?.saved?.content).toBe('one');
+  expect(asked.length).toBeLessThan(20);
+  reach(true);
+  put('one two');
+  await follow(32);
+  expect(state()?.saved?.content).toBe('one two');
+
+  put(undefined);
+  await follow(5);
+  expect(state()?.saved).toBeNull();
+  put('again');
+  await follow(1);
+  expect(state()?.saved?.content).toBe('again');
 });

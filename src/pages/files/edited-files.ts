@@ -1,6 +1,5 @@
 import type { EditorState } from '@codemirror/state';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
-import { errorText } from '../../lib/error-text.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import type { Notices } from '../state/notices.ts';
@@ -52,8 +51,11 @@ export class EditedFiles {
   /** An untouched text follows the disk; a changed one keeps its words and learns of the others. */
   refresh(path: string): Promise<void> {
     return this.#turns.run(path, async () => {
-      const now = await this.#read(path);
+      const read = await this.#read(path);
       const known = this.all.get().get(path);
+      // Out of reach, it stays as it was read.
+      if (read === undefined && known) return;
+      const now = read ?? null;
       const recovered = known?.editor ? undefined : this.#recover(path, now);
       if (recovered) return this.#change(path, recovered);
       if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
@@ -76,11 +78,10 @@ export class EditedFiles {
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
   async follow(path: string): Promise<void> {
     if (this.all.get().get(path)?.dirty !== false || !this.#patience.isDue()) return;
-    const changedAt = await this.#disk.changedAt(path).catch((error: unknown) => {
-      if (!errorText(error).includes('ENOENT')) this.#patience.failed();
-      return undefined;
-    });
-    if (changedAt !== undefined) this.#patience.succeeded();
+    const changedAt = await this.#disk.changedAt(path).catch(() => undefined);
+    // It may just be gone.
+    if (changedAt === undefined && (await this.#read(path)) === undefined) return this.#patience.failed();
+    this.#patience.succeeded();
     if (changedAt === this.#writtenAt.get(path)) return;
     this.#writtenAt.set(path, changedAt);
     await this.refresh(path);
@@ -173,8 +174,9 @@ export class EditedFiles {
     }
   }
 
-  #read(path: string): Promise<ProjectTextFile | null> {
-    return this.#disk.read(path).catch(() => null);
+  /** Null for what is gone or no text, undefined for what is out of reach. */
+  #read(path: string): Promise<ProjectTextFile | null | undefined> {
+    return this.#disk.read(path).catch(() => undefined);
   }
 
   #change(path: string, file: ChangedFile | undefined): void {
