@@ -1,5 +1,7 @@
 import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
+import { ASSISTANTS_STATE_SQL } from '../database/repositories/assistant-repo.ts';
+import { ForeignRows } from '../instances/foreign-rows.ts';
 import type { GatewayExecutors } from '../utilities/utility-orchestration-service/gateway-executors.ts';
 import { serveAssistants } from './assistant-channels.ts';
 import { AssistantManager } from './assistant-manager.ts';
@@ -50,7 +52,11 @@ export async function startAssistants(
     configRoot: core.configRoot,
     announceThread: (thread) => threadBroadcast.broadcastThreadUpdate(thread),
   });
-  const broadcastChanged = () => core.broadcast('assistant:changed', manager.listAssistants());
+  const showAssistants = () => core.broadcast('assistant:changed', manager.listAssistants());
+  const broadcastChanged = () => {
+    showAssistants();
+    instances.publishTurnActivity();
+  };
   const authoring = new ChatEngineAssistantAuthoring(core.chatEngine, manager, {
     broadcastChanged,
     broadcastCheckpoint: (assistantId) => core.broadcast('assistant:checkpointChanged', assistantId),
@@ -103,7 +109,21 @@ export async function startAssistants(
     updated: ({ id, status }) => scheduler.settleRun(id, status),
     deleted: () => undefined,
   });
-  core.onQuit('before', 'assistant scheduler', () => scheduler.stop());
+  const foreignAssistants = new ForeignRows({
+    database,
+    instances,
+    sql: ASSISTANTS_STATE_SQL,
+    name: 'Assistants',
+    onChange() {
+      showAssistants();
+      scheduler.refreshSchedule();
+    },
+  });
+  foreignAssistants.start();
+  core.onQuit('before', 'assistant scheduler', () => {
+    foreignAssistants.dispose();
+    scheduler.stop();
+  });
   core.onQuit('storage', 'assistant runs', () =>
     Promise.all([missedRuns.flush(), skippedRuns.flush(), ledger.flush()]),
   );

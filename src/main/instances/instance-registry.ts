@@ -217,7 +217,7 @@ export class InstanceRegistry {
     attempt(() => this.#write());
   }
 
-  /** The others look up in the database what runs now, and which scopes there are. */
+  /** The others look up in the database what runs now, and which scopes and assistants there are. */
   publishTurnActivity(): void {
     attempt(() => this.#write());
   }

@@ -8,7 +8,7 @@ import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { CrossInstanceThreadService } from '../../instances/cross-instance-thread-service.ts';
-import { ForeignBoardService } from '../../instances/foreign-board-service.ts';
+import { ForeignRows } from '../../instances/foreign-rows.ts';
 import { ForeignRunService } from '../../instances/foreign-run-service.ts';
 import { InstanceEventBus } from '../../instances/instance-event-bus.ts';
 import { InstanceHandoffBus } from '../../instances/instance-handoff-bus.ts';
@@ -107,7 +107,15 @@ export function createInstanceServices({
   });
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
 
-  const foreignBoards = new ForeignBoardService({ database, instances, windows });
+  const foreignBoards = new ForeignRows({
+    database,
+    instances,
+    sql: 'SELECT project_id AS key, updated_at AS state FROM scope_boards',
+    name: 'Scopes',
+    onChange(projectId) {
+      for (const { contents } of windows.all()) sendToRenderer(contents, 'scope:boardChanged', projectId);
+    },
+  });
 
   const handoffBus = new InstanceHandoffBus({ directory: join(root, 'instances/handoff') });
   state.handoffBus = handoffBus;

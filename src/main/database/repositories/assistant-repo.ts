@@ -47,7 +47,11 @@ const COLUMNS: Record<string, (assistant: Assistant) => SqlValue | undefined> = 
 
 const NAMES = Object.keys(COLUMNS);
 const GET_SQL = 'SELECT * FROM assistants WHERE id = ?';
-const LIST_SQL = `SELECT * FROM assistants WHERE ${unarchivedEntitySql('assistant', 'assistants')} ORDER BY created_at`;
+const LISTED = unarchivedEntitySql('assistant', 'assistants');
+const LIST_SQL = `SELECT * FROM assistants WHERE ${LISTED} ORDER BY created_at`;
+/** One row, whose `state` is another one after every change of the list. */
+export const ASSISTANTS_STATE_SQL = `SELECT 'all' AS key, group_concat(id || ' ' || updated_at || ' ' || coalesce(sort_order, '')) AS state
+  FROM assistants WHERE ${LISTED}`;
 // An insert-or-replace would delete the old row first, and its knowledge history with it.
 const UPSERT_SQL = `INSERT INTO assistants (${NAMES.join(', ')}) VALUES (${NAMES.map(() => '?').join(', ')})
   ON CONFLICT (id) DO UPDATE SET ${NAMES.slice(1)
