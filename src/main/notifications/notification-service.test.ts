@@ -144,6 +144,20 @@ it('reminds of a question when the window goes in which it was seen', async () =
   expect(cards).toMatchObject([{ body: 'Totals is waiting for your input in Ledger.', silent: false }]);
 });
 
+it('calls the user back for each question of a thread that works for another one, and leaves its end to that one', async () => {
+  const { shell, service, cards, received, settle } = await app();
+  shell.windows.setFocused(null);
+  const dispatched = { dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 'o', at: 1 } as never };
+  for (const status of ['awaiting_approval', 'executing', 'awaiting_approval', 'completed'] as const) {
+    service.notify(thread({ status, ...dispatched }));
+    await settle();
+  }
+  service.notify(thread({ id: 'b', status: 'awaiting_approval', coordinatorThreadId: 'c' }));
+  await settle();
+  expect(cards.map(({ title }) => title)).toEqual(Array(3).fill('Ledger needs attention'));
+  expect(received('notification:show')).toEqual([]);
+});
+
 it('keeps quiet about what is no news', async () => {
   const { service, received, settle } = await app();
   const running = { id: 'w', projectId: 'p', coordinatorThreadId: 'b', version: 1, status: 'running' };
@@ -186,6 +200,7 @@ it('words what happened', () => {
   expect(word({ title: ' ' })).toEqual(['Reroruv Done', 'Finished in Reroruv.']);
   expect(word({ projectId: 'inbox' })).toEqual(['Chat Done', 'Totals finished in Reroruv.']);
   expect(word({ assistantId: 'x' }, 'Weekly')).toEqual(['Weekly', 'Totals']);
+  expect(word({ assistantId: 'orvo', title: 'Orvo' }, 'Orvo')).toEqual(['Orvo', 'Has answered you.']);
   expect(word({ assistantId: 'x', assistantTaskId: 't', lastError: 'Not delivered to Slack' }, 'Weekly')).toEqual([
     'Weekly',
     'Not delivered to Slack',

@@ -6,7 +6,7 @@ import {
   isOrchestrationChildThread,
   threadAwaitsIndependentAuditReview,
 } from '../../lib/workspace/thread-roles.ts';
-import { isUnseen } from '../../lib/workspace/thread-needs.ts';
+import { isUnseen, needOf } from '../../lib/workspace/thread-needs.ts';
 import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 import type {
   InboxNotification,
@@ -79,11 +79,14 @@ export interface ExternalNotification {
   onClose?(): void;
 }
 
-interface Delivery {
+interface News {
   retainKey: string;
-  badgeKey?: string;
   click: NotificationClick;
   label: string;
+}
+
+interface Delivery extends News {
+  badgeKey?: string;
   durable: boolean;
 }
 
@@ -256,7 +259,7 @@ export class NotificationService implements ThreadNotifications {
   async #consider(thread: Thread): Promise<void> {
     const { projectId, id: threadId, status } = thread;
     const key = keyOf(thread);
-    if (!this.#started || isOrchestrationChildThread(thread) || thread.dispatchOrigin?.initiatorThreadId) return;
+    if (!this.#started) return;
     if (this.#isPrematureCompletion(thread) || threadAwaitsIndependentAuditReview(thread)) return;
     const before = this.#lastStatuses.get(key);
     this.#lastStatuses.set(key, status);
@@ -267,16 +270,16 @@ export class NotificationService implements ThreadNotifications {
       (status === 'completed' && before === 'failed')
     )
       return;
+    // Whoever set it to work tells what became of it, but cannot answer for the user.
+    const worksForAnother = isOrchestrationChildThread(thread) || Boolean(thread.dispatchOrigin?.initiatorThreadId);
+    if (worksForAnother && needOf(thread) !== 'answer') return;
     const payload = await this.#payloadOf(thread);
     // A newer change decides.
     if (this.#lastStatuses.get(key) !== status) return;
-    this.#deliver(payload, {
-      retainKey: key,
-      badgeKey: key,
-      click: { projectId, threadId },
-      label: 'Thread',
-      durable: true,
-    });
+    const news = { retainKey: key, click: { projectId, threadId }, label: 'Thread' };
+    // In the window its card stands in the conversation above it.
+    if (worksForAnother) this.#callBack(payload, news);
+    else this.#deliver(payload, { ...news, badgeKey: key, durable: true });
   }
 
   async #payloadOf(thread: Thread): Promise<NotificationPayload> {
@@ -338,20 +341,20 @@ export class NotificationService implements ThreadNotifications {
     if (durable)
       this.#inbox.add(entry).catch((error: unknown) => this.#log.error('A notification could not be kept:', error));
     else this.#addEphemeral(entry);
-    const focused = this.#isFocused();
-    this.#broadcast('notification:show', payload, focused);
+    this.#broadcast('notification:show', payload, this.#isFocused());
     if (badgeKey !== undefined) this.#attention.markThreadNotified(badgeKey);
-    if (focused) return;
-    const silent = this.#attention.managesSound;
-    this.#attention.dispatchSound(SOUNDS[payload.kind]);
-    this.#showNews(payload, { retainKey, click, label }, silent);
+    this.#callBack(payload, { retainKey, click, label });
   }
 
-  #showNews(
-    { title, body, kind }: NotificationPayload,
-    { retainKey, click, label }: Pick<Delivery, 'retainKey' | 'click' | 'label'>,
-    silent: boolean,
-  ): void {
+  /** For somebody who is not in front of the app. */
+  #callBack(payload: NotificationPayload, news: News): void {
+    if (this.#isFocused()) return;
+    const silent = this.#attention.managesSound;
+    this.#attention.dispatchSound(SOUNDS[payload.kind]);
+    this.#showNews(payload, news, silent);
+  }
+
+  #showNews({ title, body, kind }: NotificationPayload, { retainKey, click, label }: News, silent: boolean): void {
     const card = { title, body, silent, urgent: kind === 'error' };
     this.#showCard(retainKey, label, card, { onClick: () => this.#with.onClick(click) });
   }

@@ -68,7 +68,7 @@ type Text = Pick<NotificationPayload, 'title' | 'body'>;
 const TEXTS: Record<'completed' | 'attention' | 'spec' | 'error', (subject: Subject) => Text> = {
   completed: (subject) => ({
     title: subject.assistant || `${subject.who} Done`,
-    body: subject.undone ?? (subject.isAssistant ? subject.title : sentence(subject, 'finished in', 'Finished in')),
+    body: subject.undone ?? (subject.isAssistant ? ended(subject) : sentence(subject, 'finished in', 'Finished in')),
   }),
   attention: (subject) => ({
     title: `${subject.who} needs attention`,
@@ -95,6 +95,9 @@ const TEXTS: Record<'completed' | 'attention' | 'spec' | 'error', (subject: Subj
         : sentence(subject, 'stopped with an error in', 'Stopped with an error in')),
   }),
 };
+
+/** The conversation with Orvo is called as Orvo is. */
+const ended = ({ title, assistant }: Subject): string => (title === assistant ? 'Has answered you.' : title);
 
 function sentence({ title, name }: Subject, ofThread: string, alone: string): string {
   return title && title !== name ? `${title} ${ofThread} ${name}.` : `${alone} ${name}.`;
