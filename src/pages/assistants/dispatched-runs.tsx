@@ -13,7 +13,7 @@ export function DispatchedRuns({ thread, number }: { thread: Thread; number: num
   const { api, threads, waiting } = workspace;
   const all = useStore(threads.all);
   const cards = useStore(waiting.cards);
-  const runs = useAnswer(
+  const answer = useAnswer(
     thread.id,
     async () => {
       const dispatched = await api.invoke('orchestration:dispatches', thread.projectId, thread.id);
@@ -21,14 +21,15 @@ export function DispatchedRuns({ thread, number }: { thread: Thread; number: num
       return dispatched;
     },
     number,
-  )?.value;
-  if (!runs?.length) return null;
+  );
+  // Without those that were deleted or archived meanwhile.
+  const runs = (answer?.value ?? []).flatMap(({ id }) => all.get(id) ?? []);
+  if (!runs.length) return null;
   const entries = () =>
     runs.map((run, key) => {
-      const now = all.get(run.id) ?? run;
-      const { fact } = faceOf(now, cards.get(run.id) ?? [], Date.now());
-      const state = now.status === 'awaiting_approval' ? `waits for you, ${fact}` : fact;
-      return { key, label: now.title, keys: state, run: () => void workspace.openFrom(run.projectId, run.id) };
+      const { fact } = faceOf(run, cards.get(run.id) ?? [], Date.now());
+      const state = run.status === 'awaiting_approval' ? `waits for you, ${fact}` : fact;
+      return { key, label: run.title, keys: state, run: () => void workspace.openFrom(run.projectId, run.id) };
     });
   return (
     <Menu

@@ -9,6 +9,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
+import { usePause } from '../threads/use-pause.ts';
 import { count } from '../ui/count.ts';
 import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
@@ -97,16 +98,19 @@ function Run({
   const workspace = useWorkspace();
   const task = useSelected(workspace.threads.all, (all) => all.get(run.assistantTaskId ?? '')?.title);
   const cards = useSelected(workspace.waiting.cards, (all) => all.get(run.id));
-  const face = faceOf(run, cards ?? [], now);
+  const pause = usePause(run);
+  const face = faceOf(run, cards ?? [], now, pause);
   const isSettled = SETTLED_THREAD_STATUSES.includes(run.status);
   const failure = run.status === 'failed' ? (run.lastError ?? unwatched?.errorSummary) : undefined;
   const words = failure
     ? (failureInWords(failure) ?? failure)
     : run.status === 'awaiting_approval'
       ? 'Waits for you'
-      : isThreadBusyStatus(run.status)
-        ? (task ?? 'At work')
-        : [undoneBy(run), answer || (task ?? 'Ended without an answer')].filter(Boolean).join('. ');
+      : pause?.reason !== undefined
+        ? pause.reason
+        : isThreadBusyStatus(run.status)
+          ? (task ?? 'At work')
+          : [undoneBy(run), answer || (task ?? 'Ended without an answer')].filter(Boolean).join('. ');
   const answered = unwatched?.autoAnswered ?? 0;
   return (
     <button
@@ -120,9 +124,7 @@ function Run({
       <Mark name={face.mark} />
       <span className="when">{dayAndTime(run.createdAt, now)}</span>
       <span className="cut">{words}</span>
-      <span className="fact">
-        {isSettled ? clock(run.lastActivity - run.createdAt) : run.status === 'working-paused' ? 'Paused' : face.fact}
-      </span>
+      <span className="fact">{isSettled ? clock(run.lastActivity - run.createdAt) : face.fact}</span>
     </button>
   );
 }

@@ -4,6 +4,7 @@ import { useSelected } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
+import { usePause } from '../threads/use-pause.ts';
 import { Mark } from '../ui/mark.tsx';
 import { useNow } from '../ui/use-now.ts';
 
@@ -36,7 +37,8 @@ export function ThreadRow({
       () => undefined,
     );
   }, [api, threads, isKnown, projectId, threadId]);
-  const face = thread && faceOf(thread, cards, now);
+  const pause = usePause(thread);
+  const face = thread && faceOf(thread, cards, now, pause);
   const name = thread?.dispatchOrigin?.author?.name ?? thread?.dispatchOrigin?.assistantName;
   return (
     <button type="button" className="thread-row" onClick={() => void workspace.openFrom(projectId, threadId)}>

@@ -18,6 +18,7 @@ import { RenameField } from '../ui/rename-field.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { MOVE_DOWN, MOVE_UP, threadEntries } from './thread-entries.ts';
 import { faceOf } from './thread-face.ts';
+import { usePause } from './use-pause.ts';
 
 const NO_CARDS = [] as const;
 const SECOND = 1_000;
@@ -52,9 +53,7 @@ export const ThreadItem = memo(function ThreadItem({
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
   const counts = isAtWork(thread);
-  const pause = useSelected(workspace.pauses.all, (all) =>
-    thread.status === 'working-paused' ? all.get(thread.id) : undefined,
-  );
+  const pause = usePause(thread);
   const own = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
   const isLeading = useSelected(workspace.threads.all, (all) => restsForWorkers(thread, all));
   const face = isLeading ? { ...own, mark: 'run' as const, tone: '' } : own;
