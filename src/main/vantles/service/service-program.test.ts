@@ -43,6 +43,14 @@ async function ended(runId: string): Promise<VantleRunPage['run']> {
   }
 }
 
+/** It is written down right after the start was answered. */
+async function pidOf(runId: string): Promise<number> {
+  for (;;) {
+    const { pid } = JSON.parse(await readFile(join(service.dataRoot, 'runs', `${runId}.json`), 'utf8'));
+    if (typeof pid === 'number') return pid;
+  }
+}
+
 test('a run keeps its words, in pages, until it is removed', async () => {
   await start('talk', ['two words', '$(id) "x"'], { input: 'é ' });
   await service.call({ method: 'write', runId: 'talk', input: 'more', closeInput: true });
@@ -113,7 +121,7 @@ test('a harness that reads nothing holds up no other request', async () => {
 
 test('a run that was cut short says why', async () => {
   await start('killed', ['wait']);
-  const { pid } = JSON.parse(await readFile(join(service.dataRoot, 'runs/killed.json'), 'utf8'));
+  const pid = await pidOf('killed');
   process.kill(pid);
   expect(await ended('killed')).toMatchObject({ status: 'failed', failure: 'its process was killed there' });
   const reasons: string[] = [];
@@ -125,7 +133,7 @@ test('a run that was cut short says why', async () => {
 
 test('a newer service waits for running turns, and a killed one comes back and tells how they ended', async () => {
   await start('long', ['wait']);
-  const { pid } = JSON.parse(await readFile(join(service.dataRoot, 'runs/long.json'), 'utf8'));
+  const pid = await pidOf('long');
   service.revision = 'second';
   await expect(service.run('ensure')).rejects.toThrow('Finish active runs before updating the Vantle service.');
   await service.kill();
@@ -241,9 +249,9 @@ test('a project is cloned with the identity of the machine, and its files and hi
   expect(JSON.stringify(answers[0])).toContain('First');
   expect(await readdir(join(service.dataRoot, 'trash'))).toHaveLength(1);
 
-  // Another scope is a clone of its own.
+  // Another scope is a clone of its own. It goes on when the connection is lost.
   const other = join(service.home, 'scopes/p/other');
-  await service.workspace({ ...clone, root: other });
+  await service.workspace({ ...clone, root: other }, { isHeard: false });
   await writeFile(join(other, 'b.txt'), 'two\n');
   git(other, 'add', '.');
   git(other, '-c', 'user.name=A', '-c', 'user.email=a@example.com', 'commit', '-q', '-m', 'Second');

@@ -74,6 +74,8 @@ function print(text: string): Promise<void> {
 
 async function main(): Promise<void> {
   Logger.useStandardError();
+  // Who asked may have lost the connection, and work such as a clone ends all the same.
+  process.stderr.on('error', () => undefined);
   adoptRuntimePath();
   dropInheritedOwnership();
   const mode = MODES[process.argv[2] ?? ''];

@@ -40,7 +40,8 @@ export class TestService {
     await writeFile(join(this.home, VANTLE_NPM_PREFIX, 'bin', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   }
 
-  async run(mode: string, input = ''): Promise<string> {
+  /** Nobody hears of the progress when the connection is lost. */
+  async run(mode: string, input = '', { isHeard = true } = {}): Promise<string> {
     const child = spawn(process.execPath, [join(this.dataRoot, 'service.mjs'), mode], {
       cwd: this.home,
       env: {
@@ -56,7 +57,8 @@ export class TestService {
     child.stdin.on('error', () => undefined);
     child.stdin.end(input);
     const ended = new Promise<number | null>((resolve) => child.on('close', resolve));
-    const [output, errors, code] = await Promise.all([text(child.stdout), text(child.stderr), ended]);
+    if (!isHeard) child.stderr.destroy();
+    const [output, errors, code] = await Promise.all([text(child.stdout), isHeard ? text(child.stderr) : '', ended]);
     if (code !== 0) throw new Error(errors.trim());
     return output;
   }
@@ -74,8 +76,8 @@ export class TestService {
     return output.trim().split('\n').map(answerOf);
   }
 
-  async workspace(request: WorkspaceRequest): Promise<UnknownRecord> {
-    const value = valueOf(await this.run('workspace', JSON.stringify(request)));
+  async workspace(request: WorkspaceRequest, options?: { isHeard: boolean }): Promise<UnknownRecord> {
+    const value = valueOf(await this.run('workspace', JSON.stringify(request), options));
     return isRecord(value) ? value : {};
   }
 
