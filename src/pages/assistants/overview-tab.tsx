@@ -98,7 +98,7 @@ function Doings({ assistant }: { assistant: Assistant }) {
       <span className="push" />
       <span className="fact cut" role="status">
         {assistant.paused
-          ? 'Paused: nothing runs by itself'
+          ? 'Paused: no run begins by itself'
           : next
             ? `Next run ${inWords(next.at, now)}${lastLeft && lastLeft.dueAt < next.at ? ', what comes before is skipped' : ''}`
             : hasClock
