@@ -1,7 +1,4 @@
-import {
-  harnessFailureIssue,
-  type ProviderIssue,
-} from '../../../lib/providers/provider-issue.ts';
+import { harnessFailureIssue, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
