@@ -145,7 +145,7 @@ export class ChatEnginePermissions extends EngineUnit {
     policy,
   }: Pick<PendingPermission, 'request' | 'session' | 'policy'>): Promise<boolean> {
     if (policy.approved || policySummary(request, policy).always === undefined) return false;
-    return new LastingApprovals(this.host.storage).covers(conversationOf(this.host, session), request);
+    return new LastingApprovals(this.host.storage).covers(conversationOf(this.host, session), { request, session });
   }
 
   /** For a turn on another machine, whose service answers its harness and keeps the cards. */
@@ -164,7 +164,7 @@ export class ChatEnginePermissions extends EngineUnit {
     const { risk, always } = request.policy ?? {};
     if (risk === 'critical') throw new Error('Critical permissions cannot be approved permanently');
     if (always === undefined) throw new Error('This action can only be allowed once');
-    await new LastingApprovals(this.host.storage).add(conversationOf(this.host, session), request);
+    await new LastingApprovals(this.host.storage).add(conversationOf(this.host, session), { request, session });
   }
 
   /** Agents ask for several things at a time, and one answer may hold for more than one. */

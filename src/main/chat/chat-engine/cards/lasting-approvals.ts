@@ -1,5 +1,7 @@
+import { resolve } from 'node:path';
 import { BROWSER_ACTION_PERMISSION } from '../../../../lib/types/browser/browser-agent.ts';
 import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
+import type { PendingPermission } from '../../../../lib/types/pending-permission.ts';
 import {
   type PermissionDecision,
   type PermissionPolicySummary,
@@ -7,7 +9,9 @@ import {
   PROJECT_PROGRAMS_PERMISSION,
   SERVER_TOOL_PERMISSION,
 } from '../../../../lib/types/permission.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isRecord } from '../../../../lib/validation.ts';
+import { canonicalPath } from '../../../base/contained-path.ts';
 import { JsonStore, type JsonStoreStorage } from '../../../storage/json-store.ts';
 import { policyRequestOf } from './permission-request.ts';
 
@@ -21,6 +25,11 @@ const FURTHER_RIGHTS = [
   'grantRoot',
   'dangerouslyDisableSandbox',
 ];
+/** What an agent says beside a command, and what changes from call to call without changing what it does. */
+const REMARKS = new Set(['description', 'justification', 'reason', 'timeout', 'title']);
+
+/** Who asks, and for what. */
+type Asked = Pick<PendingPermission, 'request'> & { session: Pick<SessionRecord, 'projectPath'> };
 
 /** What "Allow always" covers, as the end of a sentence; nothing where an action can only be allowed once. */
 function lastingCover(request: PermissionRequest, risk: PermissionRisk): string | undefined {
@@ -61,13 +70,13 @@ export class LastingApprovals {
     });
   }
 
-  async covers(conversationId: string, request: PermissionRequest): Promise<boolean> {
-    const key = approvalKey(request);
+  async covers(conversationId: string, asked: Asked): Promise<boolean> {
+    const key = await approvalKey(asked);
     return key !== undefined && keysIn(await this.#store.read(), conversationId).includes(key);
   }
 
-  async add(conversationId: string, request: PermissionRequest): Promise<void> {
-    const key = approvalKey(request);
+  async add(conversationId: string, asked: Asked): Promise<void> {
+    const key = await approvalKey(asked);
     if (key === undefined) return;
     await this.#store.update((all) => {
       const keys = keysIn(all, conversationId);
@@ -80,17 +89,28 @@ export class LastingApprovals {
   }
 }
 
-/** Equal for requests whose cards name the same. None for what a project's own files name: a record of the project holds that. */
-function approvalKey(request: PermissionRequest): string | undefined {
+/**
+ * Equal for requests whose cards name the same, in the same folder. None for what a project's own files name: a record of the
+ * project holds that. None for a file that can't be told for certain either.
+ */
+async function approvalKey({ request, session: { projectPath } }: Asked): Promise<string | undefined> {
   const { permission, metadata } = request;
   if (permission === PROJECT_PROGRAMS_PERMISSION) return undefined;
-  const { tool, serverId } = metadata;
+  const { tool, kind, serverId } = metadata;
   if (permission === SERVER_TOOL_PERMISSION) return JSON.stringify([permission, serverId, tool]);
   const { commands = [], paths = [] } = policyRequestOf(request);
-  const input = isRecord(metadata['input']) ? metadata['input'] : metadata;
-  const rest =
-    commands.length + paths.length > 0 ? FURTHER_RIGHTS.map((name) => input[name] ?? metadata[name]) : [input];
-  return JSON.stringify([permission, tool, commands, paths, ...rest]);
+  // A folder on the way may have become a link to another place.
+  const files = await Promise.all(paths.map((path) => canonicalPath(resolve(projectPath, path)))).catch(
+    () => undefined,
+  );
+  if (!files) return undefined;
+  const namesFilesAlone = commands.length === 0 && paths.length > 0;
+  const input = isRecord(metadata['input']) ? metadata['input'] : commands.length + paths.length > 0 ? {} : metadata;
+  const details = Object.entries(input).filter(([name]) =>
+    namesFilesAlone ? FURTHER_RIGHTS.includes(name) : !REMARKS.has(name),
+  );
+  const rights = FURTHER_RIGHTS.map((name) => metadata[name]);
+  return JSON.stringify([permission, tool, kind, projectPath, commands, files, rights, details]);
 }
 
 function keysIn(all: Readonly<Record<string, unknown>>, conversationId: string): unknown[] {

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { PermissionRequestGoneError } from '../../../../lib/driver-errors.ts';
@@ -123,6 +123,17 @@ test('what is allowed for good is named on the card, and holds for that alone, i
   expect((await fixture.cards('t-one', 2)).map(({ id }) => id)).toEqual(['d', 'e']);
   codex.ask(removal('f', 'old.txt', 'two'));
   await fixture.cards('t-two', 1);
+
+  // The same words for another file: a folder on the way has become a link.
+  await Promise.all(['kept', 'built'].map((folder) => mkdir(join(project, folder))));
+  claude.ask(removal('h', 'built/old.txt'));
+  await fixture.cards('t-one', 3);
+  await reply('h', 'always');
+  await rm(join(project, 'built'), { recursive: true });
+  await symlink('kept', join(project, 'built'));
+  claude.ask(removal('i', 'built/old.txt'));
+  await fixture.cards('t-one', 3);
+  await reply('i', 'once');
 
   // An action that can only be allowed once is not allowed for good by whoever asks for that all the same.
   claude.ask({ sessionId: 'one', id: 'g', permission: 'mcp__files__list', patterns: [], metadata: {} });
