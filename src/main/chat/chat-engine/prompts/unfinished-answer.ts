@@ -10,9 +10,15 @@ const MAX_LENGTH = 20_000;
  * most harnesses forget what they had not finished.
  */
 export function unfinishedAnswer(harnessId: string, messages: readonly AgentMessage[]): string {
-  const last = messages.findLast(({ unread, visibility }) => !unread && visibility !== 'hidden');
+  // An unseen prompt that got no answer stands after the answer before it, which was whole.
+  const last = messages.findLast(
+    ({ role, unread, visibility }) => !unread && (role === 'user' || visibility !== 'hidden'),
+  );
   if (last?.role !== 'assistant' || findAgent(harnessId)?.keepsUnfinishedAnswers) return '';
-  // It knows what it had said before it called a tool.
+  // After a deletion the last answer may be a whole one. The agent knows what it had said before it called a tool.
   const words = textOfParts(last.parts.slice(last.parts.findLastIndex(({ type }) => type === 'tool') + 1)).trim();
-  return words && `Your last answer was cut off. The user has read this much of it:\n${lastText(words, MAX_LENGTH)}`;
+  return (
+    words &&
+    `Your last answer may have been cut off. The user has read this much of it:\n${lastText(words, MAX_LENGTH)}`
+  );
 }

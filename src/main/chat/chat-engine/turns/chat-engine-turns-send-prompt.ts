@@ -185,11 +185,14 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
     await this.#closeEarlierTurn(thread);
     // What a message takes the place of is not spoken of any more.
-    if (!request.stored && (thread.status === 'interrupted' || thread.status === 'failed'))
-      request.unfinishedAnswer = unfinishedAnswer(
-        request.settings.harnessId ?? DEFAULT_AGENT_ID,
-        await host.threadManager.loadMessageRecords(projectId, threadId),
-      );
+    const wasCutOff = !request.stored && (thread.status === 'interrupted' || thread.status === 'failed');
+    // Set anew each time: another turn may have told it while these words waited.
+    request.unfinishedAnswer = wasCutOff
+      ? unfinishedAnswer(
+          request.settings.harnessId ?? DEFAULT_AGENT_ID,
+          await host.threadManager.loadMessageRecords(projectId, threadId),
+        )
+      : '';
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (runningTurn(this.host, current.sessionId)) return undefined;
