@@ -60,15 +60,16 @@ const tracked = new Map<string, { stamp: string; files: string[] }>();
 
 /** To look through every folder would take a large project half a second, before each turn. */
 async function trackedFiles(cwd: string, names: readonly string[]): Promise<string[]> {
-  const key = [cwd, ...names].join('\0');
   const stamp = await stampOfIndex(cwd);
+  if (stamp === undefined) return [];
+  const key = [cwd, ...names].join('\0');
   const known = tracked.get(key);
-  if (stamp !== undefined && known?.stamp === stamp) return known.files;
+  if (known?.stamp === stamp) return known.files;
   const places = names.map((name) => `:(glob)**/${name}`);
   const run = await runGitProgram(cwd, ['ls-files', '-z', '--', ...places]);
   const files = hasSucceeded(run) ? run.stdout.toString().split('\0').filter(Boolean) : [];
   tracked.delete(key);
-  if (stamp !== undefined && hasSucceeded(run)) tracked.set(key, { stamp, files });
+  if (hasSucceeded(run)) tracked.set(key, { stamp, files });
   return files;
 }
 

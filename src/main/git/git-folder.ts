@@ -19,7 +19,12 @@ export async function readBranch(folder: string): Promise<string | undefined> {
   return head && (/^ref:\s*refs\/heads\/(.+)/.exec(head)?.[1]?.trim() ?? 'HEAD');
 }
 
-/** Changes with the files that git tracks in the checkout that holds the folder. Costs no git process. */
+/** False where git would find no repository either. Costs no git process. */
+export async function isInCheckout(folder: string): Promise<boolean> {
+  return (await inCheckoutOf(folder, async (own) => own)) !== undefined;
+}
+
+/** Changes with the files that git tracks in the checkout that holds the folder; undefined where it tracks none. Costs no git process. */
 export function stampOfIndex(folder: string): Promise<string | undefined> {
   return inCheckoutOf(folder, async (own) => {
     // Git writes a new file each time.

@@ -6,6 +6,7 @@ import { isMissing } from '../../lib/error-code.ts';
 import type { CheckpointGitState } from '../../lib/types/checkpoint.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { isRefusal } from './file-status.ts';
+import { isInCheckout } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
 
 /** The files that belong to a project, by their path in it with `/`. */
@@ -76,6 +77,7 @@ export class ProjectRepositories {
     const known = this.#roots.get(projectRoot);
     if (known && Date.now() - known.foundAt <= REPOSITORY_ROOT_TTL_MS) return known.root;
     this.#roots.delete(projectRoot);
+    if (!(await isInCheckout(projectRoot))) return undefined;
     const root = (await runGit(projectRoot, ['rev-parse', '--show-toplevel']).catch(() => '')).trim();
     if (root === '' || (await isIgnoredWhole(projectRoot))) return undefined;
     this.#roots.set(projectRoot, { root, foundAt: Date.now() });
