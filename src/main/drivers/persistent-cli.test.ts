@@ -32,6 +32,18 @@ class ScriptDriver extends PersistentCliDriver {
     return [];
   }
 
+  /** A sub-agent that has become a session, and wrote to another one. */
+  async adoptWriter(path: string, id: string, childSessionId: string): Promise<void> {
+    const activity = {
+      status: 'completed',
+      agent: 'Helper',
+      description: 'Write to an agent',
+      childSessionId,
+    } as const;
+    const part = { id: 'card', messageID: `of-${id}`, type: 'subagent', callID: 'call', activity } as const;
+    await this.adoptNativeSession(path, id, [{ id: `of-${id}`, role: 'assistant', parts: [part], createdAt: 1 }]);
+  }
+
   protected async buildTurnCommand(
     _path: string,
     _session: CliSessionRecord,
@@ -197,6 +209,11 @@ test('a thread keeps one parked session, and a deleted one leaves no file', asyn
   await driver.sendPrompt(project, options(current, `echo '{"text":"x"}'`));
   await Promise.all([driver.deleteSession(project, current), ended(driver)]);
   expect(await driver.findThreadSession(project, 't')).toBeNull();
+
+  await driver.adoptWriter(project, 'left', 'right');
+  await driver.adoptWriter(project, 'right', 'left');
+  await driver.deleteSession(project, 'left');
+  expect(await Promise.all(['left', 'right'].map((id) => driver.holdsSession(project, id)))).toEqual([false, false]);
 });
 
 test('the files of a turn reach its harness, and are cleaned up once', async () => {

@@ -193,12 +193,13 @@ export abstract class SessionDriver implements AgentDriver {
   async deleteSession(projectPath: string, sessionId: string): Promise<void> {
     const session = await this.#sessions.find(projectPath, sessionId);
     if (!session) return;
-    for (const id of subagentSessions(session)) await this.deleteSession(projectPath, id);
     this.#sessions.refuseWrites(sessionId);
     await this.applyPreparedUtilityRuntime(projectPath, null, sessionId);
     await this.deleteNativeTranscript(projectPath, session);
     await this.#sessions.remove(sessionId);
     this.#turnProvenance.delete(sessionId);
+    // Last, for sub-agents that wrote to each other name each other.
+    for (const id of subagentSessions(session)) await this.deleteSession(projectPath, id);
   }
 
   async findThreadSession(projectPath: string, threadId: string): Promise<ParkedSession | null> {
