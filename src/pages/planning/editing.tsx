@@ -62,10 +62,14 @@ export function useEditing<T>(id: string, saved: T, save: (content: T) => Promis
   return { content, begin, change, bar };
 }
 
+/** The button that began the writing is gone, and the keyboard would be nowhere. */
+const takeKeyboard = (sheet: HTMLFormElement | null): void =>
+  sheet?.querySelector('textarea')?.focus({ preventScroll: true });
+
 /** A document while it is written in. */
 export function EditSheet({ children }: { children: ReactNode }) {
   return (
-    <form className="document editing" onSubmit={(event) => event.preventDefault()}>
+    <form ref={takeKeyboard} className="document editing" onSubmit={(event) => event.preventDefault()}>
       {children}
     </form>
   );
