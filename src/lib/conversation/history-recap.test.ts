@@ -53,8 +53,9 @@ test('a transcript tells who said what, without what only a harness was told', (
     url: 'file:///home/a%20b/x.png',
   };
   const sent = { transportParts: [text('See')] };
-  expect(formatConversationTranscript([message('4', 4, [text('See'), picture], sent)])).toBe(
-    'USER: See\n\nAttached file: /home/a b/x.png',
+  const plain = { ...picture, url: 'file:///home/100%.png' };
+  expect(formatConversationTranscript([message('4', 4, [text('See'), picture, plain], sent)])).toBe(
+    'USER: See\n\nAttached file: /home/a b/x.png\nAttached file: /home/100%.png',
   );
   expect(describeToolPart(tool({ status: 'error' }))).toBe('[Action failed] ran a command: npm test');
 });
