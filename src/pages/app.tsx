@@ -49,6 +49,7 @@ export function App() {
           onAnswer={(yes) => {
             workspace.asked.set(null);
             if (yes) asked.run();
+            else asked.decline?.();
           }}
         >
           {asked.text}

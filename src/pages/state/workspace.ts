@@ -49,6 +49,8 @@ export interface Asked {
   text: string;
   confirm: string;
   run: () => void;
+  /** The reader has decided against it. */
+  decline?: () => void;
 }
 
 /** A message that is dictated. */
@@ -403,8 +405,9 @@ export class Workspace {
         const reason = sentenceOf(error);
         if (!isUntoldRefusal(reason)) throw error;
         const text = `${reason} What it says from now on is lost, and it is stopped once that machine is back.`;
-        this.asked.set({ title, text, confirm, run: () => void this.notices.attempt(() => work(true)) });
-        return undefined;
+        const { promise, resolve } = Promise.withResolvers<boolean>();
+        this.asked.set({ title, text, confirm, run: () => resolve(true), decline: () => resolve(false) });
+        return (await promise) ? work(true) : undefined;
       }
     });
   }

@@ -15,8 +15,10 @@ export interface WorkThere {
   status?: GitStatus;
   /** Other branches there with commits that are not pushed. */
   alsoUnpushed: readonly string[];
-  /** The branch here that takes its commits in. Absent where the two checkouts have no remote repository in common. */
+  /** The branch here that takes its commits in. Absent where they can't come by way of a remote repository. */
   into?: string;
+  /** What has to be done first, where the two checkouts have a remote repository in common. */
+  obstacle?: string;
 }
 
 const backHome = (thread: Thread): Thread => ({
@@ -35,14 +37,21 @@ export async function lookAtWork(workspace: Workspace, thread: Thread): Promise<
   }
   const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
   const [far, near] = await Promise.all([originOf(there), originOf(here), here.refresh()]);
-  const into = here.snapshot?.status.branch;
+  const target = here.snapshot?.status;
+  const obstacle = obstacleOf(state.status, 'there') ?? (target && obstacleOf(target, 'here'));
   return {
     status: state.status,
     alsoUnpushed: state.branches
-      .filter(({ kind, current, ahead }) => kind === 'local' && !current && ahead > 0)
+      .filter(({ kind, current, upstream, ahead }) => kind === 'local' && !current && (upstream === null || ahead > 0))
       .map(({ name }) => name),
-    ...(into && far !== undefined && far === near && { into }),
+    ...(target?.branch && far !== undefined && far === near && (obstacle ? { obstacle } : { into: target.branch })),
   };
+}
+
+/** Files with the marks of conflicts would be committed as they are, and commits on no branch are soon lost. */
+function obstacleOf({ conflictState, detached }: GitStatus, where: 'there' | 'here'): string | undefined {
+  if (conflictState !== 'none') return `Git can bring it here once the open ${conflictState} ${where} has ended.`;
+  return detached ? `Git can bring it here once a branch is checked out ${where}.` : undefined;
 }
 
 /** Commits all that is uncommitted there, pushes it, and pulls it here, where the thread goes on. Answers whether it does. */
@@ -56,8 +65,8 @@ export async function bringHome(workspace: Workspace, thread: Thread, message: s
   if (!branch || !(await vantlesOf(workspace).moveThread(thread, LOCAL_VANTLE_ID))) return false;
   await here.refresh();
   const { status } = here.snapshot ?? {};
-  const isSameBranch = status?.branch === branch && status.upstream !== null;
-  const isPulled = await (isSameBranch ? here.remote.pull() : here.remote.take(branch));
+  const isFollowed = status?.branch === branch && status.upstream === `origin/${branch}`;
+  const isPulled = await (isFollowed ? here.remote.pull() : here.remote.take(branch));
   // Where both sides have changed the same, the Git panel leads on.
   if (here.dialog.get() || here.snapshot?.status.conflicted.length) workspace.navigation.openDock('git');
   else if (isPulled) here.tell(`The work is in ${here.snapshot?.status.branch ?? 'the project'} now.`);

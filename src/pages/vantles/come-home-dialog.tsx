@@ -98,7 +98,7 @@ export function ComeHomeDialog({
     >
       {!found && <WorkingLine>Looking at the files on {name}</WorkingLine>}
       {found?.failure !== undefined && <FailedAnswer of={found} />}
-      {work && <p className="why">{standOf(work, name)}</p>}
+      {work && <p className="why">{[standOf(work, name), work.obstacle].filter(Boolean).join(' ')}</p>}
       <Choices label="What becomes of the work there" value={way} onChange={setWay} choices={ways} />
       {step && (
         <StateLine mark="run">
@@ -117,14 +117,14 @@ function standOf(work: WorkThere, name: string): string {
   const { status, alsoUnpushed } = work;
   if (!status) return `The folder on ${name} is no git repository.`;
   if (isAllPushed(work)) return `All that was done on ${name} is committed and pushed.`;
-  const { changes, upstream, ahead, branch } = status;
+  const { changes, upstream, ahead, branch, detached } = status;
   const paths = [...new Set(changes.map(({ path }) => path))];
   return [
     paths.length > 0 && `${count(paths.length, 'file is', 'files are')} not committed on ${name}: ${someOf(paths)}.`,
     upstream === null
-      ? `${branch ?? 'What is checked out there'} is on no remote repository.`
+      ? `${detached || !branch ? 'What is checked out there' : branch} is on no remote repository.`
       : ahead > 0 && `${count(ahead, 'commit is', 'commits are')} not pushed.`,
-    alsoUnpushed.length > 0 && `Other branches have commits that are not pushed: ${someOf(alsoUnpushed)}.`,
+    alsoUnpushed.length > 0 && `Other branches are not pushed, or not wholly: ${someOf(alsoUnpushed)}.`,
   ]
     .filter(Boolean)
     .join(' ');

@@ -63,8 +63,8 @@ export class Vantles {
   }
 
   /**
-   * Lets the thread go on elsewhere. Answers nothing when it doesn't, or not yet: the reader is asked first when nobody can
-   * say whether its agent still works where it was.
+   * Lets the thread go on elsewhere; answers nothing when it doesn't. The reader is asked first when nobody can say whether
+   * its agent still works where it was.
    */
   async moveThread(thread: Thread, vantleId: string, workspacePath?: string): Promise<Thread | undefined> {
     const move = (untold: boolean): Promise<Thread> =>

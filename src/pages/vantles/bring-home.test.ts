@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { lookAtWork } from './bring-home.ts';
+
+const thread = { id: 't', projectId: 'p', settings: { vantleId: 'attic' } } as Thread;
+const clean = { branch: 'main', detached: false, conflictState: 'none', changes: [], conflicted: [] };
+
+test.each([
+  ['comes into the branch here', {}, {}, { into: 'main' }],
+  ['would bring the marks of conflicts', { conflictState: 'merge' }, {}, { obstacle: /open merge there/ }],
+  ['lies on no branch', { branch: 'HEAD', detached: true }, {}, { obstacle: /branch is checked out there/ }],
+  ['would meet an open rebase', {}, { conflictState: 'rebase' }, { obstacle: /open rebase here/ }],
+])('work on another machine %s', async (_, there, here, expected) => {
+  const branch = { kind: 'local', current: false, upstream: null, ahead: 0 };
+  const answers: Record<string, (scope?: unknown) => unknown> = {
+    'git:status': (scope) => ({ ...clean, ...(scope ? there : here) }),
+    'git:branches': () => [
+      { ...branch, name: 'main', current: true },
+      { ...branch, name: 'only-there' },
+      { ...branch, name: 'pushed', upstream: 'origin/pushed' },
+    ],
+    'git:remotes': () => [{ name: 'origin', url: 'git://host/repository' }],
+  };
+  const invoke = async (channel: string, _project: string, ...rest: unknown[]) => answers[channel]?.(rest.at(-1)) ?? [];
+  const workspace = { api: { invoke }, projects: { readBranches() {} } } as unknown as Workspace;
+  const { into, obstacle, alsoUnpushed } = await lookAtWork(workspace, thread);
+  expect({ into, obstacle }).toEqual({
+    into: expected.into,
+    obstacle: expected.obstacle && expect.stringMatching(expected.obstacle),
+  });
+  expect(alsoUnpushed).toEqual(['only-there']);
+});
