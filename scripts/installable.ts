@@ -116,7 +116,7 @@ done
 export APPIMAGE="$file"
 exec "$home/bin/node" "$home/out/main/entry.js" "$@"
 `;
-  return lines.replace('@', String(lines.split('\n').length));
+  return lines.replace('+@', `+${lines.split('\n').length}`);
 }
 
 async function pack(own: string, target: string, compression: number): Promise<void> {
