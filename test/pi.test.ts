@@ -52,42 +52,46 @@ test('with no agent installed, a provider given by its address leads to an answe
   expect(model.lastRequest.headers.authorization).toBe('Bearer lab-key');
 });
 
-test('a sub-agent is a row that opens live and is stopped alone, while its host shows under Processes', LONG, async () => {
-  await using work = await AgentAtWork.start('TDL Pi');
-  await using workerModel = await ModelServer.start();
-  const { app, page, conversation, home, model, folder } = work;
-  writePiFolder(join(home.folder, '.pi/agent'), model.url, { otherUrl: workerModel.url });
-  workerModel.script(
-    { tool: 'write', input: { path: 'notes.txt', content: 'Checked\n' } },
-    { text: 'The totals of March look wrong to me, and I am still reading', delayMs: 3_000, hang: true },
-  );
-  const task = { purpose: 'Check the totals', instructions: 'Look at every total', model: 'other/small' };
-  await work.ask('Have it checked', { tool: 'tdl_spawn_agent', input: task }, { text: 'Then I check them myself' });
+test(
+  'a sub-agent is a row that opens live and is stopped alone, while its host shows under Processes',
+  LONG,
+  async () => {
+    await using work = await AgentAtWork.start('TDL Pi');
+    await using workerModel = await ModelServer.start();
+    const { app, page, conversation, home, model, folder } = work;
+    writePiFolder(join(home.folder, '.pi/agent'), model.url, { otherUrl: workerModel.url });
+    workerModel.script(
+      { tool: 'write', input: { path: 'notes.txt', content: 'Checked\n' } },
+      { text: 'The totals of March look wrong to me, and I am still reading', delayMs: 3_000, hang: true },
+    );
+    const task = { purpose: 'Check the totals', instructions: 'Look at every total', model: 'other/small' };
+    await work.ask('Have it checked', { tool: 'tdl_spawn_agent', input: task }, { text: 'Then I check them myself' });
 
-  await conversation.getByText('Check the totals').click();
-  const steps = conversation.getByRole('group', { name: 'What the agent does: Check the totals' });
-  await steps.getByText('notes.txt').waitFor();
-  await steps.getByText(/still reading/).waitFor();
-  await openFifth(page, 'Processes');
-  await page.getByText('1 hosted thread working').waitFor();
-  await app.screenshot('pi-sub-agent');
+    await conversation.getByText('Check the totals').click();
+    const steps = conversation.getByRole('group', { name: 'What the agent does: Check the totals' });
+    await steps.getByText('notes.txt').waitFor();
+    await steps.getByText(/still reading/).waitFor();
+    await openFifth(page, 'Processes');
+    await page.getByText('1 hosted thread working').waitFor();
+    await app.screenshot('pi-sub-agent');
 
-  await steps.getByRole('button', { name: 'Stop this agent' }).click();
-  await work.answered('Then I check them myself');
-  await page.getByText('No hosted threads').waitFor();
-  expect(await steps.getByText(/still reading/).count()).toBe(1);
-  await conversation.getByText('1 file').waitFor();
-  expect(existsSync(join(folder, 'notes.txt'))).toBe(true);
-  await app.screenshot('pi-sub-agent-stopped');
-  workerModel.script({ text: 'March is right after all' });
-  await steps.getByRole('button', { name: 'Try again' }).click();
-  await steps.getByText('March is right after all').waitFor();
-  await steps.getByRole('button', { name: 'Try again' }).waitFor({ state: 'detached' });
-  await app.screenshot('pi-sub-agent-tried-again');
-  using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true });
-  const spent = database.prepare("SELECT provider_id FROM usage_events WHERE feature = 'subagent'");
-  await expect.poll(() => spent.get(), { timeout: 20_000 }).toEqual({ provider_id: 'other' });
-});
+    await steps.getByRole('button', { name: 'Stop this agent' }).click();
+    await work.answered('Then I check them myself');
+    await page.getByText('No hosted threads').waitFor();
+    expect(await steps.getByText(/still reading/).count()).toBe(1);
+    await conversation.getByText('1 file').waitFor();
+    expect(existsSync(join(folder, 'notes.txt'))).toBe(true);
+    await app.screenshot('pi-sub-agent-stopped');
+    workerModel.script({ text: 'March is right after all' });
+    await steps.getByRole('button', { name: 'Try again' }).click();
+    await steps.getByText('March is right after all').waitFor();
+    await steps.getByRole('button', { name: 'Try again' }).waitFor({ state: 'detached' });
+    await app.screenshot('pi-sub-agent-tried-again');
+    using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true });
+    const spent = database.prepare("SELECT provider_id FROM usage_events WHERE feature = 'subagent'");
+    await expect.poll(() => spent.get(), { timeout: 20_000 }).toEqual({ provider_id: 'other' });
+  },
+);
 
 test('a skill is a slash command, a quota shows, and a host that is stopped ends its turn alone', LONG, async () => {
   await using work = await AgentAtWork.start('TDL Pi');

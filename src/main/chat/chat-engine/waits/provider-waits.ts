@@ -123,8 +123,7 @@ export async function scheduleAutomaticRetry(
   async function waitEnd(): Promise<number | undefined> {
     if (kind === 'network')
       return Date.now() + nextDelay(host, sessionId, CONNECTION_RETRY_MS, MAX_CONNECTION_RETRY_MS);
-    if (transient)
-      return Date.now() + nextDelay(host, sessionId, TRANSIENT_PROVIDER_RETRY_MS, MAX_TRANSIENT_RETRY_MS);
+    if (transient) return Date.now() + nextDelay(host, sessionId, TRANSIENT_PROVIDER_RETRY_MS, MAX_TRANSIENT_RETRY_MS);
     const stated =
       issue.retryAt ??
       parseUsageResetAt(issue.rawError ?? issue.message) ??
