@@ -121,6 +121,8 @@ export class Turns {
    * waits as it does for every agent.
    */
   retry(turn: Turn, issue: ProviderIssue): void {
+    // Whoever was stopped has not failed.
+    if (turn.isStopping) return;
     const { retryAt = 0, attempt = 0, ...failure } = issue;
     const isLong = retryAt - Date.now() > LONGEST_WAIT_MS;
     const isOwn = turn.options !== undefined;
