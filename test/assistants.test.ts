@@ -60,8 +60,16 @@ test('a task runs once at its time with two instances open, and what falls into 
   const first = await start(home);
   const second = await start(home, 1);
   model.script({ text: 'Two letters came.' }, { text: 'Nothing new.' });
+  const heardOfKim = first.page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        api.on('assistant:changed', (assistants) => {
+          if (assistants.some(({ name }) => name === 'Kim')) resolve();
+        });
+      }),
+  );
   const assistantId = await addAssistant(second.page, Date.now() + SETUP_MS);
-  await first.page.getByRole('button', { name: /Kim/ }).first().waitFor();
+  await heardOfKim;
   const listRuns = (page: Page) => page.evaluate(() => api.invoke('assistant:listBackgroundRuns'));
   await expect
     .poll(() => listRuns(second.page), { timeout: SETUP_MS + TICK_MS + 10_000 })
