@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
 /** What `HEAD` names where only git can read the refs. No branch can have this name. */
@@ -33,7 +33,9 @@ export function stampOfIndex(folder: string): Promise<string | undefined> {
   });
 }
 
-async function inCheckoutOf(folder: string, read: (own: string) => Promise<string>): Promise<string | undefined> {
+async function inCheckoutOf(path: string, read: (own: string) => Promise<string>): Promise<string | undefined> {
+  // Git, too, goes up from where links lead.
+  const folder = await realpath(path).catch(() => path);
   const own = await gitFolderOf(folder);
   const found = own && (await read(own).catch(() => undefined));
   const above = dirname(folder);

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -55,12 +55,15 @@ test('the branch of a checkout is known without git', async () => {
   git('worktree', 'add', '-b', 'feature/one', 'linked');
   git('worktree', 'add', '--detach', 'loose');
   mkdirSync(join(folder, 'inner'));
+  const link = join(newFolder(), 'link');
+  symlinkSync(join(folder, 'inner'), link);
   vi.stubEnv('PATH', '');
   onTestFinished(() => void vi.unstubAllEnvs());
   const service = new RepositoryService(silent);
   expect(
     await Promise.all(['', 'inner', 'linked', 'loose'].map((place) => service.getCurrentBranch(join(folder, place)))),
   ).toEqual(['trunk', 'trunk', 'feature/one', 'HEAD']);
+  expect(await service.getCurrentBranch(link)).toBe('trunk');
 });
 
 test('what is no folder is refused by name', async () => {
