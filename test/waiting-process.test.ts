@@ -38,8 +38,11 @@ test('whoever writes finds the process of the turn started, and gets the turn th
     return { request, wasReady: waiting !== undefined && answering.includes(waiting) };
   };
 
-  expect(await ask('First')).toMatchObject({ wasReady: true });
-  expect(await ask('Second')).toMatchObject({ wasReady: true, request: { text: expect.stringContaining('First') } });
+  const toldOfTools = { text: expect.stringContaining('Reroruv utilities') };
+  expect(await ask('First')).toMatchObject({ wasReady: true, request: toldOfTools });
+  const second = await ask('Second');
+  expect(second).toMatchObject({ wasReady: true, request: toldOfTools });
+  expect(second.request?.text).toContain('First');
 
   const told = await ask('Third', async () => writeFileSync(join(folder, 'CLAUDE.md'), 'Speak like a pirate.'));
   expect(told).toMatchObject({ wasReady: false, request: { text: expect.stringContaining('like a pirate') } });

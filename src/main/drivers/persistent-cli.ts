@@ -265,17 +265,18 @@ export abstract class PersistentCliDriver extends SessionDriver {
 
   // The life of a turn's process
 
-  /** Starts the process that a turn would get now, for the turn to come. */
+  /** Starts the process that a turn would get now, for the turn to come, unless nobody waits for it any more by then. */
   protected async startAhead(
     projectPath: string,
     sessionId: string,
     command: TurnProcessStart,
-    program: Pick<StartAhead, 'isReady' | 'cleanUp'>,
+    program: Pick<StartAhead, 'isReady' | 'cleanUp'> & { isWanted(): boolean },
   ): Promise<void> {
     const invocation = await this.#invocationOf(projectPath, sessionId, command);
     // What it reads in its own system can't be seen from here.
     if (isWslRuntime(invocation.runtime)) return;
     if (this.#isDisposed || this.#startingTurns.has(sessionId) || this.#activeProcesses.has(sessionId)) return;
+    if (!program.isWanted()) return;
     await this.#waiting.begin({ ...program, sessionId, invocation, readsAtStart: command.readsAtStart });
   }
 

@@ -59,4 +59,30 @@ test('one that does not come up, or dies, is none', async () => {
   started[0]?.kill('SIGKILL');
   await expect.poll(() => started[0]?.signalCode).toBe('SIGKILL');
   expect(await waiting.take(start)).toBeUndefined();
+
+  const dying = await startAhead();
+  const readsAtStart = async () => {
+    dying.started[0]?.kill('SIGKILL');
+    await expect.poll(() => dying.started[0]?.signalCode).toBe('SIGKILL');
+    return 'settings';
+  };
+  expect(await dying.waiting.take({ ...dying.start, readsAtStart })).toBeUndefined();
+});
+
+test('whoever ends it does not wait for it to come up', async () => {
+  const { waiting, start } = await startAhead();
+  await waiting.end();
+  const isUp = Promise.withResolvers<HarnessProcess>();
+  const begun = waiting.begin({
+    ...start,
+    isReady: (child) => {
+      isUp.resolve(child);
+      return new Promise((resolve) => child.once('exit', () => resolve(false)));
+    },
+    cleanUp: async () => undefined,
+  });
+  const { pid = 0 } = await isUp.promise;
+  await waiting.end('session');
+  await begun;
+  expect(processExists(pid)).toBe(false);
 });

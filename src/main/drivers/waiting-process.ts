@@ -35,6 +35,8 @@ export class WaitingProcess {
   #sessionId: string | undefined;
   /** One step at a time. */
   #last: Promise<Waiting | undefined> = Promise.resolve(undefined);
+  /** Not ready yet. */
+  #starting: HarnessProcess | undefined;
 
   /** Takes the place of the one that waits, unless that would be started the same way. */
   async begin(start: StartAhead): Promise<void> {
@@ -45,7 +47,10 @@ export class WaitingProcess {
       const hasRead = await start.readsAtStart?.();
       if (hasRead === undefined) return undefined;
       const started = { ...start, hasRead, child: await startHarnessProcess(start.invocation) };
-      if (await start.isReady(started.child)) return started;
+      this.#starting = started.child;
+      const isReady = await start.isReady(started.child);
+      this.#starting = undefined;
+      if (isReady) return started;
       await end(started);
       return undefined;
     });
@@ -66,6 +71,8 @@ export class WaitingProcess {
   /** That of one session, or any. */
   async end(sessionId?: string): Promise<void> {
     if (sessionId !== undefined && sessionId !== this.#sessionId) return;
+    // Nobody who quits waits for it to come up.
+    if (this.#starting?.pid !== undefined) stopProcessGroup(this.#starting.pid, 'SIGKILL');
     await this.#then(async (waiting) => {
       await end(waiting);
       return undefined;
@@ -93,9 +100,10 @@ async function fits(
 ): Promise<boolean> {
   return (
     waiting?.sessionId === sessionId &&
-    waiting.child.exitCode === null &&
-    waiting.child.signalCode === null &&
     isDeepStrictEqual(waiting.invocation, invocation) &&
-    waiting.hasRead === (await readsAtStart?.().catch(() => undefined))
+    waiting.hasRead === (await readsAtStart?.().catch(() => undefined)) &&
+    // Last, for a turn would never hear of an end that came before it.
+    waiting.child.exitCode === null &&
+    waiting.child.signalCode === null
   );
 }

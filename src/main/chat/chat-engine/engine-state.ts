@@ -220,7 +220,7 @@ interface StartState {
 
   // Process
   /** Waits for the words of its turn. */
-  processAhead?: { sessionId: string; timer: ReturnType<typeof setTimeout>; end(): Promise<void> };
+  processAhead?: { timer: ReturnType<typeof setTimeout>; end(): Promise<void> };
   idleReaperTimer: ReturnType<typeof setInterval> | null;
   lastOrphanSweepAt: number;
   lastUserActivityAt: number;

@@ -150,9 +150,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   async startAheadOfPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
     const { sessionId, settings } = options;
     const tools = this.utilityRuntime(sessionId);
+    // Without them its turn has come and gone, or nobody writes any more, and nobody would end the process.
+    const isWanted = () => tools !== undefined && this.utilityRuntime(sessionId) === tools;
     const start = async (): Promise<void> => {
-      // Its turn has come and gone, or nobody writes any more.
-      if (this.utilityRuntime(sessionId) !== tools) return;
+      if (!isWanted()) return;
       // An older program hears of the turn's instructions only as it starts.
       if (!(await this.#canReplaceSystemPrompt())) return;
       if (await this.#projectPrograms.unallowed(this.id, projectPath)) return;
@@ -160,6 +161,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       const command = await this.#composeStart(projectPath, session, options, true);
       const question = { requestId: 'ready', request: { subtype: 'mcp_status' }, timeoutMs: READY_TIMEOUT_MS };
       await this.startAhead(projectPath, sessionId, command, {
+        isWanted,
         isReady: async (child) => (await askProcess(child, question)) !== undefined,
         cleanUp: ({ pid }) => this.#transcripts.forgetProcess(pid),
       });

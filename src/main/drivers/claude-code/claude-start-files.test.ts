@@ -51,4 +51,6 @@ test.for([
   const { write, read } = place();
   write('home/.claude/settings.json', settings);
   expect((await read()) !== undefined).toBe(may);
+  write('work/shop/.claude/skills/pack/.claude-plugin/plugin.json', '{}');
+  expect(await read()).toBeUndefined();
 });

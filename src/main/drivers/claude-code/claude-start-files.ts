@@ -20,6 +20,8 @@ const ORGANISATION_FOLDERS = [
 const MAX_DEPTH = 8;
 const WITH_IMPORTS = /(?:AGENTS|CLAUDE(?:\.local)?)\.md$|[\\/]rules[\\/].*\.md$/;
 const WITH_HOOKS = /settings(?:\.local)?\.json$|managed-settings\.d/;
+/** It makes a plugin of a skill, with hooks of its own. */
+const PLUGIN = /[\\/]\.claude-plugin[\\/]/;
 /** Hooks of these events have nothing to say before a turn. */
 const EVENT_OF_TURN =
   /^(?:(?:Pre|Post)(?:Tool|Compact)|User|Permission|Notification|Subagent|Stop|Task|Teammate|Elicit|SessionEnd)/;
@@ -57,6 +59,7 @@ export async function readsAtStart({
     ]),
   ]);
   const stamps = new Map(found.flat());
+  if ([...stamps.keys()].some((path) => PLUGIN.test(path))) return undefined;
   if (await runHooksEarly([...stamps.keys()].filter((path) => WITH_HOOKS.test(path)))) return undefined;
   const remembered = projects.map((project) => stampsIn(join(conversations, project, 'memory')));
   const imported = [...stamps.keys()].filter((path) => WITH_IMPORTS.test(path)).map(stampsOfImports);

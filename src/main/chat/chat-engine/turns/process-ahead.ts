@@ -35,11 +35,12 @@ export async function startProcessAhead(
   if (!driver.startAheadOfPrompt || isLimited || state.readPower?.().source === 'battery' || isUnderWay()) return;
   if ((await availableMemoryBytes()) < memoryFloorBytes(totalmem())) return;
 
-  if (state.processAhead?.sessionId !== sessionId) await state.processAhead?.end();
   const end = await units.utilities?.prepareAhead({ driver, thread, sessionId, projectPath, settings });
   if (!end) return;
-  clearTimeout(state.processAhead?.timer);
-  state.processAhead = { sessionId, end, timer: setTimeout(() => void end(), WAIT_MS).unref() };
+  const before = state.processAhead;
+  clearTimeout(before?.timer);
+  state.processAhead = { end, timer: setTimeout(() => void end(), WAIT_MS).unref() };
+  await before?.end();
   await driver.startAheadOfPrompt(projectPath, {
     ...turnAccess(projectId, settings),
     sessionId,

@@ -71,6 +71,26 @@ test('a turn that fails or is stopped loses its gateway', async () => {
   await vi.waitFor(() => expect([failing.gatewayId(), stopped.gatewayId()]).toEqual([undefined, undefined]));
 });
 
+test('what a process waits with goes to its turn, or goes alone', async () => {
+  await using at = await working();
+  const { engine, driver, turn, utilities, secrets } = at;
+  const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
+  if (!thread) throw new Error('The thread is gone');
+  const next = { driver, thread, sessionId: 'next', projectPath: '', settings: {} };
+  const budget = { selectedModelInputTokens: 0, composedTurnTokens: 0, parentTurnId: 'next' };
+  const end = await utilities.prepareAhead(next);
+  await Promise.all([utilities.prepareTurnUtilities(next, budget), end?.()]);
+  expect(utilities.turnGatewayId('next')).toBeDefined();
+  expect(at.published.at(-1)).not.toBeNull();
+
+  const endOther = await utilities.prepareAhead({ ...next, sessionId: 'other' });
+  expect(utilities.turnGatewayId('other'), 'no turn runs').toBeUndefined();
+  await endOther?.();
+  expect(at.published.at(-1)).toBeNull();
+  expect(secrets.purgeSecretFiles, 'the thread is at work').not.toHaveBeenCalled();
+  turn.idle();
+});
+
 test('a slash command has the gateway for as long as its harness works on it', async () => {
   await using thread = await working();
   const { engine, driver, turn, gatewayId } = thread;

@@ -76,7 +76,8 @@ export class ChatEngineUtilities extends EngineUnit {
 
   /** Of the turn that runs now, so that a later one's is never released in its place. */
   turnGatewayId(sessionId: string): string | undefined {
-    return this.#turns.get(sessionId)?.gateway.id;
+    const record = this.#turns.get(sessionId);
+    return record?.isAhead ? undefined : record?.gateway.id;
   }
 
   /** Whether the session's turn was given the tool. */
@@ -97,8 +98,11 @@ export class ChatEngineUtilities extends EngineUnit {
       // A turn is under way after all.
       if (record && !record.isAhead && !record.cleanupPromise) return undefined;
       await this.#prepare({ ...turn, isAhead: true }, unknownBudget(sessionId));
-      const id = this.turnGatewayId(sessionId);
-      return () => this.cleanupTurnUtilities(sessionId, id);
+      const id = this.#turns.get(sessionId)?.gateway.id;
+      // Taken away already, as from a deleted thread.
+      if (id === undefined) return undefined;
+      // A turn that is just being prepared takes over what is here.
+      return () => this.#preparing.run(sessionId, () => this.cleanupTurnUtilities(sessionId, id));
     });
   }
 
@@ -250,7 +254,7 @@ export class ChatEngineUtilities extends EngineUnit {
 
   /** The harness loses the endpoint before the turn behind it ends, so it is never offered a stale token. */
   async #cleanup(record: UtilityTurnRecord): Promise<void> {
-    const { driver, thread, sessionId, projectPath } = record;
+    const { driver, thread, sessionId, projectPath, isAhead } = record;
     try {
       await driver.publishUtilityGatewayEndpoint?.(projectPath, sessionId, null);
       await driver.applyPreparedUtilityRuntime?.(projectPath, null, sessionId);
@@ -260,7 +264,8 @@ export class ChatEngineUtilities extends EngineUnit {
     await Promise.allSettled([
       record.runtime?.cleanup(),
       record.gateway.cleanup(),
-      this.#services.secrets.purgeSecretFiles(thread.id),
+      // It got none, and the thread may be at work with another agent by now.
+      !isAhead && this.#services.secrets.purgeSecretFiles(thread.id),
     ]);
     if (this.#turns.get(sessionId) === record) this.#turns.delete(sessionId);
   }
