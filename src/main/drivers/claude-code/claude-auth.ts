@@ -64,7 +64,7 @@ export class ClaudeSignInGate {
   }
 
   async runAuthSerialized<T>(task: () => Promise<T>): Promise<T> {
-    if (await this.#isSignInLasting()) return task();
+    if (await this.isSignInLasting()) return task();
     const release = await this.#acquireAuthSlot();
     try {
       return await task();
@@ -74,7 +74,7 @@ export class ClaudeSignInGate {
   }
 
   /** Whether no process that starts now will renew the sign-in. */
-  async #isSignInLasting(): Promise<boolean> {
+  async isSignInLasting(): Promise<boolean> {
     const environment = Object.entries(await this.#options.environment());
     if (environment.some(([name, value]) => value && LASTING_ACCESS.test(name))) return true;
     if (process.platform === 'darwin') return false;

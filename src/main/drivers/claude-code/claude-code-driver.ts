@@ -152,21 +152,19 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const tools = this.utilityRuntime(sessionId);
     // Without them its turn has come and gone, or nobody writes any more, and nobody would end the process.
     const isWanted = () => tools !== undefined && this.utilityRuntime(sessionId) === tools;
-    const start = async (): Promise<void> => {
-      if (!isWanted()) return;
-      // An older program hears of the turn's instructions only as it starts.
-      if (!(await this.#canReplaceSystemPrompt())) return;
-      if (await this.#projectPrograms.unallowed(this.id, projectPath)) return;
-      const session = await this.requireSession(projectPath, sessionId);
-      const command = await this.#composeStart(projectPath, session, options, true);
-      const question = { requestId: 'ready', request: { subtype: 'mcp_status' }, timeoutMs: READY_TIMEOUT_MS };
-      await this.startAhead(projectPath, sessionId, command, {
-        isWanted,
-        isReady: async (child) => (await askProcess(child, question)) !== undefined,
-        cleanUp: ({ pid }) => this.#transcripts.forgetProcess(pid),
-      });
-    };
-    await (isFirstParty(settings) ? this.#gate.runAuthSerialized(start) : start());
+    // One that is ended while it renews the sign-in would take it along.
+    if (isFirstParty(settings) && !(await this.#gate.isSignInLasting())) return;
+    // An older program hears of the turn's instructions only as it starts.
+    if (!(await this.#canReplaceSystemPrompt())) return;
+    if (await this.#projectPrograms.unallowed(this.id, projectPath)) return;
+    const session = await this.requireSession(projectPath, sessionId);
+    const command = await this.#composeStart(projectPath, session, options, true);
+    const question = { requestId: 'ready', request: { subtype: 'mcp_status' }, timeoutMs: READY_TIMEOUT_MS };
+    await this.startAhead(projectPath, sessionId, command, {
+      isWanted,
+      isReady: async (child) => (await askProcess(child, question)) !== undefined,
+      cleanUp: ({ pid }) => this.#transcripts.forgetProcess(pid),
+    });
   }
 
   protected async buildTurnCommand(
