@@ -23,7 +23,6 @@ export function UndoBar({ changes }: { changes: Changes }) {
       <p>
         <b>{paths.length ? `Undo the turn of ${atTime(turn.createdAt)}?` : 'There is nothing to undo.'}</b> {stay}
       </p>
-      <span className="push" />
       <button type="button" className="quiet" onClick={close}>
         {paths.length ? 'Keep everything' : 'Close'}
       </button>

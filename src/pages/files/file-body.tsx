@@ -98,7 +98,6 @@ function Content({ files, folder, path, file }: Props & { file: EditedFile }) {
           <p>
             <b>The file changed on the disk.</b> Your text stands here, with what differs on the disk in red.
           </p>
-          <span className="push" />
           <button type="button" className="quiet" onClick={() => void files.giveUp(path)}>
             Take the file’s
           </button>
