@@ -19,7 +19,7 @@ test('a broken work tree says what helps, and goes and comes back by hand', asyn
   };
   await openScopes();
   await scope.getByRole('button', { name: 'Webhook retries', exact: true }).click();
-  await soon(() => scope.getByText('At work').count()).toBe(0);
+  await soon(() => scope.getByText('Stop sending accepted').count()).toBe(0);
   await page.keyboard.press('Escape');
   await page.evaluate(() => {
     const root = standIn.world.boards['ledger-api']?.buckets[1]?.root;

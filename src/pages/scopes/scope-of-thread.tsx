@@ -9,6 +9,9 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { NewScope } from './new-scope.tsx';
 
+export const ABOUT_SCOPES =
+  'A scope is a place where threads work: the project’s folder, or a branch with files of its own.';
+
 /** Where the thread works, and the way to let it work elsewhere. */
 export function ScopeOfThread({ thread }: { thread: Thread }) {
   const { projects, scopes, threads, navigation, composer } = useWorkspace();
@@ -44,7 +47,9 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
       <Menu
         align="start"
         entries={entries}
-        about="A scope is a place where threads work: the project’s folder, or a branch with files of its own."
+        about={[ABOUT_SCOPES, entries.some(({ disabled }) => disabled) && 'This thread can move once its turn is over.']
+          .filter(Boolean)
+          .join(' ')}
         trigger={
           <button type="button" className="quiet branch" title="Where this thread works">
             <GitBranch className="i" />

@@ -105,19 +105,16 @@ export function ScopeSection({ project, board, bucket }: Props) {
   return (
     <section className="scope" aria-label={bucket.name} {...useScopeDrop(project.id, bucket.id)}>
       <header>
-        <Mark name={mark} label={state || 'In order'} />
+        {mark === 'done' ? <ScopeMark bucket={bucket} /> : <Mark name={mark} label={state} />}
         {asked === 'rename' ? (
           <RenameField title={bucket.name} onDone={rename} />
         ) : (
-          <>
-            <ScopeMark bucket={bucket} />
-            <h3>
-              <button type="button" aria-expanded={!bucket.collapsed} onClick={fold}>
-                <span className="cut">{bucket.name}</span>
-                <ChevronRight className="i fold" />
-              </button>
-            </h3>
-          </>
+          <h3>
+            <button type="button" aria-expanded={!bucket.collapsed} onClick={fold}>
+              <span className="cut">{bucket.name}</span>
+              <ChevronRight className="i fold" />
+            </button>
+          </h3>
         )}
         {managed ? (
           <span className="fact branch">
@@ -213,31 +210,31 @@ function useScopeDrop(projectId: string, scopeBucketId: string): HTMLAttributes<
   };
 }
 
+/** Marks say how each thread is; only those at rest have a heading, by which they fold away. */
 function ScopeThreads({ project, bucket }: { project: Project; bucket: ScopeBucket }) {
   const { threads, scopes, api, navigation } = useWorkspace();
   const all = useStore(threads.all);
   const openId = useSelected(navigation.place, (place) => place.threadId);
   const own = threads.ofScope(project.id, bucket.id, all);
-  const fold = (slice: ScopeSlice) => {
-    const folded = bucket.collapsedSlices.includes(slice)
-      ? bucket.collapsedSlices.filter((each) => each !== slice)
-      : [...bucket.collapsedSlices, slice];
+  const restFolded = bucket.collapsedSlices.includes('done');
+  const foldRest = () =>
     void scopes.change(project.id, () =>
-      api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsedSlices: folded }),
+      api.invoke('scope:updateCollapse', project.id, bucket.id, { collapsedSlices: restFolded ? [] : ['done'] }),
     );
-  };
   if (!own.length) return <p className="none">No threads</p>;
   return SLICES.map((slice) => {
     const held = own.filter((thread) => sliceOf(thread) === slice.id);
-    const folded = bucket.collapsedSlices.includes(slice.id);
+    const folded = slice.id === 'done' && restFolded;
     return (
       held.length > 0 && (
         <div key={slice.id} role="group" aria-label={slice.name}>
-          <button type="button" className="slice" aria-expanded={!folded} onClick={() => fold(slice.id)}>
-            <ChevronRight className="i fold" />
-            {slice.name}
-            <span className="fact">{held.length}</span>
-          </button>
+          {slice.id === 'done' && (folded || held.length < own.length) && (
+            <button type="button" className="slice" aria-expanded={!folded} onClick={foldRest}>
+              {slice.name}
+              <span className="fact">{held.length}</span>
+              <ChevronRight className="i fold" />
+            </button>
+          )}
           {!folded &&
             held.map((thread, index) => (
               <ThreadItem key={thread.id} thread={thread} first={!index} open={thread.id === openId} list="scope" />

@@ -8,6 +8,7 @@ import { WorkingLine } from '../ui/state-line.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { NewScope } from './new-scope.tsx';
 import { NoRepository } from './no-repository.tsx';
+import { ABOUT_SCOPES } from './scope-of-thread.tsx';
 import { ScopeSection } from './scope-section.tsx';
 import { WorktreeDefaults } from './worktree-defaults.tsx';
 import { Frame } from '../ui/patterns/frame.tsx';
@@ -39,9 +40,7 @@ export function ScopesView({ project }: { project: Project }) {
     >
       <div className="scroll" onKeyDown={moveThroughItems}>
         <div className="column scopes">
-          <p className="fact">
-            A scope is a place where threads work: the project’s folder, or a branch with files of its own.
-          </p>
+          <p className="fact">{ABOUT_SCOPES}</p>
           {!hasGit && project.source === 'local' && <NoRepository project={project} />}
           {!board && <WorkingLine>Reading the scopes</WorkingLine>}
           {board?.buckets
