@@ -59,6 +59,7 @@ test('a thread is found by what it was about, after a restart and with a damaged
       await page.getByRole('textbox', { name: 'Message', exact: true }).waitFor();
     }
     await openSettings(page, 'Search');
+    await page.getByText('Other models').click();
     await press(page, 'Choose a file…');
     await see(page, /^[23] threads can be found by meaning/);
     await look(app, 'search-by-meaning');

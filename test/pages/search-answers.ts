@@ -1,4 +1,5 @@
 import type { SearchState } from '../../src/lib/types/search-model.ts';
+import { searchModelsForRuntime } from '../../src/main/search/models/model-catalog.ts';
 
 const STATE: SearchState = {
   status: {
@@ -19,7 +20,7 @@ const STATE: SearchState = {
   },
   settings: { enabled: false, activeModelId: null, contextTokens: 2048 },
   models: [],
-  catalog: [],
+  catalog: searchModelsForRuntime('linux', 'x64'),
   downloads: {},
 };
 

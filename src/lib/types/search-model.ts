@@ -29,6 +29,8 @@ export interface SearchModelArtifact {
   attribution: string;
   sourcePageUrl: string;
   minimumMemoryBytes: number;
+  /** The one for whoever has no wish. */
+  isDefault?: true;
 }
 
 export type SearchModelDownloadState =

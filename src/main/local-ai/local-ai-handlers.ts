@@ -51,7 +51,7 @@ export function registerLocalAiIpc({
   install,
   hasPtySession,
 }: LocalAiHandlerContext): void {
-  ipc.handle('localAi:detect', async () => detectLocalAiRuntimes((await llama.status(true)).selectedPath));
+  ipc.handle('localAi:detect', async () => detectLocalAiRuntimes(await llama.status(true)));
   ipc.handle('localAi:getRuntime', () => llama.status(true));
   ipc.handle('localAi:installRuntime', () => install.start());
   ipc.handle('localAi:cancelInstall', () => install.cancel());

@@ -93,12 +93,8 @@ function OwnCopy() {
       />
     );
   if (bytes === undefined) return null;
-  const install = async () => {
-    await api.invoke('localAi:installRuntime');
-    await servers.findEngines();
-  };
   return (
-    <button type="button" className="plain" onClick={() => void notices.attempt(install)}>
+    <button type="button" className="plain" onClick={() => void notices.attempt(() => servers.install())}>
       Install it ({size(bytes)})
     </button>
   );

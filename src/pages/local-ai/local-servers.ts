@@ -65,6 +65,12 @@ class LocalServers {
     this.engines.set(await this.#workspace.api.invoke('localAi:detect'));
   }
 
+  /** Gets the llama.cpp that the app brings beside whatever the user has. */
+  async install(): Promise<void> {
+    await this.#workspace.api.invoke('localAi:installRuntime');
+    await this.findEngines();
+  }
+
   /** Asks every server how it is. */
   async look(): Promise<void> {
     if (this.#isLooking) return;

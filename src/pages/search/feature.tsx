@@ -13,9 +13,10 @@ export const search: Feature = {
       icon: Search,
       Body: later(async () => (await import('./search-settings.tsx')).SearchSettings),
       settings: [
-        { name: 'Search by meaning', also: 'semantic intent embedding llama local model' },
-        { name: 'Index', also: 'rebuild embedding' },
-        { name: 'Import a model', also: 'gguf embedding file' },
+        {
+          name: 'Search by meaning',
+          also: 'semantic intent embedding llama local model index rebuild import gguf file',
+        },
       ],
     },
   ],

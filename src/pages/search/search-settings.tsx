@@ -8,17 +8,21 @@ import type {
   SearchStatus,
 } from '../../lib/types/search-model.ts';
 import { LlamaEngine } from '../local-ai/engines.tsx';
+import { localServersOf } from '../local-ai/local-servers.ts';
 import { Setting } from '../settings/setting.tsx';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent } from '../ui/amounts.ts';
 import { count } from '../ui/count.ts';
 import { DownloadScale } from '../ui/download-scale.tsx';
+import { Folded } from '../ui/folded.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
+const NAME = 'Find threads by what they are about';
 const READING_SIZES = [512, 1024, 2048, 4096, 8192];
 
 /** The model that finds threads by what they are about: get one, and the rest goes on behind. */
@@ -30,29 +34,47 @@ export function SearchSettings() {
   if (!first) return <WorkingLine>Looking for models</WorkingLine>;
   const state = latest.state ?? first.value;
   const downloads = { ...state.downloads, ...latest.downloads };
+  const { models, catalog, settings, status } = state;
+  const hasModels = models.length > 0;
+  const wanted = hasModels
+    ? undefined
+    : (catalog.find(({ id }) => isUnderWay(downloads[id])) ?? catalog.find(({ isDefault }) => isDefault));
+  const isHere = (id: string) => models.some((model) => model.id === id);
+  const artifact = (each: SearchModelArtifact) => (
+    <Artifact key={each.id} artifact={each} download={downloads[each.id]} state={state} />
+  );
   return (
     <div className="sheet-of-settings">
       <h2>Search by meaning</h2>
-      <Switch state={state} />
-      {!canRun(state.status) && <LlamaEngine isTooOld={state.status.runtimeAvailable} />}
-      <Index status={state.status} />
-      <ReadingSize state={state} />
-      <h2>Models</h2>
-      {state.models
-        .filter(({ source }) => source === 'imported')
-        .map((model) => (
-          <Setting
-            key={model.id}
-            name={model.label}
-            note={`${model.id === state.settings.activeModelId ? 'In use. ' : ''}${size(model.byteSize)}, imported`}
-          >
-            <InstalledActs model={model} active={state.settings.activeModelId} />
-          </Setting>
-        ))}
-      {state.catalog.map((artifact) => (
-        <Artifact key={artifact.id} artifact={artifact} download={downloads[artifact.id]} state={state} />
-      ))}
-      <Import />
+      {hasModels && canRun(status) ? (
+        <Switch state={state} />
+      ) : (
+        <TurnOn state={state} model={wanted} download={wanted && downloads[wanted.id]} />
+      )}
+      {hasModels && (
+        <>
+          <Index status={status} />
+          <ReadingSize state={state} />
+          <h2>Models</h2>
+          {models
+            .filter(({ source }) => source === 'imported')
+            .map((model) => (
+              <Setting
+                key={model.id}
+                name={model.label}
+                note={`${model.id === settings.activeModelId ? 'In use. ' : ''}${size(model.byteSize)}, imported`}
+              >
+                <InstalledActs model={model} active={settings.activeModelId} />
+              </Setting>
+            ))}
+          {catalog.filter(({ id }) => isHere(id)).map(artifact)}
+        </>
+      )}
+      <Folded title="Other models">
+        {!canRun(status) && <LlamaEngine isTooOld={status.runtimeAvailable} />}
+        {catalog.filter((each) => !isHere(each.id) && each !== wanted).map(artifact)}
+        <Import />
+      </Folded>
     </div>
   );
 }
@@ -77,28 +99,74 @@ function useNews() {
   return news;
 }
 
-function Switch({ state: { settings, status, models } }: { state: SearchState }) {
+const ABOUT = 'The model runs on this machine. Long threads are summed up for it by their own provider.';
+
+function Switch({ state: { settings } }: { state: SearchState }) {
   const { api, notices } = useWorkspace();
   return (
     <Tick
       checked={settings.enabled}
-      disabled={models.length === 0 && !settings.enabled}
       onChange={(enabled) => void notices.attempt(() => api.invoke('search:setEnabled', enabled))}
-      note={standing(status, models.length > 0)}
+      note={ABOUT}
     >
-      Find threads by what they are about
+      {NAME}
     </Tick>
   );
 }
 
 const canRun = ({ runtimeAvailable, runtimeSupported }: SearchStatus): boolean => runtimeAvailable && runtimeSupported;
 
-function standing(status: SearchStatus, hasModels: boolean): string {
-  if (!status.runtimeAvailable) return 'It needs llama.cpp, which runs its model.';
-  if (!status.runtimeSupported)
-    return `The llama.cpp of this computer is too old for it (build ${status.runtimeBuild}).`;
-  const where = 'The model runs on this machine. Long threads are summed up for it by their own provider.';
-  return hasModels ? where : `Get a model below. ${where}`;
+const isUnderWay = (download: SearchModelDownloadState | undefined) =>
+  download?.state === 'downloading' || download?.state === 'verifying';
+
+/** One button for all that is missing: the model, what runs it, or both. */
+function TurnOn({
+  state: { status, models },
+  model,
+  download,
+}: {
+  state: SearchState;
+  /** Nothing where there is one already. */
+  model: SearchModelArtifact | undefined;
+  download: SearchModelDownloadState | undefined;
+}) {
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
+  const servers = localServersOf(workspace);
+  const installing = useStore(servers.installing);
+  const runtime = useAnswer('runtime', () => api.invoke('localAi:getRuntime'));
+  if (!runtime) return <WorkingLine>Looking for llama.cpp</WorkingLine>;
+  const engineBytes = canRun(status) ? 0 : runtime.value?.downloadByteSize;
+  if (engineBytes === undefined || (!model && models.length === 0))
+    return (
+      <Setting name={NAME} note="The app has not all of it for this machine. “Other models” tells what it needs." />
+    );
+
+  const total = engineBytes + (model?.byteSize ?? 0);
+  const isLoading = isUnderWay(download);
+  const turnOn = () => {
+    if (engineBytes > 0) void notices.attempt(() => servers.install());
+    // How it ends is told by the download's own state. The first model switches the search on.
+    if (model) void api.invoke('search:downloadArtifact', model.id).catch(() => undefined);
+    else void notices.attempt(() => api.invoke('search:setEnabled', true));
+  };
+  const stop = async () => {
+    if (installing) await api.invoke('localAi:cancelInstall');
+    if (model && isLoading) await api.invoke('search:cancelDownload', model.id);
+  };
+  const received =
+    (installing?.bytesReceived ?? 0) + (download && 'bytesReceived' in download ? download.bytesReceived : 0);
+  return (
+    <Setting name={NAME} note={download?.state === 'failed' ? <span role="alert">{download.message}</span> : ABOUT}>
+      {installing || isLoading ? (
+        <DownloadScale of={NAME} received={received} total={total} onStop={() => void notices.attempt(stop)} />
+      ) : (
+        <button type="button" className="primary" onClick={turnOn}>
+          Turn on ({size(total)})
+        </button>
+      )}
+    </Setting>
+  );
 }
 
 function Index({ status }: { status: SearchStatus }) {

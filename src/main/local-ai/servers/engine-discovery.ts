@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseRecord } from '../../../lib/formats/parse-json.ts';
-import type { LocalAiEngine, LocalAiRuntimeInfo } from '../../../lib/types/local-ai.ts';
+import type { LlamaRuntimeStatus, LocalAiEngine, LocalAiRuntimeInfo } from '../../../lib/types/local-ai.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { isExecutableFile } from '../../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
@@ -19,16 +19,19 @@ export const ENGINE_PROGRAMS: Readonly<Record<LocalAiEngine, string>> = {
 };
 const FORMULAS: Readonly<Record<LocalAiEngine, string>> = { 'llama.cpp': 'llama.cpp', mlx: 'mlx-lm' };
 
+/** The server that it has found, and the size of the release that it can install. */
+type AppLlama = Pick<LlamaRuntimeStatus, 'selectedPath' | 'downloadByteSize'>;
+
 interface Machine {
   platform: NodeJS.Platform;
   home: string;
   environment: Readonly<Record<string, string | undefined>>;
 }
 
-/** What this machine has of both engines; `ownServer` is the llama.cpp server that the app knows of. Never fails. */
-export async function detectLocalAiRuntimes(ownServer = '', machine?: Machine): Promise<LocalAiRuntimeInfo[]> {
+/** What this machine has of both engines; `llama` is what the app knows of llama.cpp. Never fails. */
+export async function detectLocalAiRuntimes(llama: AppLlama = {}, machine?: Machine): Promise<LocalAiRuntimeInfo[]> {
   const here = machine ?? (await thisMachine());
-  return Promise.all([detectRuntime('llama.cpp', here, ownServer), detectRuntime('mlx', here)]);
+  return Promise.all([detectRuntime('llama.cpp', here, llama), detectRuntime('mlx', here)]);
 }
 
 /** A program in the folders where engines are installed; empty when there is none. */
@@ -55,9 +58,13 @@ async function thisMachine(): Promise<Machine> {
   return { platform: process.platform, home: homedir(), environment: await buildProcessEnvironmentAsync() };
 }
 
-async function detectRuntime(runtime: LocalAiEngine, machine: Machine, known = ''): Promise<LocalAiRuntimeInfo> {
+async function detectRuntime(
+  runtime: LocalAiEngine,
+  machine: Machine,
+  known: AppLlama = {},
+): Promise<LocalAiRuntimeInfo> {
   const [found, brew] = await Promise.all([findExecutable(ENGINE_PROGRAMS[runtime], machine), findHomebrew(machine)]);
-  const path = found || known;
+  const path = found || (known.selectedPath ?? '');
   const [version, update] = await Promise.all([
     path === '' ? '' : readVersion(runtime, path, machine),
     readAvailableUpdate(brew, FORMULAS[runtime], machine),
@@ -71,7 +78,7 @@ async function detectRuntime(runtime: LocalAiEngine, machine: Machine, known = '
     installer: brew === '' ? null : 'homebrew',
     installerPath: brew,
     ...update,
-    detail: runtimeDetail(runtime, machine.platform, path, brew),
+    detail: runtimeDetail(runtime, machine.platform, path, brew, known.downloadByteSize !== undefined),
   };
 }
 
@@ -82,11 +89,18 @@ async function findHomebrew(machine: Machine): Promise<string> {
   return findExecutable('brew', machine);
 }
 
-function runtimeDetail(runtime: LocalAiEngine, platform: NodeJS.Platform, path: string, brew: string): string {
+function runtimeDetail(
+  runtime: LocalAiEngine,
+  platform: NodeJS.Platform,
+  path: string,
+  brew: string,
+  isOffered: boolean,
+): string {
   const program = ENGINE_PROGRAMS[runtime];
   if (path !== '') return `${program} is installed at ${path}.`;
   if (runtime === 'mlx' && platform !== 'darwin') return 'MLX runs on Macs with Apple silicon only.';
   if (brew !== '') return `${program} was not found. Homebrew can install it.`;
+  if (isOffered) return `${program} was not found.`;
   return `${program} was not found. Install it and make sure that it is on the search path.`;
 }
 

@@ -66,7 +66,7 @@ it('reports both engines, and what Homebrew has for them', async () => {
     await program(`mlx/lib/python3/site-packages/mlx_lm/${path}`, '');
   await program('mlx/lib/python3/site-packages/mlx_lm-0.31.0.dist-info/METADATA', '');
   const environment = { PATH: `${join(folder, 'bin')}:${join(folder, 'mlx/bin')}:/usr/bin:/bin` };
-  const [llama, mlx] = await detectLocalAiRuntimes('', { platform: 'darwin', home: folder, environment });
+  const [llama, mlx] = await detectLocalAiRuntimes({}, { platform: 'darwin', home: folder, environment });
   expect(llama).toMatchObject({
     installed: true,
     version: '0.5.0 (build 11146)',

@@ -37,6 +37,7 @@ interface Seed {
   sha256: string;
   minimumMemoryBytes: number;
   description: string;
+  isDefault?: true;
 }
 
 const GEMMA2_SEEDS: readonly Seed[] = [
@@ -82,6 +83,7 @@ const GEMMA2_SEEDS: readonly Seed[] = [
     minimumMemoryBytes: 1_000_000_000,
     description:
       'Canonical 8-bit conversion from ggml-org. Effectively lossless retrieval and the recommended default.',
+    isDefault: true,
   },
   {
     id: 'embeddinggemma-2-bf16',
