@@ -1,6 +1,6 @@
 import type { Handlers } from './stand-in.ts';
 
-/** Nobody has added a tool, a memory, a secret or an account yet. */
+/** Nobody has added a tool, a memory, a secret, an account or a heartbeat yet. */
 export const EMPTY_ANSWERS = {
   'capabilities:listContext': () => ({
     harnessId: 'claude-code',
@@ -17,4 +17,5 @@ export const EMPTY_ANSWERS = {
   'project:listThreadEnv': () => [],
   'project:previewLaunchEnv': () => ({ entries: [], skipped: [] }),
   'cloudDeploy:listAccounts': () => ({ accounts: [] }),
+  'heartbeat:list': () => [],
 } satisfies Handlers;
