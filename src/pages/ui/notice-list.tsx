@@ -13,9 +13,10 @@ const MARKS = { info: 'done', asks: 'question', error: 'fail' } as const;
 export function NoticeList() {
   const { navigation, notices } = useWorkspace();
   const list = useStore(notices.list);
+  const floats = useStore(navigation.floats);
   const isDocked = useSelected(
     navigation.place,
-    ({ threadId, dock, rail, sheet }) => rail || Boolean(sheet ?? (threadId && dock)),
+    ({ threadId, dock, rail, sheet }) => Boolean(sheet) || (!floats && (rail || Boolean(threadId && dock))),
   );
   return createPortal(
     <div className="notices" data-docked={isDocked || undefined} role="log" aria-live="polite" aria-label="Notices">
