@@ -34,16 +34,16 @@ export function atTime(time: number): string {
   return `${hours % 12 || 12}:${String(date.getMinutes()).padStart(2, '0')} ${hours < 12 ? 'AM' : 'PM'}`;
 }
 
-/** A moment to the minute: `2:06 PM` today, `Tue 2:06 PM` less than a week away, `9 Nov 2:06 PM` beyond. */
+/** A moment to the minute: `2:06 PM` today, `Tue 2:06 PM` less than a week away, `Nov 9, 2:06 PM` beyond. */
 export function dayAndTime(time: number, now: number): string {
   const day = moment(time, now);
-  return day === atTime(time) ? day : `${day} ${atTime(time)}`;
+  return day === atTime(time) ? day : `${day}${/\d$/.test(day) ? ',' : ''} ${atTime(time)}`;
 }
 
-/** The shortest word for a moment: `2:06 PM` today and in the night before, `Tue` less than a week away, `9 Nov` beyond. */
+/** The shortest word for a moment: `2:06 PM` today and in the night before, `Tue` less than a week away, `Nov 9` beyond. */
 export function moment(time: number, now: number): string {
   const date = new Date(time);
   const ago = now - time;
   if (date.toDateString() === new Date(now).toDateString() || (ago > 0 && ago < DAY / 4)) return atTime(time);
-  return (Math.abs(now - time) < 6 * DAY ? DAYS[date.getDay()] : `${date.getDate()} ${MONTHS[date.getMonth()]}`) ?? '';
+  return (Math.abs(now - time) < 6 * DAY ? DAYS[date.getDay()] : `${MONTHS[date.getMonth()]} ${date.getDate()}`) ?? '';
 }
