@@ -108,6 +108,43 @@ test('an online account is signed in and out', async () => {
   await page.getByRole('button', { name: 'Sign in' }).waitFor();
 });
 
+test('search by meaning is turned on with one button', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await openSettings(page, 'Search');
+  await page.getByRole('button', { name: 'Turn on (296 MB)' }).click();
+  expect(await callsOf(page, 'search:downloadArtifact')).toEqual([['embeddinggemma-2-q8-0']]);
+});
+
+test('what was typed into the settings is there after a look elsewhere, but for keys', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await openSettings(page, 'Utilities');
+  const dialog = page.getByRole('dialog', { name: 'Add a utility' });
+  const command = dialog.getByRole('textbox', { name: 'Command' });
+  const key = dialog.getByLabel('Key or token');
+  await page.getByRole('button', { name: 'Add a utility' }).click();
+  await command.fill('npx some-server');
+  await key.fill('sk-1');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Add a utility' }).click();
+  expect([await command.inputValue(), await key.inputValue()]).toEqual(['npx some-server', '']);
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+
+  await openSettings(page, 'Providers');
+  const address = page.getByRole('textbox', { name: 'Address' });
+  await address.fill('nowhere');
+  await page.keyboard.press('Tab');
+  await openSettings(page, 'Utilities');
+  await openSettings(page, 'Providers');
+  await expect.poll(() => address.inputValue()).toBe('nowhere');
+  await page.getByText('This is not saved yet.').waitFor();
+  const name = page.getByRole('textbox', { name: 'Name' });
+  await name.fill('Router');
+  await page.keyboard.press('Escape');
+  await expect
+    .poll(() => callsOf(page, 'baseUrlProviders:update'))
+    .toEqual([['codex', 'tdl-mine', { name: 'Router' }]]);
+});
+
 test('every setting that can be looked for stands on its page, and gets the focus', async () => {
   const page = await host.open({ scenario: 'busy' });
   await page.keyboard.press('Control+k');

@@ -101,8 +101,8 @@ function AccountDetail({
       }
     >
       <DetailHeading title="Connection" />
-      <SavedField name="Name" value={label} onSave={(text) => update({ label: text })} />
-      <SavedField name="Base URL" value={baseUrl} onSave={(text) => update({ baseUrl: text })} />
+      <SavedField name="Name" of={id} value={label} onSave={(text) => update({ label: text })} />
+      <SavedField name="Base URL" of={id} value={baseUrl} onSave={(text) => update({ baseUrl: text })} />
       <SavedField
         name="API token"
         note="Kept encrypted, and never shown again."

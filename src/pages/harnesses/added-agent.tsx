@@ -10,23 +10,26 @@ import { Pick } from '../ui/pick.tsx';
 import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 
 /** Adds an agent, or changes one. */
 export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; onClose: () => void }) {
   const { harnesses } = useWorkspace();
   const { knownAgents } = useStore(harnesses.added.settings);
-  const [name, setName] = useState(agent?.name ?? '');
-  const [command, setCommand] = useState(agent?.command ?? '');
+  const { form, change, drop, settle } = useUnsavedForm(`agent ${agent?.id ?? 'new'}`, {
+    name: agent?.name ?? '',
+    command: agent?.command ?? '',
+    updateCommand: agent?.updateCommand ?? '',
+  });
+  const { name, command, updateCommand } = form;
+  // They may hold a key.
   const [args, setArgs] = useState(joinArguments(agent?.args ?? []));
-  const [updateCommand, setUpdateCommand] = useState(agent?.updateCommand ?? '');
 
   const startFrom = (chosen: string) => {
     const known = knownAgents.find((each) => each.name === chosen);
     if (!known) return;
-    setName(known.name);
-    setCommand(known.command);
+    change({ name: known.name, command: known.command, updateCommand: known.updateCommand ?? '' });
     setArgs(joinArguments(known.args));
-    setUpdateCommand(known.updateCommand ?? '');
   };
   const submit = async () => {
     const saved = await harnesses.added.save({
@@ -45,7 +48,8 @@ export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; o
       title={agent ? `Change ${agent.name}` : 'Add an ACP agent'}
       confirm={agent ? 'Save' : 'Add'}
       ready={Boolean(name.trim() && command.trim())}
-      onSubmit={submit}
+      onSubmit={() => submit().then(settle)}
+      onCancel={drop}
       onClose={onClose}
     >
       {!agent && <p className="why">Any program that speaks the Agent Client Protocol can work in your threads.</p>}
@@ -61,15 +65,20 @@ export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; o
           />
         </div>
       )}
-      <TextLine label="Name" autoFocus maxLength={80} value={name} onChange={setName} />
-      <TextLine label="Command" className="field code" value={command} onChange={setCommand} />
+      <TextLine label="Name" autoFocus maxLength={80} value={name} onChange={(next) => change({ name: next })} />
+      <TextLine label="Command" className="field code" value={command} onChange={(next) => change({ command: next })} />
       <TextLine label="Arguments" className="field code" value={args} onChange={setArgs} />
       {holdsKey(args) && (
         <p className="why">
           Arguments are kept as plain text. Leave the key out, and sign in to the agent once it is added.
         </p>
       )}
-      <TextLine label="Update with" className="field code" value={updateCommand} onChange={setUpdateCommand} />
+      <TextLine
+        label="Update with"
+        className="field code"
+        value={updateCommand}
+        onChange={(next) => change({ updateCommand: next })}
+      />
     </FormDialog>
   );
 }

@@ -97,6 +97,7 @@ export function ServerDetail({
         <SavedField
           key={field.name}
           name={field.name}
+          {...(!field.lines && { of: id })}
           {...(field.note && { note: field.note })}
           {...(field.lines && { kind: 'lines' })}
           value={field.write(server)}

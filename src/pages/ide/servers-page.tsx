@@ -10,7 +10,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
-import { useFields } from '../ui/use-fields.ts';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { ideOf, type Ide } from './ide.ts';
 import { ServerDetail } from './server-detail.tsx';
 import { readLanguages } from './server-fields.ts';
@@ -102,7 +102,16 @@ function AddServerDialog({
   onAdded: (id: string) => void;
   onClose: () => void;
 }) {
-  const [form, field] = useFields({ name: '', command: '', args: '--stdio', languages: '' });
+  const { form, change, drop } = useUnsavedForm('new language server', {
+    name: '',
+    command: '',
+    args: '--stdio',
+    languages: '',
+  });
+  const field = (key: keyof typeof form) => ({
+    value: form[key],
+    onChange: (value: string) => change({ [key]: value }),
+  });
   const add = async (): Promise<void> => {
     const base = slugOf(form.name).slice(0, 70) || 'server';
     let id = base;
@@ -126,7 +135,8 @@ function AddServerDialog({
       title="Add a language server"
       confirm="Add it"
       ready={Boolean(form.name.trim() && form.command.trim() && form.languages.trim())}
-      onSubmit={add}
+      onSubmit={() => add().then(drop)}
+      onCancel={drop}
       onClose={onClose}
     >
       <TextLine label="Name" {...field('name')} autoFocus placeholder="Elixir" />

@@ -8,6 +8,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { localItemId } from './local-items.ts';
 import { localServersOf, modelOf } from './local-servers.ts';
 
@@ -28,8 +29,8 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
   const servers = localServersOf(workspace);
   const engines = useStore(servers.engines) ?? [];
   const [wanted, setEngine] = useState<LocalAiEngine>();
-  const [model, setModel] = useState('');
-  const [name, setName] = useState('');
+  const { form, change, drop } = useUnsavedForm('new local model', { model: '', name: '' });
+  const { model, name } = form;
   const runtime = wanted ?? 'llama.cpp';
   const copy = localAiModelCopy(runtime);
   const hasMlx = engines.some((engine) => engine.runtime === 'mlx' && engine.platform === 'darwin');
@@ -51,11 +52,18 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
 
   async function choose(): Promise<void> {
     const path = await workspace.api.invoke('localAi:pickModel', runtime);
-    if (path !== null) setModel(path);
+    if (path !== null) change({ model: path });
   }
 
   return (
-    <FormDialog title="Add a local model" confirm="Add it" ready={model.trim() !== ''} onSubmit={add} onClose={onClose}>
+    <FormDialog
+      title="Add a local model"
+      confirm="Add it"
+      ready={model.trim() !== ''}
+      onSubmit={() => add().then(drop)}
+      onCancel={drop}
+      onClose={onClose}
+    >
       {hasMlx && (
         <div className="line">
           Engine
@@ -67,7 +75,13 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
           />
         </div>
       )}
-      <TextLine label="Model" autoFocus value={model} placeholder={copy.referencePlaceholder} onChange={setModel} />
+      <TextLine
+        label="Model"
+        autoFocus
+        value={model}
+        placeholder={copy.referencePlaceholder}
+        onChange={(next) => change({ model: next })}
+      />
       <p className="fact">A repository on Hugging Face, which is downloaded at the first start, or a model here.</p>
       <div className="line">
         On this computer
@@ -75,7 +89,7 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
           Choose…
         </button>
       </div>
-      <TextLine label="Name" value={name} placeholder="As the model" onChange={setName} />
+      <TextLine label="Name" value={name} placeholder="As the model" onChange={(next) => change({ name: next })} />
     </FormDialog>
   );
 }

@@ -98,9 +98,10 @@ export function ServerDetail({ row, onUse }: Props) {
         <DetailHeading title="Log" />
         <ServerLog row={row} />
         <DetailHeading title="Server" fact={state === 'off' ? undefined : 'Changes count from the next start'} />
-        <SavedField name="Name" value={name} onSave={(text) => save({ name: text.trim() })} />
+        <SavedField name="Name" of={row.id} value={name} onSave={(text) => save({ name: text.trim() })} />
         <SavedField
           name="Model"
+          of={row.id}
           note={
             modelPath === '' ? 'A repository on Hugging Face. It is downloaded at the first start.' : copy.localHint
           }
@@ -113,8 +114,8 @@ export function ServerDetail({ row, onUse }: Props) {
             Choose…
           </button>
         </Setting>
-        <SavedField name="Host" value={host} onSave={(text) => save({ host: text.trim() })} />
-        <SavedField name="Port" value={String(port)} onSave={(text) => save({ port: Number(text) })} />
+        <SavedField name="Host" of={row.id} value={host} onSave={(text) => save({ host: text.trim() })} />
+        <SavedField name="Port" of={row.id} value={String(port)} onSave={(text) => save({ port: Number(text) })} />
         <SavedField
           name="Extra flags"
           note="Given to the server as they are."

@@ -59,6 +59,7 @@ export function EntryDetail({ entry }: { entry: MemoryEntry }) {
       <DetailHeading title="Use" />
       <SavedField
         name="Title"
+        of={entry.id}
         value={label}
         onSave={(text) => save({ label: text.slice(0, MEMORY_LIMITS.maxLabelCharacters) })}
       />

@@ -33,6 +33,9 @@ export function PlanningSettings() {
       {names && (
         <>
           <h2>Names of workers</h2>
+          <p className="fact">
+            One a line. Where you name fewer than ten, names of the app’s own fill the list up to ten.
+          </p>
           <TextSetting
             label="Names of workers, one a line"
             rows={8}

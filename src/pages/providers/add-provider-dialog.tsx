@@ -7,6 +7,7 @@ import { Pick } from '../ui/pick.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { useFields } from '../ui/use-fields.ts';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { checkedAddress, styleNote, stylesOf } from './api-styles.ts';
 import { parseHeaderLines } from '../settings/header-lines.ts';
 import { providersOf } from './providers.ts';
@@ -24,7 +25,15 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
   const providers = providersOf(useWorkspace());
   const [harnessId, setHarnessId] = useState<string>();
   const [wantedStyle, setStyle] = useState<ApiStyle>();
-  const [form, field] = useFields({ name: '', address: '', key: '', headers: '', model: '', ...known });
+  const unsaved = useUnsavedForm(`new provider ${known?.address ?? ''}`, {
+    name: '',
+    address: '',
+    model: '',
+    ...known,
+  });
+  // Keys stand in these, and are written down nowhere but in the vault.
+  const [guarded, field] = useFields({ key: '', headers: '' });
+  const form = { ...unsaved.form, ...guarded };
   const [fetching, setFetching] = useState(false);
   const harness =
     harnesses.find(({ id }) => id === harnessId) ??
@@ -56,7 +65,8 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
       title="Add a provider"
       confirm={model ? 'Add it' : 'Fetch its models and add it'}
       ready={harness !== undefined && form.address.trim() !== ''}
-      onSubmit={add}
+      onSubmit={() => add().then(unsaved.drop)}
+      onCancel={unsaved.drop}
       onClose={onClose}
     >
       <div className="line">
@@ -74,11 +84,27 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
         <Pick label="API style" className="pick boxed" choices={styles} value={style} onChange={setStyle} />
       </div>
       {harness && <p className="fact">{styleNote(harness.id, harness.name)}</p>}
-      <TextLine label="Name" {...field('name')} autoFocus maxLength={256} />
-      <TextLine label="Address" {...field('address')} placeholder="https://api.example.com/v1" />
+      <TextLine
+        label="Name"
+        value={form.name}
+        onChange={(name) => unsaved.change({ name })}
+        autoFocus
+        maxLength={256}
+      />
+      <TextLine
+        label="Address"
+        value={form.address}
+        onChange={(address) => unsaved.change({ address })}
+        placeholder="https://api.example.com/v1"
+      />
       <TextLine label="Key" {...field('key')} type="password" autoComplete="off" placeholder="None" />
       <TextBlock label="Headers" spellCheck={false} {...field('headers')} rows={2} placeholder="Name: value" />
-      <TextLine label="Model" {...field('model')} placeholder="Only if it lists none itself" />
+      <TextLine
+        label="Model"
+        value={form.model}
+        onChange={(next) => unsaved.change({ model: next })}
+        placeholder="Only if it lists none itself"
+      />
       {fetching && <WorkingLine>Asking the provider for its models</WorkingLine>}
     </FormDialog>
   );

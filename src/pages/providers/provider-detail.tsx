@@ -63,9 +63,10 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
     >
       <div className="provider">
         <DetailHeading title="Connection" />
-        <SavedField name="Name" value={name} onSave={(text) => save({ name: text })} />
+        <SavedField name="Name" of={provider.id} value={name} onSave={(text) => save({ name: text })} />
         <SavedField
           name="Address"
+          of={provider.id}
           value={provider.baseURL}
           onSave={async (text) => save({ baseURL: checkedAddress(text) })}
         />
@@ -99,6 +100,7 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
         {!isNative && (
           <SavedField
             name="Model list route"
+            of={provider.id}
             note="Only where it is not /models below the address."
             placeholder="/v1/models"
             value={provider.modelsPath ?? ''}

@@ -83,7 +83,13 @@ export function ProviderModels({ provider }: { provider: BaseUrlProvider }) {
         );
       })}
       {found.length > MOST_SHOWN && <p className="record fact">and {found.length - MOST_SHOWN} more</p>}
-      <SavedField name="Add a model" note="By the id that the provider knows it under." value="" onSave={addModel} />
+      <SavedField
+        name="Add a model"
+        of={provider.id}
+        note="By the id that the provider knows it under."
+        value=""
+        onSave={addModel}
+      />
     </section>
   );
 }
@@ -117,15 +123,22 @@ function ModelSettings({ provider, model }: { provider: BaseUrlProvider; model: 
   const levels = levelsOf(model);
   return (
     <div className="model-settings" role="group" aria-label={model.name}>
-      <SavedField name="Shown as" value={model.name} onSave={(name) => save(() => ({ name }))} />
+      <SavedField
+        name="Shown as"
+        of={`${provider.id} ${model.id}`}
+        value={model.name}
+        onSave={(name) => save(() => ({ name }))}
+      />
       <SavedField
         name="Context window"
+        of={`${provider.id} ${model.id}`}
         placeholder="Tokens"
         value={String(model.contextWindow ?? '')}
         onSave={(text) => save(() => ({ contextWindow: tokensOf(text) }))}
       />
       <SavedField
         name="Longest answer"
+        of={`${provider.id} ${model.id}`}
         placeholder="Tokens"
         value={String(model.maxOutputTokens ?? '')}
         onSave={(text) => save(() => ({ maxOutputTokens: tokensOf(text) }))}

@@ -42,6 +42,7 @@ export function ProviderQuota({ provider }: { provider: BaseUrlProvider }) {
       </DetailHeading>
       <SavedField
         name="Usage route"
+        of={provider.id}
         note="A path or an address that tells what is left. It is sent the key."
         placeholder="/status"
         value={usagePath ?? ''}

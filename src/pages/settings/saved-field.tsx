@@ -1,10 +1,15 @@
-import { useState, type KeyboardEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from 'react';
 import { Setting } from './setting.tsx';
 import { sentenceOf } from '../state/notices.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
+import { OutrunLine } from '../ui/outrun-line.tsx';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 
 interface Props {
   name: string;
+  /** Tells it from other fields with its name: what was refused is still there after a look elsewhere. Not for texts that may hold a key. */
+  of?: string;
   note?: string;
   value: string;
   placeholder?: string;
@@ -13,46 +18,64 @@ interface Props {
   onSave: (text: string) => Promise<void>;
 }
 
-/** A setting that is kept when the person leaves its field. What was refused stays there, with the reason. */
-export function SavedField({ name, note, value, placeholder, kind, onSave }: Props) {
-  const [typed, setTyped] = useState<string | null>(null);
-  const [refusal, setRefusal] = useState<string>();
+/** A setting that is kept when the person leaves its field or the page. What was refused stays there, with the reason. */
+export function SavedField({ name, of, note, value, placeholder, kind, onSave }: Props) {
+  const { notices } = useWorkspace();
+  const unsaved = useUnsaved<string>(`${name} ${of}`, value);
+  const [written, setWritten] = useState<string | null>(null);
+  const isKept = of !== undefined;
+  const typed = isKept ? unsaved.content : written;
+  const [refusal, setRefusal] = useState(typed === null ? undefined : { typed, reason: 'This is not saved yet.' });
+  const sending = useRef<string>(null);
   async function save(): Promise<void> {
-    if (typed === null) return;
+    if (typed === null || typed === sending.current || (isKept && unsaved.isOutrun)) return;
+    sending.current = typed;
     try {
       if (typed !== value) await onSave(typed);
-      setTyped((now) => (now === typed ? null : now));
+      if (isKept) unsaved.settle(typed);
+      else setWritten((now) => (now === typed ? null : now));
       setRefusal(undefined);
-    } catch (error) {
-      setRefusal(sentenceOf(error));
+    } finally {
+      sending.current = null;
     }
   }
+  const leave = () =>
+    void save().catch((error: unknown) => typed !== null && setRefusal({ typed, reason: sentenceOf(error) }));
+  const leavePage = useEffectEvent(() => {
+    if (refusal?.typed !== typed) void notices.attempt(save);
+  });
+  // Esc closes the page without leaving the field first.
+  useEffect(() => () => leavePage(), []);
+  const isRefused = refusal !== undefined && typed !== null;
   const field = {
     className: 'field',
     'aria-label': name,
-    'aria-invalid': refusal !== undefined,
+    'aria-invalid': isRefused,
     spellCheck: false,
     placeholder,
     value: typed ?? value,
-    onChange: ({ target }: { target: { value: string } }) => setTyped(target.value),
-    onBlur: () => void save(),
+    onChange: ({ target }: { target: { value: string } }) => (isKept ? unsaved.change : setWritten)(target.value),
+    onBlur: leave,
   };
   const saveOnEnter = ({ key }: KeyboardEvent) => {
-    if (key === 'Enter') void save();
+    if (key === 'Enter') leave();
   };
-  const refused = refusal && (
+  const refused = isRefused && (
     <span role="alert">
       <Mark name="fail" />
-      {refusal}
+      {refusal.reason}
     </span>
   );
   return (
-    <Setting name={name} note={refused ?? note}>
-      {kind === 'lines' ? (
-        <textarea {...field} rows={2} />
-      ) : (
-        <input {...field} type={kind === 'secret' ? 'password' : 'text'} autoComplete="off" onKeyDown={saveOnEnter} />
-      )}
-    </Setting>
+    <>
+      <Setting name={name} note={refused || note}>
+        {kind === 'lines' ? (
+          <textarea {...field} rows={2} />
+        ) : (
+          <input {...field} type={kind === 'secret' ? 'password' : 'text'} autoComplete="off" onKeyDown={saveOnEnter} />
+        )}
+      </Setting>
+      {isKept && <OutrunLine unsaved={unsaved} theirs={value} />}
+    </>
   );
 }

@@ -67,6 +67,7 @@ function Field({ id, row }: { id: string; row: PlainSetting }) {
       return (
         <SavedField
           name={name}
+          of={id}
           note={note}
           value={row.read(config[id])}
           placeholder={row.placeholder}

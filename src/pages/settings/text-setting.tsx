@@ -55,6 +55,7 @@ export function TextSetting({
             Saved
           </span>
         )}
+        {text !== value && <span className="fact">Not saved yet</span>}
         {text !== value && !unsaved.isOutrun && (
           <button type="button" className="quiet" onClick={() => unsaved.change(null)}>
             Take back

@@ -9,6 +9,7 @@ import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { credentialFor } from './credentials.tsx';
 import { testServer } from './server-tools.tsx';
 import { utilitiesOf } from './utilities.ts';
@@ -38,16 +39,20 @@ type TextField = Exclude<keyof UtilityForm, 'kind' | 'transport' | 'provider'>;
 
 export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
   const workspace = useWorkspace();
-  const [form, setForm] = useState(EMPTY_FORM);
+  const unsaved = useUnsavedForm('new utility', EMPTY_FORM);
+  // Keys stand in these, and are written down nowhere but in the vault.
+  const [guarded, setGuarded] = useState({ secret: '', variables: '', headers: '' });
+  const form: UtilityForm = { ...unsaved.form, ...guarded };
+  const written = JSON.stringify(form);
   const [scope, setScope] = useState<UtilityScope>(projectId ? { level: 'project', projectId } : { level: 'global' });
   // Shown only while the form is still the one that it speaks of.
-  const [outcome, setOutcome] = useState<{ of: UtilityForm; mark: MarkName; sentence: string }>();
-  const tell = (mark: MarkName, sentence: string) => setOutcome({ of: form, mark, sentence });
-  const told = outcome?.of === form ? outcome : undefined;
-  const set = (fields: Partial<UtilityForm>) => setForm((now) => ({ ...now, ...fields }));
+  const [outcome, setOutcome] = useState<{ of: string; mark: MarkName; sentence: string }>();
+  const tell = (mark: MarkName, sentence: string) => setOutcome({ of: written, mark, sentence });
+  const told = outcome?.of === written ? outcome : undefined;
   const field = (key: TextField) => ({
     value: form[key],
-    onChange: (value: string) => set({ [key]: value }),
+    onChange: (value: string) =>
+      key in guarded ? setGuarded((now) => ({ ...now, [key]: value })) : unsaved.change({ [key]: value }),
   });
   const { kind } = form;
   const name = form.name.trim() || defaultName(form);
@@ -81,7 +86,8 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
       title="Add a utility"
       confirm="Add it"
       ready={name !== '' && isComplete(form)}
-      onSubmit={add}
+      onSubmit={() => add().then(unsaved.settle)}
+      onCancel={unsaved.drop}
       onClose={onClose}
     >
       <div className="utility-form">
@@ -90,7 +96,7 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
             label="Kind"
             choices={ADDED_KINDS.map((value) => ({ value, label: KIND_NAMES[value] }))}
             value={kind}
-            onChange={(next) => set({ kind: next, provider: 'exa' })}
+            onChange={(next) => unsaved.change({ kind: next, provider: 'exa' })}
           />
         </div>
         <TextLine label="Name" {...field('name')} autoFocus maxLength={120} placeholder={defaultName(form)} />
@@ -102,7 +108,7 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
               label="Reached by"
               choices={TRANSPORTS}
               value={form.transport}
-              onChange={(transport) => set({ transport })}
+              onChange={(transport) => unsaved.change({ transport })}
             />
           </div>
         )}
@@ -113,7 +119,7 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
               label="Service"
               choices={webProvidersFor(kind)}
               value={form.provider}
-              onChange={(provider) => set({ provider })}
+              onChange={(provider) => unsaved.change({ provider })}
             />
           </div>
         )}
@@ -141,7 +147,7 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
             rows={10}
             placeholder="Its instructions, in Markdown"
             value={form.instructions}
-            onChange={({ target }) => set({ instructions: target.value })}
+            onChange={({ target }) => unsaved.change({ instructions: target.value })}
           />
         ) : (
           <TextLine

@@ -36,6 +36,7 @@ export function ServerSections({ utility }: { utility: McpUtility }) {
       <SavedField
         key={String(isLocal)}
         name={isLocal ? 'Command' : 'Address'}
+        of={id}
         note={isLocal ? 'Started without a shell, so write paths in full.' : undefined}
         value={targetText({ ...config, transport })}
         onSave={async (text) => {

@@ -28,6 +28,7 @@ export function WebSections({ utility }: { utility: Extract<Utility, { kind: 'we
         <>
           <SavedField
             name="Address"
+            of={utility.id}
             note="It is sent the agent’s request as JSON, and its answer goes to the agent."
             value={endpoint}
             onSave={(text) => utilities.configure(utility, { endpoint: text })}
