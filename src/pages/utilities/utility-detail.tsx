@@ -1,6 +1,5 @@
 import { Ellipsis } from 'lucide-react';
 import { canToggleUtilityEnabled } from '../../lib/utilities/app-utility-ids.ts';
-import { APP_NAME } from '../../lib/brand.ts';
 import { skillBody } from '../../lib/skills/skill-frontmatter.ts';
 import type { Utility } from '../../lib/types/utility.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
@@ -10,6 +9,7 @@ import { Setting } from '../settings/setting.tsx';
 import { TextSetting } from '../settings/text-setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
+import { Folded } from '../ui/folded.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -17,14 +17,14 @@ import { Credentials } from './credentials.tsx';
 import { ServerSections } from './server-sections.tsx';
 import { utilitiesOf } from './utilities.ts';
 import { UtilityUse } from './utility-use.tsx';
-import { KIND_NAMES } from './utility-words.ts';
+import { aboutUtility } from './utility-words.ts';
 import { WebSections } from './web-sections.tsx';
 
 export function UtilityDetail({ utility }: { utility: Utility }) {
   const workspace = useWorkspace();
   const { notices, asked } = workspace;
   const utilities = utilitiesOf(workspace);
-  const { id, name, kind, description, enabled, appOwned } = utility;
+  const { id, name, description, enabled, appOwned } = utility;
   const askToDelete = () =>
     asked.set({
       title: `Delete ${name}?`,
@@ -36,7 +36,7 @@ export function UtilityDetail({ utility }: { utility: Utility }) {
   return (
     <Detail
       title={name}
-      lead={`${appOwned ? `Comes with ${APP_NAME}` : KIND_NAMES[kind]}. ${description.replaceAll('`', '')}`}
+      lead={aboutUtility(utility)}
       actions={
         <>
           {canToggleUtilityEnabled(utility) && (
@@ -59,9 +59,10 @@ export function UtilityDetail({ utility }: { utility: Utility }) {
         {!appOwned && (
           <>
             <DetailHeading title="How agents find it" />
-            <SavedField name="Name" value={name} onSave={(text) => utilities.change(id, { name: text })} />
+            <SavedField name="Name" of={id} value={name} onSave={(text) => utilities.change(id, { name: text })} />
             <SavedField
               name="Description"
+              of={id}
               kind="lines"
               note="Agents search its words. Say what it is good for."
               value={description}
@@ -93,6 +94,7 @@ function KindSections({ utility }: { utility: Utility }) {
           <DetailHeading title="Connection" />
           <SavedField
             name="Address"
+            of={utility.id}
             value={utility.config.endpoint ?? ''}
             onSave={(endpoint) => utilities.configure(utility, { endpoint })}
           />
@@ -109,20 +111,24 @@ function SkillSections({ utility }: { utility: Extract<Utility, { kind: 'skill' 
     workspace.notices.succeeds(() => utilitiesOf(workspace).configure(utility, { instructions: text }));
   return (
     <>
-      <DetailHeading title="Instructions" fact="What an agent reads when it takes this up" />
       {utility.appOwned ? (
-        <div className="read instructions">
-          <Markdown text={skillBody(instructions)} />
-        </div>
+        <Folded title="What an agent reads when it takes this up">
+          <div className="read instructions">
+            <Markdown text={skillBody(instructions)} />
+          </div>
+        </Folded>
       ) : (
-        <TextSetting
-          label="Instructions"
-          of={utility.id}
-          value={instructions}
-          shipped={instructions}
-          rows={16}
-          onSave={save}
-        />
+        <>
+          <DetailHeading title="Instructions" fact="What an agent reads when it takes this up" />
+          <TextSetting
+            label="Instructions"
+            of={utility.id}
+            value={instructions}
+            shipped={instructions}
+            rows={16}
+            onSave={save}
+          />
+        </>
       )}
       {utility.credentials.length > 0 && <Credentials utility={utility} />}
     </>
