@@ -13,6 +13,7 @@ import { TextLine } from '../ui/text-line.tsx';
 import { TimeLines } from '../ui/time-lines.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 
 const SWITCH: Choice<'on' | 'off'>[] = [
   { value: 'on', label: 'On' },
@@ -77,6 +78,12 @@ function Facts({ heartbeat }: { heartbeat: Heartbeat }) {
   );
 }
 
+interface HeartbeatForm {
+  name: string;
+  selection: AgentModelSelection | undefined;
+  times: readonly string[];
+}
+
 function HeartbeatDialog({
   heartbeat,
   change,
@@ -87,9 +94,17 @@ function HeartbeatDialog({
   onClose: () => void;
 }) {
   const { api } = useWorkspace();
-  const [name, setName] = useState(heartbeat?.name ?? '');
-  const [selection, setSelection] = useState<AgentModelSelection | undefined>(heartbeat);
-  const [times, setTimes] = useState<readonly string[]>(heartbeat?.times ?? ['08:00']);
+  const {
+    form,
+    change: write,
+    drop,
+    settle,
+  } = useUnsavedForm<HeartbeatForm>(`heartbeat ${heartbeat?.id ?? 'new'}`, {
+    name: heartbeat?.name ?? '',
+    selection: heartbeat,
+    times: heartbeat?.times ?? ['08:00'],
+  });
+  const { name, selection, times } = form;
   const submit = async () => {
     if (!selection) return false;
     const { harnessId, providerId, modelId, accountId, thinkingLevel } = selection;
@@ -113,15 +128,28 @@ function HeartbeatDialog({
       title={heartbeat ? `Change ${heartbeat.name}` : 'Add a heartbeat'}
       confirm={heartbeat ? 'Save' : 'Add'}
       ready={Boolean(name.trim() && selection && times.length > 0 && times.every(Boolean))}
-      onSubmit={submit}
+      onSubmit={() => submit().then(settle)}
+      onCancel={drop}
       onClose={onClose}
     >
-      <TextLine label="Name" autoFocus maxLength={100} placeholder="Morning" value={name} onChange={setName} />
+      <TextLine
+        label="Name"
+        autoFocus
+        maxLength={100}
+        placeholder="Morning"
+        value={name}
+        onChange={(next) => write({ name: next })}
+      />
       <div className="line">
         Model
-        <ModelChoice label="Model of the heartbeat" none="Choose a model" value={selection} onChange={setSelection} />
+        <ModelChoice
+          label="Model of the heartbeat"
+          none="Choose a model"
+          value={selection}
+          onChange={(next) => write({ selection: next })}
+        />
       </div>
-      <TimeLines label="Times" times={times} onChange={setTimes} />
+      <TimeLines label="Times" times={times} onChange={(next) => write({ times: next })} />
     </FormDialog>
   );
 }

@@ -1,5 +1,4 @@
-import { useState } from 'react';
-import type { AgentModelSelection, ModelProfile } from '../../lib/types/app-config.ts';
+import type { ModelProfile } from '../../lib/types/app-config.ts';
 import { SPEEDS, speedsOf } from '../composer/model-options.tsx';
 import { findModel } from '../state/catalogs.ts';
 import { selectionOf } from '../state/profiles.ts';
@@ -8,6 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { Entries } from './entries.tsx';
 import { freeHandle } from './free-handle.ts';
 import { ModelChoice, useCatalogs } from './model-choice.tsx';
@@ -81,10 +81,13 @@ function ProfileDialog({
   onSave: (profile: ModelProfile) => Promise<boolean>;
   onClose: () => void;
 }) {
-  const [name, setName] = useState(profile?.name ?? '');
-  const [selection, setSelection] = useState<AgentModelSelection | undefined>(profile && selectionOf(profile));
-  const [permissionLevel, setPermissionLevel] = useState(profile?.permissionLevel ?? 'auto_review');
-  const [speed, setSpeed] = useState(profile?.inferenceMode ?? 'normal');
+  const { form, change, drop, settle } = useUnsavedForm(`profile ${profile?.id ?? 'new'}`, {
+    name: profile?.name ?? '',
+    selection: profile && selectionOf(profile),
+    permissionLevel: profile?.permissionLevel ?? 'auto_review',
+    speed: profile?.inferenceMode ?? 'normal',
+  });
+  const { name, selection, permissionLevel, speed } = form;
   const catalogs = useStore(useWorkspace().catalogs.list);
   const model = selection && findModel(catalogs, selection);
   const speeds = speedsOf(model);
@@ -108,23 +111,41 @@ function ProfileDialog({
       title={profile ? `Change ${profile.name}` : 'Add a profile'}
       confirm={profile ? 'Save' : 'Add'}
       ready={Boolean(name.trim() && selection)}
-      onSubmit={submit}
+      onSubmit={() => submit().then(settle)}
+      onCancel={drop}
       onClose={onClose}
     >
-      <TextLine label="Name" autoFocus maxLength={48} placeholder="Deep review" value={name} onChange={setName} />
+      <TextLine
+        label="Name"
+        autoFocus
+        maxLength={48}
+        placeholder="Deep review"
+        value={name}
+        onChange={(next) => change({ name: next })}
+      />
       <div className="line">
         Model
-        <ModelChoice label="Model of the profile" none="Choose a model" value={selection} onChange={setSelection} />
+        <ModelChoice
+          label="Model of the profile"
+          none="Choose a model"
+          value={selection}
+          onChange={(next) => change({ selection: next })}
+        />
       </div>
       {speeds.length > 1 && (
         <div className="line">
           Speed
-          <Segments label="Speed" choices={speeds} value={speed} onChange={setSpeed} />
+          <Segments label="Speed" choices={speeds} value={speed} onChange={(next) => change({ speed: next })} />
         </div>
       )}
       <div className="line">
         Permissions
-        <Segments label="Permissions" choices={PERMISSIONS} value={permissionLevel} onChange={setPermissionLevel} />
+        <Segments
+          label="Permissions"
+          choices={PERMISSIONS}
+          value={permissionLevel}
+          onChange={(next) => change({ permissionLevel: next })}
+        />
       </div>
     </FormDialog>
   );
