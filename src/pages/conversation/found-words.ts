@@ -1,4 +1,4 @@
-/** The list has measured and placed what it was asked to show by then. */
+/** Lines that have not moved for so long have their heights. */
 const PLACED_MS = 300;
 const HIGHLIGHT = 'found';
 
@@ -13,7 +13,9 @@ export function wordsIn(text: string, query: string): { from: number; to: number
 
 /** Marks the words in the conversation and brings the next of them into view; the returned function takes the marks away. */
 export function showFound(query: string, scrollBy: (pixels: number) => void): () => void {
-  const timer = setTimeout(() => {
+  let timer = 0;
+  let placedAt: number | undefined = NaN;
+  const look = () => {
     const scroller = document.querySelector('.talk > .scroll');
     if (!scroller) return;
     const ranges = rangesIn(scroller, query);
@@ -22,8 +24,12 @@ export function showFound(query: string, scrollBy: (pixels: number) => void): ()
     const next = ranges
       .map((range) => range.getBoundingClientRect())
       .find(({ top, height }) => height > 0 && top >= view.top);
-    if (next && next.bottom > view.bottom) scrollBy(next.top - view.top - view.height / 2);
-  }, PLACED_MS);
+    if (next?.top !== placedAt) {
+      placedAt = next?.top;
+      timer = window.setTimeout(look, PLACED_MS);
+    } else if (next && next.bottom > view.bottom) scrollBy(next.top - view.top - view.height / 2);
+  };
+  timer = window.setTimeout(look, PLACED_MS);
   return () => {
     clearTimeout(timer);
     CSS.highlights.delete(HIGHLIGHT);

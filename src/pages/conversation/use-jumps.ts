@@ -58,9 +58,11 @@ export function useJumps(
     const isInQuestion = wordsIn(turn?.ask?.text ?? '', query).length > 0;
     const index = holding < 0 || isInQuestion ? found.index : holding;
     view.scrollToIndex(index, { align: 'start' });
-    aim.current = { id: rows[index]?.stretch.id ?? '', since: Date.now() };
+    const since = Date.now();
+    aim.current = { id: rows[index]?.stretch.id ?? '', since };
     if (!query) return;
     return showFound(query, (by) => {
+      if (touchedAt.current > since) return;
       aim.current = null;
       view.scrollBy(by);
     });
