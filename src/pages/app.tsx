@@ -65,6 +65,7 @@ function Columns({ sheet, children }: { sheet: ShownSheet | undefined; children:
   const { rail, dockCalled, unfolded } = useStore(place);
   const dock = useDock();
   const columns = useRef<HTMLDivElement>(null);
+  const letters = useSelected(useWorkspace().settings.config, (config) => config?.appFontSize);
   // The styles decide, in sizes of letters.
   useEffect(() => {
     const { current } = columns;
@@ -74,7 +75,7 @@ function Columns({ sheet, children }: { sheet: ShownSheet | undefined; children:
     );
     observer.observe(current);
     return () => observer.disconnect();
-  }, [floats]);
+  }, [floats, letters]);
   return (
     <div
       ref={columns}

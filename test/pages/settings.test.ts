@@ -140,9 +140,15 @@ test('what was typed into the settings is there after a look elsewhere, but for 
   const name = page.getByRole('textbox', { name: 'Name' });
   await name.fill('Router');
   await page.keyboard.press('Escape');
+  await page.getByText('“Name” was not saved yet').waitFor();
+  await openSettings(page, 'Providers');
+  await name.focus();
+  await page.keyboard.press('Enter');
   await expect
     .poll(() => callsOf(page, 'baseUrlProviders:update'))
     .toEqual([['codex', 'tdl-mine', { name: 'Router' }]]);
+  await page.getByRole('button', { name: 'Take back' }).last().click();
+  await expect.poll(() => address.inputValue()).toMatch(/^https/);
 });
 
 test('every setting that can be looked for stands on its page, and gets the focus', async () => {

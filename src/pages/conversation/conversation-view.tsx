@@ -11,6 +11,7 @@ import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
 import { NextMessages } from '../composer/next-messages.tsx';
 import type { Conversation } from '../state/conversation.ts';
+import { joined } from '../state/drafts.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { waitingThreads } from '../state/waiting.ts';
@@ -204,8 +205,10 @@ function Empty({ thread }: { thread: Thread }) {
   const { projects, drafts, composer } = useWorkspace();
   const isOrvo = isOrvoConversation(thread);
   const write = (text: string) => {
-    drafts.change(thread, { ...drafts.of(thread).get(), text });
-    composer.current?.focus(text.length);
+    const now = drafts.of(thread).get();
+    const next = { ...now, ...joined(now, { text, files: [] }) };
+    drafts.change(thread, next);
+    composer.current?.focus(next.text.length);
   };
   const project = useSelected(projects.list, (list) => list?.find((each) => each.id === thread.projectId));
   return (

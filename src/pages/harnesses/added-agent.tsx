@@ -20,16 +20,27 @@ export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; o
     name: agent?.name ?? '',
     command: agent?.command ?? '',
     updateCommand: agent?.updateCommand ?? '',
+    args: joinArguments(agent?.args ?? []),
   });
   const { name, command, updateCommand } = form;
-  // They may hold a key.
-  const [args, setArgs] = useState(joinArguments(agent?.args ?? []));
+  // Those with a key in them are written down nowhere.
+  const [guarded, setGuarded] = useState<string>();
+  const args = guarded ?? form.args;
+  const setArgs = (next: string) => {
+    setGuarded(holdsKey(next) ? next : undefined);
+    change({ args: holdsKey(next) ? '' : next });
+  };
 
   const startFrom = (chosen: string) => {
     const known = knownAgents.find((each) => each.name === chosen);
     if (!known) return;
-    change({ name: known.name, command: known.command, updateCommand: known.updateCommand ?? '' });
-    setArgs(joinArguments(known.args));
+    setGuarded(undefined);
+    change({
+      name: known.name,
+      command: known.command,
+      updateCommand: known.updateCommand ?? '',
+      args: joinArguments(known.args),
+    });
   };
   const submit = async () => {
     const saved = await harnesses.added.save({

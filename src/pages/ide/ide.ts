@@ -175,7 +175,7 @@ export class Ide {
     const changed = now.flatMap((each) => (each.id !== id ? [each] : server ? [server] : []));
     const isNew = server && !now.some((each) => each.id === id);
     const ideLanguageServers = validateIdeLanguageServers(isNew ? [...changed, server] : changed);
-    await settings.change({ ideLanguageServers });
+    await settings.save({ ideLanguageServers });
   }
 
   async look(action: Extract<IdeAction, 'inventory' | 'check'>): Promise<void> {

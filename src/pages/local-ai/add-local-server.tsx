@@ -28,10 +28,12 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
   const workspace = useWorkspace();
   const servers = localServersOf(workspace);
   const engines = useStore(servers.engines) ?? [];
-  const [wanted, setEngine] = useState<LocalAiEngine>();
-  const { form, change, drop } = useUnsavedForm('new local model', { model: '', name: '' });
-  const { model, name } = form;
-  const runtime = wanted ?? 'llama.cpp';
+  const { form, change, drop } = useUnsavedForm('new local model', {
+    model: '',
+    name: '',
+    runtime: 'llama.cpp' as LocalAiEngine,
+  });
+  const { model, name, runtime } = form;
   const copy = localAiModelCopy(runtime);
   const hasMlx = engines.some((engine) => engine.runtime === 'mlx' && engine.platform === 'darwin');
 
@@ -71,7 +73,7 @@ function AddDialog({ onAdded, onClose }: { onAdded: (itemId: string) => void; on
             label="Engine"
             choices={(['llama.cpp', 'mlx'] as const).map((value) => ({ value, label: ENGINE_NAMES[value] }))}
             value={runtime}
-            onChange={setEngine}
+            onChange={(next) => change({ runtime: next })}
           />
         </div>
       )}

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { API_PACKAGES, type ApiStyle, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
+import { API_PACKAGES, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -23,12 +23,12 @@ interface Props {
 /** Fetching the models also tries the address and the key, before anything is kept. */
 export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props) {
   const providers = providersOf(useWorkspace());
-  const [harnessId, setHarnessId] = useState<string>();
-  const [wantedStyle, setStyle] = useState<ApiStyle>();
   const unsaved = useUnsavedForm(`new provider ${known?.address ?? ''}`, {
     name: '',
     address: '',
     model: '',
+    harnessId: '',
+    style: '',
     ...known,
   });
   // Keys stand in these, and are written down nowhere but in the vault.
@@ -36,11 +36,11 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
   const form = { ...unsaved.form, ...guarded };
   const [fetching, setFetching] = useState(false);
   const harness =
-    harnesses.find(({ id }) => id === harnessId) ??
+    harnesses.find(({ id }) => id === form.harnessId) ??
     harnesses.find(({ status }) => status === 'available') ??
     harnesses[0];
   const styles = stylesOf(harness?.id ?? '');
-  const style = (styles.find(({ value }) => value === wantedStyle) ?? styles[0])?.value ?? 'chat';
+  const style = (styles.find(({ value }) => value === form.style) ?? styles[0])?.value ?? 'chat';
   const model = form.model.trim();
 
   async function add(): Promise<void> {
@@ -76,12 +76,18 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
           className="pick boxed"
           choices={harnesses.map(({ id, name }) => ({ value: id, label: name }))}
           value={harness?.id ?? ''}
-          onChange={setHarnessId}
+          onChange={(next) => unsaved.change({ harnessId: next })}
         />
       </div>
       <div className="line">
         API style
-        <Pick label="API style" className="pick boxed" choices={styles} value={style} onChange={setStyle} />
+        <Pick
+          label="API style"
+          className="pick boxed"
+          choices={styles}
+          value={style}
+          onChange={(next) => unsaved.change({ style: next })}
+        />
       </div>
       {harness && <p className="fact">{styleNote(harness.id, harness.name)}</p>}
       <TextLine

@@ -16,7 +16,7 @@ import { checkedAddress, STYLE_NAMES, styleNote, stylesOf } from './api-styles.t
 import { headerLines, parseHeaderLines } from '../settings/header-lines.ts';
 import { ProviderModels } from './provider-models.tsx';
 import { ProviderQuota } from './provider-quota.tsx';
-import { providersOf } from './providers.ts';
+import { providerKey, providersOf } from './providers.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 
 export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlProvider; harnessName: string }) {
@@ -63,10 +63,10 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
     >
       <div className="provider">
         <DetailHeading title="Connection" />
-        <SavedField name="Name" of={provider.id} value={name} onSave={(text) => save({ name: text })} />
+        <SavedField name="Name" of={providerKey(provider)} value={name} onSave={(text) => save({ name: text })} />
         <SavedField
           name="Address"
-          of={provider.id}
+          of={providerKey(provider)}
           value={provider.baseURL}
           onSave={async (text) => save({ baseURL: checkedAddress(text) })}
         />
@@ -100,7 +100,7 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
         {!isNative && (
           <SavedField
             name="Model list route"
-            of={provider.id}
+            of={providerKey(provider)}
             note="Only where it is not /models below the address."
             placeholder="/v1/models"
             value={provider.modelsPath ?? ''}

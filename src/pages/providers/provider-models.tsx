@@ -16,7 +16,7 @@ import type { MarkName } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
-import { providersOf } from './providers.ts';
+import { providerKey, providersOf } from './providers.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 
 /** Gateways list hundreds; the rest is found by name. */
@@ -85,7 +85,7 @@ export function ProviderModels({ provider }: { provider: BaseUrlProvider }) {
       {found.length > MOST_SHOWN && <p className="record fact">and {found.length - MOST_SHOWN} more</p>}
       <SavedField
         name="Add a model"
-        of={provider.id}
+        of={providerKey(provider)}
         note="By the id that the provider knows it under."
         value=""
         onSave={addModel}
@@ -125,20 +125,20 @@ function ModelSettings({ provider, model }: { provider: BaseUrlProvider; model: 
     <div className="model-settings" role="group" aria-label={model.name}>
       <SavedField
         name="Shown as"
-        of={`${provider.id} ${model.id}`}
+        of={`${providerKey(provider)} ${model.id}`}
         value={model.name}
         onSave={(name) => save(() => ({ name }))}
       />
       <SavedField
         name="Context window"
-        of={`${provider.id} ${model.id}`}
+        of={`${providerKey(provider)} ${model.id}`}
         placeholder="Tokens"
         value={String(model.contextWindow ?? '')}
         onSave={(text) => save(() => ({ contextWindow: tokensOf(text) }))}
       />
       <SavedField
         name="Longest answer"
-        of={`${provider.id} ${model.id}`}
+        of={`${providerKey(provider)} ${model.id}`}
         placeholder="Tokens"
         value={String(model.maxOutputTokens ?? '')}
         onSave={(text) => save(() => ({ maxOutputTokens: tokensOf(text) }))}

@@ -13,7 +13,7 @@ import type { Choice } from '../ui/segments.tsx';
 import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { QuotaLines } from '../usage/quota-lines.tsx';
-import { providersOf } from './providers.ts';
+import { providerKey, providersOf } from './providers.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 
 const FORMATS: Choice<BaseUrlProviderUsageFormat>[] = [
@@ -42,7 +42,7 @@ export function ProviderQuota({ provider }: { provider: BaseUrlProvider }) {
       </DetailHeading>
       <SavedField
         name="Usage route"
-        of={provider.id}
+        of={providerKey(provider)}
         note="A path or an address that tells what is left. It is sent the key."
         placeholder="/status"
         value={usagePath ?? ''}

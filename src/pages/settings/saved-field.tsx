@@ -18,7 +18,10 @@ interface Props {
   onSave: (text: string) => Promise<void>;
 }
 
-/** A setting that is kept when the person leaves its field or the page. What was refused stays there, with the reason. */
+/**
+ * A setting that is kept when the person leaves its field. What was refused stays there, with the reason. Esc closes the page
+ * without leaving the field first: half a key must not take the place of a whole one, so nothing is sent, and that is said.
+ */
 export function SavedField({ name, of, note, value, placeholder, kind, onSave }: Props) {
   const { notices } = useWorkspace();
   const unsaved = useUnsaved<string>(`${name} ${of}`, value);
@@ -39,13 +42,30 @@ export function SavedField({ name, of, note, value, placeholder, kind, onSave }:
       sending.current = null;
     }
   }
+  const isShown = useRef(true);
   const leave = () =>
-    void save().catch((error: unknown) => typed !== null && setRefusal({ typed, reason: sentenceOf(error) }));
+    void save().catch((error: unknown) => {
+      const reason = sentenceOf(error);
+      // The page may have gone meanwhile.
+      if (!isShown.current) notices.add({ kind: 'error', message: `“${name}” was not saved: ${reason}` });
+      else if (typed !== null) setRefusal({ typed, reason });
+    });
   const leavePage = useEffectEvent(() => {
-    if (refusal?.typed !== typed) void notices.attempt(save);
+    if (typed === null || typed === value || typed === sending.current) return;
+    const rest = isKept ? ' yet. What you typed is still there.' : '.';
+    notices.add({ kind: 'info', message: `“${name}” was not saved${rest}` });
   });
-  // Esc closes the page without leaving the field first.
-  useEffect(() => () => leavePage(), []);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+      leavePage();
+    };
+  }, []);
+  const takeBack = () => {
+    (isKept ? unsaved.change : setWritten)(null);
+    setRefusal(undefined);
+  };
   const isRefused = refusal !== undefined && typed !== null;
   const field = {
     className: 'field',
@@ -63,7 +83,10 @@ export function SavedField({ name, of, note, value, placeholder, kind, onSave }:
   const refused = isRefused && (
     <span role="alert">
       <Mark name="fail" />
-      {refusal.reason}
+      {refusal.reason}{' '}
+      <button type="button" className="quiet" onClick={takeBack}>
+        Take back
+      </button>
     </span>
   );
   return (

@@ -71,9 +71,7 @@ function Field({ id, row }: { id: string; row: PlainSetting }) {
           note={note}
           value={row.read(config[id])}
           placeholder={row.placeholder}
-          onSave={async (text) => {
-            await change(text.trim());
-          }}
+          onSave={(text) => settings.save({ [id]: text.trim() })}
         />
       );
   }

@@ -35,10 +35,13 @@ export class Settings {
     if (config) this.config.set(config);
   }
 
+  /** Rejects with the reason when they are refused. */
+  async save(patch: Partial<AppConfig>): Promise<void> {
+    this.config.set(await this.#api.invoke('config:update', patch));
+  }
+
   /** Answers whether the settings were taken. */
-  async change(patch: Partial<AppConfig>): Promise<boolean> {
-    const config = await this.#notices.attempt(() => this.#api.invoke('config:update', patch));
-    if (config) this.config.set(config);
-    return config !== undefined;
+  change(patch: Partial<AppConfig>): Promise<boolean> {
+    return this.#notices.succeeds(() => this.save(patch));
   }
 }

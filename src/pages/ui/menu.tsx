@@ -39,7 +39,7 @@ export function Entries({ entries: given }: { entries: EntryList }): ReactNode {
           className="entry"
           disabled={entry.disabled}
           onClick={entry.run}
-          {...(entry.note && { 'aria-label': entry.label, 'aria-description': entry.note })}
+          {...(entry.note && { 'aria-label': nameOf(entry), 'aria-description': entry.note })}
         >
           {hasTicks && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
           {entry.icon && <img className="m" src={entry.icon} alt="" />}
@@ -53,6 +53,10 @@ export function Entries({ entries: given }: { entries: EntryList }): ReactNode {
     </div>
   ));
 }
+
+/** Without its note. */
+const nameOf = ({ checked, label, keys }: MenuEntry): string =>
+  [checked && 'Chosen', label, keys].filter(Boolean).join(' ');
 
 function Submenu({ label, entries }: { label: string; entries: readonly MenuEntry[] }) {
   return (

@@ -39,12 +39,15 @@ type TextField = Exclude<keyof UtilityForm, 'kind' | 'transport' | 'provider'>;
 
 export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
   const workspace = useWorkspace();
-  const unsaved = useUnsavedForm('new utility', EMPTY_FORM);
+  const unsaved = useUnsavedForm<typeof EMPTY_FORM & { scope: UtilityScope }>(`new utility ${projectId ?? ''}`, {
+    ...EMPTY_FORM,
+    scope: projectId ? { level: 'project', projectId } : { level: 'global' },
+  });
+  const { scope, ...kept } = unsaved.form;
   // Keys stand in these, and are written down nowhere but in the vault.
   const [guarded, setGuarded] = useState({ secret: '', variables: '', headers: '' });
-  const form: UtilityForm = { ...unsaved.form, ...guarded };
+  const form: UtilityForm = { ...kept, ...guarded };
   const written = JSON.stringify(form);
-  const [scope, setScope] = useState<UtilityScope>(projectId ? { level: 'project', projectId } : { level: 'global' });
   // Shown only while the form is still the one that it speaks of.
   const [outcome, setOutcome] = useState<{ of: string; mark: MarkName; sentence: string }>();
   const tell = (mark: MarkName, sentence: string) => setOutcome({ of: written, mark, sentence });
@@ -163,7 +166,7 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
         )}
         <div className="line">
           Offered in
-          <ScopePick value={scope} onChange={setScope} />
+          <ScopePick value={scope} onChange={(next) => unsaved.change({ scope: next })} />
         </div>
         {kind === 'mcp' && (
           <div className="line">
