@@ -24,6 +24,8 @@ const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?(?:\w{1,64}=\S{0,200}\s
 const option = (letters: string, long: string): string =>
   String.raw`${REST}(?<=\s)(?:-[a-z]{0,8}[${letters}][a-z]{0,8}|--(?:${long}))${END}`;
 export const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
+/** Between a program and what it is to do; each may have a value. */
+const OPTIONS_BEFORE = String.raw`(?:\s+-\S+(?:\s+[^\s;&|-][^\s;&|]{0,200})?){0,8}`;
 
 /** What removes, overwrites or throws away more than one edit would. */
 export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
@@ -31,19 +33,20 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   String.raw`(?<![\w-])rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
   `\\bfind\\s${REST}\\s-delete\\b`,
   String.raw`\brimraf\b`,
+  String.raw`\bfd(?:find)?\s${REST}\s(?:-x|--exec-batch)\s+(?:rm|unlink|shred|srm)${END}`,
   // Under another name nothing would know it again.
   `${START}(?:cp|ln|mv|install)\\s${REST}(?:\\bbin/|\\bwhich\\s+|\\bcommand\\s+-v\\s+)(?:rm|unlink|shred|srm)${END}`,
   `${GIT}(?:clean\\b|reset\\s${REST}--hard|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|stash\\s+(?:drop|clear)|update-ref\\s+-d)`,
-  `${GIT}(?:branch\\s${REST}(?:-D\\b|--delete\\s+--force)|worktree\\s+remove\\s${REST}(?:-f\\b|--force))`,
+  `${GIT}(?:branch\\s${REST}--(?:delete\\s+)?force|worktree\\s+remove\\s${REST}(?:-f\\b|--force))`,
   `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|\\s[+:]\\S)`,
   `${GIT}(?:checkout\\s(?:${REST}\\s)?(?:--\\s|\\.(?:\\s|$))|restore\\s(?!${REST}--staged))`,
   `${GIT}(?:(?:checkout|checkout-index|switch|rm|submodule\\s+deinit)\\s${option('f', 'force|discard-changes')}|restore\\s${option('W', 'worktree')})`,
   // With a file behind the commit, the file is overwritten.
-  String.raw`${GIT}checkout\s+[^\s;&|-][^\s;&|]*[ \t]+[a-z_.*"']`,
+  String.raw`${GIT}checkout\s+(?:(?:-q|--quiet)\s+)?[^\s;&|-][^\s;&|]*[ \t]+[a-z_.*"']`,
   `${GIT}(?:read-tree\\s${REST}--reset|gc\\s${REST}--prune=(?:now|all)|prune${END})`,
   `\\b(?:g?tar|rsync)\\s${REST}--(?:remove-(?:source-)?files|recursive-unlink)|${START}zip\\s${option('m', 'move')}`,
   `${START}(?:cp\\s+(?:-\\S+\\s+){0,8}/dev/null\\s|mv\\s${REST}\\s/dev/null${END}(?<!>\\s*/dev/null))`,
-  String.raw`\b(?:aws\s+s3\s+r[mb]|gsutil\s+(?:-m\s+)?r[mb]|rclone\s+(?:delete|purge))\b`,
+  String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+r[mb]|rclone${OPTIONS_BEFORE}\s+(?:delete|purge))\b`,
   // What comes through a pipe or from the network runs unread.
   String.raw`${PIPED_TO}(?:${SHELL})(?:[ \t]+-(?:s\b|[^\sc]*(?=\s|$))){0,8}[ \t]*(?:$|[;&|)"'>]|\d>|(?<=\s-s?\s|\s--\s))`,
   String.raw`${DOWNLOAD}[^;\n]{0,1000}?${PIPED_TO}(?:${LANGUAGE})[ \t]*(?:$|[;&|)"'>]|-(?:\s|$))`,
@@ -53,18 +56,27 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   String.raw`>\s*/dev/(?!null\b|std|tty|fd/)\w`,
   `${START}(?:chmod|chown|chgrp)\\s${REST}(?<=\\s)-(?:\\w*R|-recursive)`,
   `${START}(?:truncate\\s|crontab\\s+-r)`,
+  // It takes the place of the whole table, unless the old one is put in front.
+  String.raw`(?<!\bcrontab\s+-l\b[^|\n]{0,1000}\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
   `\\brsync\\s${REST}--del`,
-  `\\b(?:docker|podman|docker-compose)\\s${REST}(?:\\bprune\\b|\\bvolume\\s+rm\\b|\\bdown\\s${REST}(?:(?<=\\s)-v\\b|--volumes))`,
-  String.raw`\b(?:kubectl\s+delete|helm\s+uninstall|(?:terraform|tofu|pulumi)\s+destroy|gh\s+repo\s+delete|npm\s+unpublish)\b`,
-  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|gh)(?:\\s+[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset)(?![\\w])`,
-  String.raw`\b(?:curl|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:-X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
+  String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:\bprune|\bvolume\s+(?:rm|remove))\b`,
+  String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down)\s${REST}(?<=\s)(?:-\w*v\b|--volumes)`,
+  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+delete|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+destroy|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish)\b`,
+  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|gh)${OPTIONS_BEFORE}(?:\\s+[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset)(?![\\w])`,
+  String.raw`\b(?:curl|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
   // Decoded only while it runs.
   String.raw`(?:\beval|\b(?:${SHELL})\s+-\w*c)\s+["']?(?:\$\(|${'`'})[^)${'`'}\n]{0,1000}\b(?:base64|xxd|openssl)\b`,
-  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdropdb\s|\bmigrate\s+reset\b|\bdb:(?:drop|reset)\b|\bflush(?:all|db)\b`,
+  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdropdb\s|\bmigrate\s+reset\b|\bflush(?:all|db)\b`,
+  String.raw`\bdb:(?:drop|reset|wipe|schema:load|migrate:reset)\b|\bmigrate:(?:fresh|refresh|reset)\b|\bschema:drop\b|\becto\.(?:drop|reset)\b|\bdatabase\s+drop\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
   String.raw`\b(?:rmtree|rmSync|unlinkSync|rmdirSync|remove_tree|FileUtils\.rm\w*|File\.delete|os\.(?:remove|unlink|removedirs)|fs(?:\.promises)?\.(?:rm|unlink))\b`,
   String.raw`\b(?:remove-item|format-volume)\b|${START}(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)|${START}(?:del|erase)\s|${START}format\s+[a-z]:`,
 ].map((pattern) => new RegExp(pattern, 'im'));
+/** In small letters, git refuses where something would be lost. */
+const FORCED_BRANCH = new RegExp(
+  String.raw`${GIT}(?:branch\s${REST}(?<=\s)-\w*[Df]|checkout\s${REST}(?<=\s)-\w*B|switch\s${REST}(?<=\s)-\w*C)`,
+  'm',
+);
 
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
@@ -135,7 +147,9 @@ export function isDestructiveCommand(written: string): boolean {
   const unquoted = /["'\\]/.test(text)
     ? segments.map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' ')).join('\n')
     : '';
-  return DESTRUCTIVE_COMMAND_PATTERNS.some((pattern) => pattern.test(text) || pattern.test(unquoted));
+  return [...DESTRUCTIVE_COMMAND_PATTERNS, FORCED_BRANCH].some(
+    (pattern) => pattern.test(text) || pattern.test(unquoted),
+  );
 }
 
 function searches(segment: ShellSegment | undefined): boolean {

@@ -4,7 +4,8 @@ import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from './permission-policy.t
 
 const SENSITIVE = 'bundled-pi-sensitive-files';
 const files = {
-  realPath: (path: string) => path,
+  // A branch has this name, and no file.
+  realPath: (path: string) => (path === '/p/main' ? undefined : path),
   read: () => undefined,
   isLink: () => false,
   isGitRedirected: () => false,
@@ -328,6 +329,8 @@ describe('PermissionPolicy', () => {
       'x=',
       'sudo 1 ',
       'ssh -a b ',
+      'docker rm ',
+      'crontab - ',
       '| sudo -a ',
       'curl ',
       '<<E\n',

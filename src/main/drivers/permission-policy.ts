@@ -22,7 +22,7 @@ import {
   SENSITIVE_FILES_PERMISSION,
 } from './permission-terms.ts';
 import { policyFiles } from './policy-files.ts';
-import { removedByScripts } from './project-scripts.ts';
+import { lossByFiles } from './project-scripts.ts';
 import { DEFAULT_PROTECTED_PATTERNS, printsSecret, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
 
 /** An approval outlives the card it was given on. */
@@ -154,8 +154,8 @@ export class PermissionPolicy {
     const ask = (denial: Denial): PermissionDecision =>
       this.createDecision('ask', false, denial.reason, denial.risk, scope);
 
-    const removal = this.scriptRemovalDenial(commands);
-    if (unclassifiedTool === undefined && removal === undefined && this.isScratchScope(request)) {
+    const loss = this.lossDenial(commands);
+    if (unclassifiedTool === undefined && loss === undefined && this.isScratchScope(request)) {
       return approve("Auto-approved: the operation stays inside this thread's scratch folder.");
     }
     if (this.isAgentCreatedCleanup(request))
@@ -163,8 +163,8 @@ export class PermissionPolicy {
     if (isDestructivePermission(permission))
       return ask({ reason: `Destructive permission requires explicit approval: ${permission}`, risk });
 
-    if (commands.some(isDestructiveCommand)) return this.evaluateDestructiveCommands(request, removal, approve, ask);
-    if (removal !== undefined) return ask(removal);
+    if (commands.some(isDestructiveCommand)) return this.evaluateDestructiveCommands(request, loss, approve, ask);
+    if (loss !== undefined) return ask(loss);
 
     const listed = unclassifiedTool === undefined ? this.listedScratchFolders(request) : undefined;
     if (listed !== undefined) {
@@ -193,7 +193,7 @@ export class PermissionPolicy {
   /** Removals of the session's own work pass, but open no way for what else the request does. */
   private evaluateDestructiveCommands(
     { paths, commands, risk, unclassifiedTool }: ReadRequest,
-    removal: Denial | undefined,
+    loss: Denial | undefined,
     approve: (reason: string) => PermissionDecision,
     ask: (denial: Denial) => PermissionDecision,
   ): PermissionDecision {
@@ -210,7 +210,7 @@ export class PermissionPolicy {
     if (this.restrictToAllowed && (others.length > 0 || remainders.some((remainder) => remainder !== 'nothing')))
       return ask(restrictedDenial(risk));
     const denial =
-      removal ??
+      loss ??
       this.protectedFileDenial(commands) ??
       this.getAutoReviewPathDenial(others, risk) ??
       unclassifiedDenial(unclassifiedTool);
@@ -298,19 +298,15 @@ export class PermissionPolicy {
   }
 
   /** A build may clear what it has made; what lies outside the project is not its own. */
-  private scriptRemovalDenial(commands: readonly string[]): Denial | undefined {
+  private lossDenial(commands: readonly string[]): Denial | undefined {
     const { projectRoot, workspaceRoots, scratchPaths } = this.owned;
     const own = [projectRoot, ...workspaceRoots, ...scratchPaths];
     const isTemporary = (path: string): boolean => isWithinDirectory(TEMPORARY, path) && path !== TEMPORARY;
     const isOutside = (path: string): boolean =>
       !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
     for (const command of commands) {
-      const removed = removedByScripts(command, projectRoot, this.files, isOutside);
-      if (removed !== undefined)
-        return {
-          reason: `The script that this starts deletes something outside the project: ${removed}`,
-          risk: 'critical',
-        };
+      const reason = lossByFiles(command, projectRoot, this.files, isOutside);
+      if (reason !== undefined) return { reason, risk: 'critical' };
     }
     return undefined;
   }

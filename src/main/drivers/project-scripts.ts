@@ -1,4 +1,4 @@
-import { type ShellSegment, shellSegments } from '../../lib/commands/shell-segments.ts';
+import { segmentOperands, type ShellSegment, shellSegments } from '../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../lib/commands/shell-targets.ts';
 import { posixWord } from '../../lib/commands/shell-words.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
@@ -32,8 +32,11 @@ interface ScriptReader {
   seen: Set<string>;
 }
 
-/** What the scripts that a command starts would remove outside the project, as far as their texts can be read. */
-export function removedByScripts(
+/**
+ * What only the files tell of a command: changes that it discards, and what the scripts that it starts would remove
+ * outside the project, as far as their texts can be read. The answer is a sentence for the user.
+ */
+export function lossByFiles(
   command: string,
   folder: string,
   files: PolicyFiles,
@@ -41,7 +44,12 @@ export function removedByScripts(
 ): string | undefined {
   const home = files.realPath('~') ?? '/';
   const reader: ScriptReader = { files, home, isOutside, seen: new Set() };
-  return readSteps(command, folder, reader, (segment, at) => removedByScript(segment, at, reader, 0));
+  return readSteps(
+    command,
+    folder,
+    reader,
+    (step, at) => discardedFile(step, at, reader) ?? removedByScript(step, at, reader, 0),
+  );
 }
 
 /** The first finding in the steps of a text, each looked at in the folder where it would run. */
@@ -79,6 +87,24 @@ function enter(folder: string | undefined, operand: string, home: string): strin
   return folder && resolvePath(folder, path);
 }
 
+/** `git checkout` takes its only word for a file where there is one, unless a branch has the same name. */
+function discardedFile(
+  words: readonly string[],
+  folder: string | undefined,
+  { files, home }: ScriptReader,
+): string | undefined {
+  const verb = words.indexOf('checkout');
+  if (words[0] !== 'git' || verb < 0) return undefined;
+  const [name, ...others] = segmentOperands(words.slice(verb));
+  const isPlain = words.slice(verb + 1).every((word) => !word.startsWith('-') || /^(?:-q|--quiet)$/.test(word));
+  if (name === undefined || others.length > 0 || !isPlain) return undefined;
+  const moved = words.indexOf('-C');
+  const from = moved > 0 && moved < verb ? enter(folder, words[moved + 1] ?? '.', home) : folder;
+  return from !== undefined && files.realPath(resolvePath(from, name)) !== undefined
+    ? `This discards changes that are not committed: ${name}`
+    : undefined;
+}
+
 /** What a step removes itself, or by a script that it starts. */
 function removedByStep(
   words: readonly string[],
@@ -94,7 +120,9 @@ function removedByStep(
   const outside = removed
     .map((operand) => enter(folder, operand.replace(/\/?[^/]*[*?[{].*$/s, '') || '.', reader.home))
     .find((path) => path !== undefined && reader.isOutside(path));
-  return outside ?? removedByScript(words, folder, reader, depth);
+  return outside === undefined
+    ? removedByScript(words, folder, reader, depth)
+    : `The script that this starts deletes something outside the project: ${outside}`;
 }
 
 function removedByScript(
