@@ -87,6 +87,10 @@ const FIND_TESTS =
 /** Programs with the name of a command may lie anywhere; these folders hold the system's own. */
 const SYSTEM_FOLDERS = /^(?:\/usr(?:\/local)?)?\/bin\/(?=[^/]+$)|^c:[\\/]windows[\\/]system32[\\/](?=[^\\/]+$)/i;
 
+/** Behind `git clean`, when it only tells what it would remove. */
+export const CLEAN_PREVIEW = String.raw`(?:\s+-[dfxq]+){0,8}\s+(?:-[dfxq]*n[dfxq]*|--dry-run)(?=[\s;&|)]|$)(?![^;&|\n]{0,1000}\s--no)`;
+const PREVIEWS = new RegExp(`^${CLEAN_PREVIEW}`, 'i');
+
 /** What a command removes: these operands, entries of the folder it runs in, or what can't be told. */
 export type SegmentRemoval = readonly string[] | 'working-directory' | 'unknown' | undefined;
 
@@ -209,6 +213,7 @@ function findRemovals(tokens: readonly string[]): SegmentRemoval {
 }
 
 function gitCleanRemovals(tokens: readonly string[]): SegmentRemoval {
+  if (PREVIEWS.test(` ${tokens.slice(tokens.indexOf('clean') + 1).join(' ')}`)) return undefined;
   // Options before the word can name another folder; ":/" names the whole repository.
   const elsewhere =
     tokens[1] !== 'clean' ||

@@ -1,6 +1,6 @@
 import { type ShellSegment, shellSegments } from '../../lib/commands/shell-segments.ts';
 import { stepEffect } from '../../lib/commands/shell-steps.ts';
-import { commandName } from '../../lib/commands/shell-targets.ts';
+import { CLEAN_PREVIEW, commandName } from '../../lib/commands/shell-targets.ts';
 import { withOwnValues } from './own-values.ts';
 
 /** The rest of one simple command; bounded, for agents write commands of any length. */
@@ -30,17 +30,17 @@ const OPTIONS_BEFORE = String.raw`(?:\s+-\S+(?:\s+[^\s;&|-][^\s;&|]{0,200})?){0,
 /** What removes, overwrites or throws away more than one edit would. */
 export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   `${START}(?:rm|unlink|shred|srm)${END}`,
-  String.raw`(?<![\w-])rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
+  String.raw`(?<![\w-]|\bgit\s{1,9})rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
   `\\bfind\\s${REST}\\s-delete\\b`,
   String.raw`\brimraf\b`,
   String.raw`\bfd(?:find)?\s${REST}\s(?:-x|--exec-batch)\s+(?:rm|unlink|shred|srm)${END}`,
   // Under another name nothing would know it again.
   `${START}(?:cp|ln|mv|install)\\s${REST}(?:\\bbin/|\\bwhich\\s+|\\bcommand\\s+-v\\s+)(?:rm|unlink|shred|srm)${END}`,
-  `${GIT}(?:clean\\b|reset\\s${REST}--hard|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|stash\\s+(?:drop|clear)|update-ref\\s+-d)`,
+  `${GIT}(?:clean\\b(?!${CLEAN_PREVIEW})|reset\\s${REST}--hard|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|stash\\s+(?:drop|clear)|update-ref\\s+-d)`,
   `${GIT}(?:branch\\s${REST}--(?:delete\\s+)?force|worktree\\s+remove\\s${REST}(?:-f\\b|--force))`,
   `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|\\s[+:]\\S)`,
-  `${GIT}(?:checkout\\s(?:${REST}\\s)?(?:--\\s|\\.(?:\\s|$))|restore\\s(?!${REST}--staged))`,
-  `${GIT}(?:(?:checkout|checkout-index|switch|rm|submodule\\s+deinit)\\s${option('f', 'force|discard-changes')}|restore\\s${option('W', 'worktree')})`,
+  `${GIT}(?:checkout\\s(?:${REST}\\s)?(?:--\\s|\\.(?:\\s|$))|restore\\s(?!${REST}--staged)|rm\\s(?!${REST}--cached))`,
+  `${GIT}(?:(?:checkout|checkout-index|switch|submodule\\s+deinit)\\s${option('f', 'force|discard-changes')}|restore\\s${option('W', 'worktree')})`,
   // With a file behind the commit, the file is overwritten.
   String.raw`${GIT}checkout\s+(?:(?:-q|--quiet)\s+)?[^\s;&|-][^\s;&|]*[ \t]+[a-z_.*"']`,
   `${GIT}(?:read-tree\\s${REST}--reset|gc\\s${REST}--prune=(?:now|all)|prune${END})`,
@@ -54,7 +54,8 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel)(?:\\s|$)`,
   `${START}dd\\s${REST}\\bof=`,
   String.raw`>\s*/dev/(?!null\b|std|tty|fd/)\w`,
-  `${START}(?:chmod|chown|chgrp)\\s${REST}(?<=\\s)-(?:\\w*R|-recursive)`,
+  // A right that is only added takes nothing away.
+  String.raw`${START}(?:chmod\s(?!(?:-\w+\s+){0,8}[ugoa]*\+[rwx]+\s)|chown\s|chgrp\s)${REST}(?<=\s)-(?:\w*R|-recursive)`,
   `${START}(?:truncate\\s|crontab\\s+-r)`,
   // It takes the place of the whole table, unless the old one is put in front.
   String.raw`(?<!\bcrontab\s+-l\b[^|\n]{0,1000}\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
@@ -70,7 +71,7 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdropdb\s|\bmigrate\s+reset\b|\bflush(?:all|db)\b`,
   String.raw`\bdb:(?:drop|reset|wipe|schema:load|migrate:reset)\b|\bmigrate:(?:fresh|refresh|reset)\b|\bschema:drop\b|\becto\.(?:drop|reset)\b|\bdatabase\s+drop\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
   String.raw`\b(?:rmtree|rmSync|unlinkSync|rmdirSync|remove_tree|FileUtils\.rm\w*|File\.delete|os\.(?:remove|unlink|removedirs)|fs(?:\.promises)?\.(?:rm|unlink))\b`,
-  String.raw`\b(?:remove-item|format-volume)\b|${START}(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)|${START}(?:del|erase)\s|${START}format\s+[a-z]:`,
+  String.raw`\b(?:remove-item|format-volume)\b|${START}(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)|${START}(?:del|erase)\s(?!\w+\[["'])|${START}format\s+[a-z]:`,
 ].map((pattern) => new RegExp(pattern, 'im'));
 /** In small letters, git refuses where something would be lost. */
 const FORCED_BRANCH = new RegExp(
@@ -89,12 +90,18 @@ const DATABASE_PROGRAM =
 const REMOVING_STATEMENT =
   /\bdelete\s+from\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
 
+const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
+const DROPPED_OUTPUT = /\d?>\s?(?:\/dev\/null|&\d)(?=[\s;&|)]|$)/g;
+
 /** It only tells where a program lies. */
 const LOOKUP =
   /^\s*(?:which|command\s+-v|type\s+-[pP]|(?:npm|pnpm|yarn)\s+(?:bin|root|prefix)|(?:pyenv|rbenv|asdf|mise)\s+which|xcrun\s+-f)\s/;
 /** The message of a commit or a request, as agents write it. */
 const MESSAGE =
   /(?<=\s(?:-\w?m|--(?:message|body|title|notes|description))[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n[^]*?\n\s*\2\s*\)/g;
+/** A plain text in quotes as the message, or else what must be read over to know where quotes begin. */
+const QUOTED_MESSAGE =
+  /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"[^"$`\\]*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
 const SUBSTITUTION = /\$\(([^()]{0,1000})\)|`([^`]{0,1000})`/g;
 /** Stands for a substitution that may give any name. */
 const UNKNOWN_NAME = '\u0001';
@@ -118,7 +125,7 @@ const BEFORE_COMMAND = new Set([
 ]);
 
 export function isDestructiveCommand(written: string): boolean {
-  const command = withOwnValues(written.replace(MESSAGE, 'text'), [['IFS', ' ']]);
+  const command = withOwnValues(withoutMessages(written), [['IFS', ' ']]);
   const segments = shellSegments(command, { posix: true }) ?? [];
   const steps = segments.map(({ tokens }) => ({
     name: commandName(tokens),
@@ -129,7 +136,7 @@ export function isDestructiveCommand(written: string): boolean {
   if (hasUnknownName(command)) return true;
   // What a search looks for is no command.
   const isSearch = segments.some(searches) && steps.every(({ kind }, at) => kind === 'reads' || searches(segments[at]));
-  if (isSearch && !/[$<=]\(|[`>]/.test(command)) return false;
+  if (isSearch && !/[$<=]\(|[`>]/.test(command.replace(DROPPED_OUTPUT, ''))) return false;
   // The text of a here document is only data for a command that writes it to a file.
   const isData =
     command.includes('<<') &&
@@ -152,11 +159,18 @@ export function isDestructiveCommand(written: string): boolean {
   );
 }
 
+function withoutMessages(written: string): string {
+  const command = written.replace(MESSAGE, 'text');
+  // Here a quote may stand alone.
+  if (/<<|#|\$'/.test(command)) return command;
+  return command.replace(QUOTED_MESSAGE, (found: string, start?: string) => (start ? `${start}text` : found));
+}
+
 function searches(segment: ShellSegment | undefined): boolean {
   const [name = '', ...rest] = segment?.tokens ?? [];
   const given = name === 'git' ? rest.slice(1) : rest;
-  const isSearch = name.endsWith('grep') || name === 'rg' || (name === 'git' && rest[0] === 'grep');
-  return isSearch && !given.some((token) => /^(?:--pre\b|-O|--open)/.test(token));
+  const isSearch = name.endsWith('grep') || name === 'rg' || (name === 'git' && GIT_READS.test(rest[0] ?? ''));
+  return isSearch && !given.some((token) => /^(?:--pre\b|-O|--o[pu]|--ext)/.test(token));
 }
 
 /** The whole name of a command comes out of another one, or out of a variable that is used like `rm`. */

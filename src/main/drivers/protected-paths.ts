@@ -31,8 +31,12 @@ const PRINTED_SECRET = new RegExp(
 
 export const printsSecret = (command: string): boolean => PRINTED_SECRET.test(command);
 
-/** They tell that a file is there, and nothing of what it holds. */
-const LOOKS = /(?<=^|[;&|(\n]\s{0,9})(?:ls|stat|test|\[\[?|touch|git\s+check-ignore)\s[^;&|\n$`<>()"']*/g;
+/** They tell that a file is there or who may read it, and nothing of what it holds. */
+const LOOKS =
+  /(?<=^|[;&|(\n]\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s[^;&|\n$`<>()"']*/g;
+/** The project's own program starts with these values, as it does for the user. */
+const STARTED_WITH =
+  /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
 const ENTERED = /(?:\bcd|\bpushd|\s-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|()"']+))/g;
 const MAX_FOLDERS = 8;
 const KNOWN_FOLDERS = [
@@ -49,7 +53,10 @@ export function protectedFilesOf(
   patterns: readonly string[],
   files: PolicyFiles,
 ): string[] {
-  const command = withOwnValues(written, KNOWN_FOLDERS).replace(QUOTED_START, '$1').replace(LOOKS, '');
+  const command = withOwnValues(written, KNOWN_FOLDERS)
+    .replace(QUOTED_START, '$1')
+    .replace(LOOKS, '')
+    .replace(STARTED_WITH, '');
   const entered = [...command.matchAll(ENTERED)]
     .slice(0, MAX_FOLDERS)
     .map((found) => found.slice(1).find(Boolean) ?? '');
