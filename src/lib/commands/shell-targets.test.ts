@@ -104,6 +104,9 @@ describe('reading command lines', () => {
   it('reads tool calls and requests', () => {
     expect(agentCreationTargets('Write', { content: 'x', file_path: 'a' }, '/p')).toEqual(['/p/a']);
     expect(agentCreationTargets('Bash', { command: 'touch a' }, '/p')).toEqual(['/p/a']);
+    const input = '*** Begin Patch\n*** Add File: b.ts\n+x\n*** Delete File: c.ts\n*** End Patch';
+    expect(agentCreationTargets('apply_patch', { input }, '/p')).toEqual(['/p/b.ts']);
+    expect(agentCreationTargets('file_change', { changes: [{ path: '/p/d' }] }, '/p')).toEqual(['/p/d']);
     expect(agentCreationTargets('mcp__notes__write', { path: 'a' }, '/p')).toEqual([]);
     expect(deletionTargets('delete-file', ['a', '/b'], [], '/p')).toEqual(['/p/a', '/b']);
     for (const paths of [[], ['~/a'], ['a', '$b']]) expect(deletionTargets('delete', paths, [], '/p')).toBeUndefined();

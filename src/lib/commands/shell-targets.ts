@@ -8,6 +8,8 @@ import {
 } from '../path-text.ts';
 import { segmentFolders } from './shell-folders.ts';
 import { segmentOperands, segmentReferences, shellSegments } from './shell-segments.ts';
+import { isRecord } from '../validation.ts';
+import { textOf } from '../wire-readers.ts';
 import { normalizeInteractionName } from '../conversation/tool-names.ts';
 
 /**
@@ -50,6 +52,8 @@ const CREATION_TOOLS: ReadonlySet<string> = new Set([
   'notebookedit',
   'fswrite',
 ]);
+const PATCH_TOOLS: ReadonlySet<string> = new Set(['applypatch', 'patch', 'filechange']);
+const PATCH_FIELDS = ['input', 'patchText', 'patch'];
 const SHELL_TOOLS: ReadonlySet<string> = new Set([
   'bash',
   'shell',
@@ -180,6 +184,15 @@ export function agentCreationTargets(
   if (CREATION_TOOLS.has(tool)) {
     const path = firstText(input, PATH_FIELDS);
     return path === undefined ? [] : unique([resolveTarget(cwd, path)]);
+  }
+  if (PATCH_TOOLS.has(tool)) {
+    const added = firstText(input, PATCH_FIELDS)?.matchAll(/^\*\*\* Add File: (.+)$/gm) ?? [];
+    const changes = Array.isArray(input['changes']) ? input['changes'].filter(isRecord) : [];
+    const paths = [
+      ...Array.from(added, ([, path = '']) => path),
+      ...changes.flatMap((each) => textOf(each, 'path') ?? []),
+    ];
+    return unique(paths.map((path) => resolveTarget(cwd, path)));
   }
   const command = SHELL_TOOLS.has(tool) ? firstText(input, COMMAND_FIELDS) : undefined;
   return command === undefined ? [] : shellCreationTargets(command, cwd);

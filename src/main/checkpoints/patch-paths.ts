@@ -9,3 +9,8 @@ export function patchPaths(text: string): string[] {
   const paths = HEADERS.flatMap((header) => [...text.matchAll(header)].map(([, path = '']) => path.trim()));
   return [...new Set(paths)].filter((path) => path !== '' && path !== '/dev/null');
 }
+
+/** Whether a file is gone once the patch is applied. One that is moved is not. */
+export function deletesByPatch(text: string): boolean {
+  return /^(?:\*\*\* Delete File: |\+\+\+ \/dev\/null\s*$)/m.test(text);
+}

@@ -115,6 +115,13 @@ describe('PermissionPolicy', () => {
       /^Recursive or destructive/,
       false,
     ],
+    [
+      "a file of the session's own workspace removed",
+      { permission: 'delete', path: '/p/ws/a' },
+      { workspaceRoots: ['/p/ws'] },
+      /inside this session's own workspace/,
+      true,
+    ],
     ['an edit anywhere', { permission: 'edit', path: '/h/notes' }, {}, /^Auto Review/, true],
     [
       'a protected file',

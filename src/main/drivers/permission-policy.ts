@@ -160,6 +160,8 @@ export class PermissionPolicy {
     }
     if (this.isAgentCreatedCleanup(request))
       return approve('Auto-approved: the agent is removing a file this session created itself.');
+    if (this.isWorkspaceRemoval(request))
+      return approve("Auto-approved: the tool removes only files inside this session's own workspace.");
     if (isDestructivePermission(permission))
       return ask({ reason: `Destructive permission requires explicit approval: ${permission}`, risk });
 
@@ -240,6 +242,13 @@ export class PermissionPolicy {
         (path) => this.owned.isAgentCreatedPath(path) && this.owned.isConfinedDeletionTarget(this.owned.resolve(path)),
       )
     );
+  }
+
+  /** As `rm` may there. */
+  private isWorkspaceRemoval({ permission, paths, commands, unclassifiedTool }: ReadRequest): boolean {
+    if (unclassifiedTool !== undefined || commands.length > 0) return false;
+    const targets = deletionTargets(permission, paths, [], this.owned.projectRoot) ?? [];
+    return targets.length > 0 && targets.every((path) => this.owned.isConfinedDeletionTarget(path));
   }
 
   /** The folders a request lists, when they are exactly scratch folders. */

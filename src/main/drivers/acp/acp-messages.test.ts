@@ -70,7 +70,7 @@ describe('a permission', () => {
     ['execute', 'rm -rf x', 'bash'],
     ['execute', 'Web search: cats', 'network'],
     ['execute', 'echo web search', 'bash'],
-    ['delete', undefined, 'write'],
+    ['delete', undefined, 'delete'],
     ['think', 'Plan: next', 'plan'],
     ['other', undefined, 'tool'],
     [undefined, '"quoted"', 'tool'],
@@ -109,7 +109,7 @@ describe('a permission', () => {
       rawInput: { input: '*** Begin Patch\n*** Delete File: /p/y\n*** End Patch' },
     };
     expect(acpPermissionRequest({ toolCall: patch }, 'r', 's', [])).toMatchObject({
-      permission: 'apply_patch',
+      permission: 'delete',
       patterns: ['/p/y'],
     });
     const commands = { kind: 'execute', rawInput: { commands: ['ls', 'rm -r x'] } };

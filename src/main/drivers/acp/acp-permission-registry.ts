@@ -3,7 +3,7 @@ import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { patchPaths } from '../../checkpoints/patch-paths.ts';
+import { deletesByPatch, patchPaths } from '../../checkpoints/patch-paths.ts';
 import { acpArray, acpRecord, acpString, acpToolInput } from './acp-protocol.ts';
 
 const OPTION_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const;
@@ -27,7 +27,7 @@ const REPLY_KINDS: Readonly<Record<PermissionAnswer, readonly OptionKind[]>> = {
 const CATEGORIES: Readonly<Record<string, string>> = {
   execute: 'bash',
   edit: 'write',
-  delete: 'write',
+  delete: 'delete',
   move: 'write',
   read: 'read',
   search: 'read',
@@ -66,16 +66,16 @@ export function acpPermissionRequest(
   const input = acpToolInput(call['rawInput']) ?? {};
   const title = acpString(call['title']);
   const kind = acpString(call['kind']);
-  const permission = acpPermissionCategory(kind, title);
+  const category = acpPermissionCategory(kind, title);
   const named = permissionPatterns(input);
   // Some agents name the file only beside the input, or within a patch.
   const beside = acpArray(call['locations']).map((place) => acpRecord(place)?.['path']);
-  const patched = permission === PATCH_TOOL ? patchPaths(acpString(input['input']) ?? '') : [];
+  const patch = category === PATCH_TOOL ? (acpString(input['input']) ?? '') : '';
   return {
     id: requestId,
     sessionId,
-    permission,
-    patterns: named.length > 0 ? named : permissionPatterns({ paths: [...beside, ...patched] }),
+    permission: deletesByPatch(patch) ? 'delete' : category,
+    patterns: named.length > 0 ? named : permissionPatterns({ paths: [...beside, ...patchPaths(patch)] }),
     metadata: {
       input,
       ...(title !== undefined && { title }),

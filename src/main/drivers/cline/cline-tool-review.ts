@@ -3,6 +3,7 @@ import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts
 import { APP_REFUSALS } from '../../../lib/conversation/app-refusals.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { deletesByPatch } from '../../checkpoints/patch-paths.ts';
 import { PermissionPolicy } from '../permission-policy.ts';
 import { clineCommands, clinePaths } from './cline-tool-input.ts';
 
@@ -33,7 +34,8 @@ const KNOWN_TOOLS = new RegExp(
 const FILE_TOOLS = new Set(['read_files', 'editor', 'apply_patch']);
 const PERMISSIONS: readonly (readonly [words: RegExp, permission: string])[] = [
   [/command|terminal|bash|shell/, 'bash'],
-  [/write|edit|create|apply|delete|rename|move|filesystem|file-change/, 'write'],
+  [/delete/, 'delete'],
+  [/write|edit|create|apply|rename|move|filesystem|file-change/, 'write'],
   [/read|list|search|grep|context/, 'read'],
   [/fetch|web|http|request/, 'network'],
   [/mcp|tool/, 'mcp'],
@@ -49,7 +51,8 @@ export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToo
   return {
     offered: new RegExp(`^(?!(?:${SUB_AGENT_TOOLS})$)`),
     decide(tool, input) {
-      const permission = clineToolPermission(tool);
+      const deletes = tool === 'apply_patch' && deletesByPatch(String(input['input']));
+      const permission = deletes ? 'delete' : clineToolPermission(tool);
       if (readOnly && permission !== 'read') return { approved: false, reason: READ_ONLY };
       if (new RegExp(`^${GATEWAY_TOOLS}$`).test(tool)) return { approved: true };
       const commands = clineCommands(input);

@@ -98,6 +98,8 @@ test.each([
   ['auto', 'read_files', files('/project/a.ts'), true],
   ['auto', 'read_files', files('/project/a.ts', '/project/.env'), false],
   ['auto', 'apply_patch', { input: '*** Begin Patch\n*** Add File: .env\n+A\n*** End Patch' }, false],
+  ['auto', 'apply_patch', { input: '*** Begin Patch\n*** Add File: a.ts\n+A\n*** End Patch' }, true],
+  ['auto', 'apply_patch', { input: '*** Begin Patch\n*** Delete File: a.ts\n*** End Patch' }, false],
   ['auto', 'editor', { path: '/project/.env', command: '/project/.env' }, false],
   ['auto', 'read_files', {}, false],
   ['auto', 'apply_patch', {}, false],

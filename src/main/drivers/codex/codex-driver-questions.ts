@@ -42,8 +42,11 @@ export class CodexDriverQuestions {
     if (!active) return runtime.respondToUnsupportedAppServerRequest(method);
     if (method === 'item/tool/call') return this.#callTool(active, id, params);
     const permission = APPROVALS[method];
-    if (permission !== undefined)
-      return this.#askPermission(active, { id, method, params }, permission, approvalDetails(host, params));
+    if (permission !== undefined) {
+      const change = host.changedFiles.get(itemKey(params, params['itemId']));
+      const details = approvalDetails(change?.paths ?? [], params);
+      return this.#askPermission(active, { id, method, params }, change?.deletes ? 'delete' : permission, details);
+    }
     if (method === CODEX_MCP_APPROVAL_METHOD) return this.#askServerPermission(active, { id, method, params });
     if (USER_INPUT_METHODS.has(method)) {
       const questions = normalizeAgentQuestions(params, textOf(params, 'message', 'prompt'));
@@ -79,8 +82,13 @@ export class CodexDriverQuestions {
     const item = recordOf(params, 'item');
     if (item?.['type'] !== 'fileChange') return;
     const key = itemKey(params, item['id']);
+    const changes = (listOf(item, 'changes') ?? []).filter(isRecord);
     if (method === 'item/completed') host.changedFiles.delete(key);
-    else host.changedFiles.set(key, (listOf(item, 'changes') ?? []).filter(isRecord).flatMap(pathsOfChange));
+    else
+      host.changedFiles.set(key, {
+        paths: changes.flatMap(pathsOfChange),
+        deletes: changes.some((change) => recordOf(change, 'kind')?.['type'] === 'delete'),
+      });
   }
 
   /** Codex no longer waits for an answer it never got. */
@@ -258,14 +266,10 @@ export class CodexDriverQuestions {
 }
 
 /** The agent's own reason may tell less than it asks for. */
-function approvalDetails({ changedFiles }: AppServerHost, params: UnknownRecord): UnknownRecord {
+function approvalDetails(changed: readonly string[], params: UnknownRecord): UnknownRecord {
   const command = textOf(params, 'command');
   const root = textOf(params, 'grantRoot');
-  const paths = [
-    ...(changedFiles.get(itemKey(params, params['itemId'])) ?? []),
-    ...(root === undefined ? [] : [root]),
-    ...wantedAccess(params),
-  ];
+  const paths = [...changed, ...(root === undefined ? [] : [root]), ...wantedAccess(params)];
   return {
     ...params,
     ...(command !== undefined && { command: plainCommand(command) }),

@@ -265,3 +265,22 @@ test('of the saved resets the one that would be lost first is used', async () =>
   request.mockRejectedValue(new Error('401 Unauthorized'));
   expect(await usage.readAccountUsage(folder)).toBeNull();
 });
+
+test('a change that deletes a file is asked for as a deletion', () => {
+  const driver = new TestDriver();
+  const host = { changedFiles: new Map() } as unknown as AppServerHost;
+  driver.activeTurns.set('s', runningTurn(host, 't'));
+  const asked: unknown[] = [];
+  driver.onEvent((event) => asked.push(event));
+  const { questions } = driver.units;
+  for (const [id, type] of ['update', 'delete'].entries()) {
+    const turn = { threadId: 'n', turnId: 't' };
+    const item = { type: 'fileChange', id: type, changes: [{ path: '/p/a', kind: { type } }] };
+    questions.noteFileChange(host, 'item/started', { ...turn, item });
+    void questions.handleServerRequest(host, id, 'item/fileChange/requestApproval', { ...turn, itemId: type });
+  }
+  expect(asked).toMatchObject([
+    { permission: { permission: 'edit', patterns: ['/p/a'] } },
+    { permission: { permission: 'delete', patterns: ['/p/a'] } },
+  ]);
+});

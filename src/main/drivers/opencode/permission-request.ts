@@ -26,9 +26,15 @@ export function permissionRequestOf(
     }
     case 'read':
     case 'edit': {
-      const moved = recordsIn(metadata['files']).flatMap((file) => textOf(file, 'movePath') ?? []);
+      const files = recordsIn(metadata['files']);
+      const moved = files.flatMap((file) => textOf(file, 'movePath') ?? []);
       const paths = [...patterns, ...moved].map((path) => resolve(root, path));
-      return { ...request, patterns: [...new Set(paths)], metadata: { input } };
+      return {
+        ...request,
+        permission: files.some((file) => file['type'] === 'delete') ? 'delete' : permission,
+        patterns: [...new Set(paths)],
+        metadata: { input },
+      };
     }
     case 'glob':
     case 'grep':

@@ -178,6 +178,16 @@ test.for<[string, string[], Record<string, unknown>, Record<string, unknown>, st
   expect(request.patterns).toEqual(expected);
 });
 
+test('a patch that deletes a file is no mere edit', () => {
+  const permissionOf = (...types: string[]) =>
+    permissionRequestOf(
+      { sessionId: 'ses_1', projectPath: '/repo', root: '/repo' },
+      { id: 'per_1', permission: 'edit', patterns: ['a'], metadata: { files: types.map((type) => ({ type })) } },
+      undefined,
+    ).permission;
+  expect([permissionOf('add', 'update'), permissionOf('update', 'delete')]).toEqual(['edit', 'delete']);
+});
+
 test('the last rule that matches holds for each piece of a command', () => {
   const rules = [
     { tool: 'bash', pattern: '*', action: 'deny' },
