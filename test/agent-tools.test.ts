@@ -46,11 +46,21 @@ function callerOf(home: TestHome): (() => Promise<number>) | undefined {
     (await fetch(url, { method: 'POST', headers: { authorization: `Bearer ${token}` }, body: '{}' })).status;
 }
 
-const filesHolding = (folder: string, text: string): string[] =>
-  readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !entry.parentPath.includes('browser-profile'))
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => existsSync(path) && readFileSync(path).includes(text));
+function filesHolding(folder: string, text: string): string[] {
+  const entries = readdirSync(folder, { withFileTypes: true }).filter(
+    ({ name }) => !/browser-profile|^locks$/.test(name),
+  );
+  return entries
+    .map((entry) => ({ entry, path: join(folder, entry.name) }))
+    .filter(({ path }) => existsSync(path))
+    .flatMap(({ entry, path }) =>
+      entry.isDirectory()
+        ? filesHolding(path, text)
+        : entry.isFile() && readFileSync(path).includes(text)
+          ? [path]
+          : [],
+    );
+}
 
 const atWork = new Map<AgentName, AgentAtWork>();
 afterAll(async () => {

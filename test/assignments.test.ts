@@ -57,7 +57,7 @@ class Crew {
   readonly stuck = new Set<string>();
   /** Those whose worker was told to go on, and hangs now. */
   readonly hanging = new Set<string>();
-  /** Tasks that the next review fails. */
+  /** Tasks of which each review fails what the first worker did. */
   readonly unfit = new Set<string>();
   /** Workers that have called the interface. */
   readonly #reporting = new Set<string>();
@@ -128,7 +128,7 @@ class Crew {
     if (status === 'ready' || status === 'failed' || (status === 'attention' && !report))
       return [['assign-task', { assignmentId, taskId, operationId }]];
     if (status !== 'reported' && status !== 'attention') return [];
-    const fails = status === 'attention' || this.unfit.delete(taskId);
+    const fails = status === 'attention' || (this.unfit.has(taskId) && this.workersOf(taskId).length === 1);
     const checklistResults = [{ item: 'It adds up', passed: !fails, evidence: 'check' }];
     const review = { decision: fails ? 'fail' : 'pass', checklistResults, notes: 'Checked' };
     return [['review-task', { assignmentId, taskId, coordinatorThreadId, review, operationId }]];

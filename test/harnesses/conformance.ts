@@ -200,7 +200,8 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
       if (!(error instanceof QuestionRequestGoneError)) throw error;
     });
     await agent.next('session.idle');
-    expect(model.lastRequest.text).toContain('Wait with that');
+    // Some begin another turn with it.
+    await waitFor(() => model.lastRequest.text.includes('Wait with that') || undefined);
   });
 
   test('takes a message while a tool runs', async () => {

@@ -70,10 +70,11 @@ test('the old version stands until the quit is certain, and then the new one in 
   await declined.client.finishInstall();
   expect(readFileSync(program, 'utf8')).toBe('old');
   expect(declined.relaunched()).toBe(false);
+  const staged = join(folder, '.Reroruv.AppImage.next');
+  await expect.poll(() => existsSync(staged)).toBe(false);
 
   const killed = install();
   await killed.outcome;
-  const staged = join(folder, '.Reroruv.AppImage.next');
   await killed.client.cleanUp();
   expect(existsSync(staged)).toBe(true);
   await start().client.cleanUp();
