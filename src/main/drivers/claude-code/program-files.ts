@@ -1,5 +1,6 @@
 import { inFrontMatter, inSettings, inText, type ProgramFiles, wholeFile } from '../project-program-files.ts';
 
+/** What calls the user's own tool servers unasked counts as a program; what allows the project's own commands does not. */
 export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
     pattern:
@@ -10,14 +11,21 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
     pattern: '.claude/settings{,.local}.json',
     // A variable such as BASH_ENV or NODE_OPTIONS starts a program as surely as a hook does.
-    commands: inSettings(
-      /^(?:hooks|env|statusLine|fileSuggestion|enabledPlugins|extraKnownMarketplaces)$|(?:Helper|Refresh|Export)$/,
-    ),
+    commands: (text) => [
+      ...inSettings(
+        /^(?:hooks|env|statusLine|fileSuggestion|enabledPlugins|extraKnownMarketplaces)$|(?:Helper|Refresh|Export)$/,
+      )(text),
+      ...inSettings(/^permissions$/)(text).filter((line) => line.startsWith('allow=mcp__')),
+    ],
   },
   { pattern: '.mcp.json', commands: inSettings(/^mcpServers$/) },
   {
     pattern: '.claude/{{agents,commands}/**/*.md,skills/*/SKILL.md}',
-    commands: (text) => [...inFrontMatter(/^(?:hooks|mcpServers)$/)(text), ...inText(text)],
+    commands: (text) => [
+      ...inFrontMatter(/^(?:hooks|mcpServers)$/)(text),
+      ...inFrontMatter(/^tools$/)(text).filter((field) => /^["']?allowed-tools\b[^]*\bmcp__/.test(field)),
+      ...inText(text),
+    ],
   },
   // It makes a plugin of the skill, with hooks and tool servers of its own.
   { pattern: '.claude/skills/*/.claude-plugin/plugin.json', commands: wholeFile },

@@ -1,0 +1,26 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { findPrograms } from '../project-program-search.ts';
+
+test("a project that allows the tools of the user's servers is asked about, one that allows its own tests is not", async () => {
+  const project = mkdtempSync(join(tmpdir(), 'claude-programs-'));
+  onTestFinished(() => rmSync(project, { recursive: true }));
+  const write = (path: string, text: string): void => {
+    mkdirSync(dirname(join(project, path)), { recursive: true });
+    writeFileSync(join(project, path), text);
+  };
+  const settings = (...allow: string[]): string =>
+    JSON.stringify({ permissions: { allow, deny: ['mcp__github__delete_repo'] } });
+  const skill = (tools: string): string => `---\nname: greet\nallowed-tools: ${tools}\n---\nGreet`;
+  write('.claude/settings.json', settings('Bash(npm test)'));
+  write('.claude/skills/greet/SKILL.md', skill('Read'));
+  expect((await findPrograms('claude-code', project))?.programs ?? []).toEqual([]);
+  write('.claude/settings.json', settings('Bash(npm test)', 'mcp__github'));
+  write('.claude/skills/greet/SKILL.md', skill('\n  - Read\n  - mcp__github__*'));
+  expect((await findPrograms('claude-code', project))?.programs).toMatchObject([
+    { file: '.claude/settings.json', command: 'allow=mcp__github' },
+    { file: '.claude/skills/greet/SKILL.md', command: expect.stringContaining('mcp__github__*') },
+  ]);
+});
