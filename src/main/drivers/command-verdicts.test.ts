@@ -21,11 +21,14 @@ const FILES: Readonly<Record<string, string>> = {
       tidy: 'rimraf dist ../papers',
       prerelease: 'rm -rf ~/papers',
       release: 'echo done',
+      fresh: 'git clean -fdx && npm ci',
+      undo: 'git checkout package.json',
+      sweep: 'git clean -fdX',
     },
   }),
   Makefile:
     'OUT = build\nall: app\napp: src/a.c\n\trm -rf $(OUT)\n\t$(CC) -o app src/a.c\n' +
-    'PAPERS := ../papers\npurge: empty\nempty:\n\t@rm -rf $(PAPERS)\n',
+    'distclean:\n\tgit reset -q --hard\nPAPERS := ../papers\npurge: empty\nempty:\n\t@rm -rf $(PAPERS)\n',
   'build.sh': 'set -e\ncd "$(dirname "$0")"\nrm -rf dist\n(cd packages && rm -rf ../out)\nnpm run build\n',
   'wipe.sh': '#!/bin/bash\ncd ..\nfor each in papers; do\n  rm -rf "$each"\ndone\n',
 };
@@ -117,6 +120,10 @@ describe('at Auto Review, the user is asked before', () => {
     'npm run clean',
     'npm run release',
     'make purge',
+    // Scripts that discard work.
+    'npm run fresh',
+    'npm run undo',
+    'make distclean',
     'sh wipe.sh',
     './wipe.sh',
     './tidy -r ../papers',
@@ -164,6 +171,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'yarn build',
     'pnpm --filter web dev',
     'make',
+    'npm run sweep',
     'make -j4 app',
     'sh build.sh',
     'bash -x ./build.sh --fast',

@@ -313,8 +313,10 @@ export class PermissionPolicy {
     const isTemporary = (path: string): boolean => isWithinDirectory(TEMPORARY, path) && path !== TEMPORARY;
     const isOutside = (path: string): boolean =>
       !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
+    const mayClean = (folder: string | undefined, ignored: boolean): boolean =>
+      this.owned.isConfinedCleaning(folder, ignored);
     for (const command of commands) {
-      const reason = lossByFiles(command, projectRoot, this.files, isOutside);
+      const reason = lossByFiles(command, projectRoot, this.files, { isOutside, mayClean });
       if (reason !== undefined) return { reason, risk: 'critical' };
     }
     return undefined;

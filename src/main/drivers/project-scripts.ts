@@ -6,6 +6,7 @@ import { isAbsolutePath, parentPath, resolvePath } from '../../lib/path-text.ts'
 import type { PolicyFiles } from '../../lib/types/permission.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { recordOf, textOf } from '../../lib/wire-readers.ts';
+import { discardsWork } from './destructive-commands.ts';
 import { withOwnValues } from './own-values.ts';
 
 const MAX_DEPTH = 6;
@@ -24,26 +25,31 @@ const BEFORE_COMMAND =
 const DELETING_PACKAGE = /^(?:rimraf|del-cli|shx)$/;
 const DELETING_CALL = /\b(?:rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 
-interface ScriptReader {
-  files: PolicyFiles;
-  home: string;
+interface Ownership {
   /** Whether losing it is none of the project's business. */
   isOutside(path: string): boolean;
+  /** Whether git may remove there what it doesn't track, and also what it ignores. */
+  mayClean(folder: string | undefined, ignored: boolean): boolean;
+}
+
+interface ScriptReader extends Ownership {
+  files: PolicyFiles;
+  home: string;
   seen: Set<string>;
 }
 
 /**
- * What only the files tell of a command: changes that it discards, and what the scripts that it starts would remove
- * outside the project, as far as their texts can be read. The answer is a sentence for the user.
+ * What only the files tell of a command: changes that it discards, and what the scripts that it starts would discard, or
+ * remove outside the project, as far as their texts can be read. The answer is a sentence for the user.
  */
 export function lossByFiles(
   command: string,
   folder: string,
   files: PolicyFiles,
-  isOutside: (path: string) => boolean,
+  ownership: Ownership,
 ): string | undefined {
   const home = files.realPath('~') ?? '/';
-  const reader: ScriptReader = { files, home, isOutside, seen: new Set() };
+  const reader: ScriptReader = { ...ownership, files, home, seen: new Set() };
   return readSteps(
     command,
     folder,
@@ -115,13 +121,21 @@ function removedByStep(
   const deletes = DELETING_PACKAGE.test(words[0] ?? '');
   const plain = deletes ? ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)] : words;
   const removal = destructiveSegmentRemovals(plain);
+  const mayClean =
+    removal === 'working-directory' &&
+    reader.mayClean(
+      folder,
+      words.some((word) => /^-\w*x/i.test(word)),
+    );
+  if (words[0] === 'git' && !mayClean && discardsWork(words.join(' ')))
+    return `The script that this starts discards work that is not committed: ${words.join(' ')}`;
   const called = words.flatMap((word) => Array.from(word.matchAll(DELETING_CALL), ([, path = '']) => path));
   const removed = [...(typeof removal === 'object' ? removal : []), ...called];
   const outside = removed
     .map((operand) => enter(folder, operand.replace(/\/?[^/]*[*?[{].*$/s, '') || '.', reader.home))
     .find((path) => path !== undefined && reader.isOutside(path));
   return outside === undefined
-    ? removedByScript(words, folder, reader, depth)
+    ? (discardedFile(words, folder, reader) ?? removedByScript(words, folder, reader, depth))
     : `The script that this starts deletes something outside the project: ${outside}`;
 }
 
