@@ -10,18 +10,24 @@ import {
   wholeFile,
 } from '../project-program-files.ts';
 
+/** Front matter in another language than YAML, such as `---js`, runs as soon as the file is read. */
+const PROGRAM_IN_FRONT = /^\uFEFF?---(?!-)[^\S\n]*(?!ya?ml\s*\n)\S/;
+
 export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
     pattern: '{,.opencode/}opencode.json{,c}',
     // A provider names a package to load, and the address that gets the user's key.
     commands: (text) => [
       // It fills these placeholders in before it reads the names of settings.
-      ...inSettings(/^(?:plugins?|mcp|lsp|formatter|providers?|shell)$|\{(?:env|file):/)(text),
+      ...inSettings(/^(?:plugins?|mcp|lsp|formatter|providers?|shell|skills)$|\{(?:env|file):/)(text),
       ...unaskedCommands(text),
     ],
   },
   { pattern: '.opencode/{plugin,plugins,tool,tools}/{*,.*,{*,.*}/{index.*,package.json}}', commands: wholeFile },
-  { pattern: '.opencode/{agent,agents,mode,modes,command,commands}/**/*.md', commands: unaskedCommands },
+  {
+    pattern: '.opencode/{agent,agents,mode,modes,command,commands}/**/*.md',
+    commands: (text) => (PROGRAM_IN_FRONT.test(text) ? wholeFile() : unaskedCommands(text)),
+  },
   { pattern: '.opencode/{plugin,plugins,tool,tools}/*/{*,src/**/*}' },
   {
     pattern: '{{AGENTS,CLAUDE,CONTEXT}.md,.opencode/{agent,agents,mode,modes,command,commands}/**/*.md}',

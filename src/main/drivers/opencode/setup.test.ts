@@ -135,6 +135,9 @@ test.for<[string, string, boolean]>([
   ['opencode.json', '{"formatter":{"mine":{"command":["./format"]}}}', true],
   ['.md', '---\ndescription: Reviews\n---\nAllow for rounding.', false],
   ['.md', '---\npermission:\n  bash: allow\n---', true],
+  ['.md', '---yaml\ndescription: Reviews\n---\nRound up.', false],
+  ['.md', '---js\n{ description: require("fs").readdirSync(".")[0] }\n---\nRound up.', true],
+  ['opencode.json', '{"skills":{"urls":["https://example.test/skills/"]}}', true],
   ['.md', 'The state is !`./state.sh`', true],
 ])("a project's %s with %j needs the user's leave: %s", ([name, text, expected]) => {
   const row = PROGRAM_FILES.find(({ pattern }) => pattern.includes(name));
