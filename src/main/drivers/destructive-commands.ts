@@ -64,7 +64,7 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   String.raw`${START}(?:chmod\s(?!(?:-\w+\s+){0,8}[ugoa]*\+[rwx]+\s)|chown\s|chgrp\s)${REST}(?<=\s)-(?:\w*R|-recursive)`,
   `${START}(?:truncate\\s|crontab\\s+-r)`,
   // It takes the place of the whole table, unless the old one is put in front.
-  String.raw`(?<!\bcrontab\s+-l\b[^|\n]{0,1000}\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
+  String.raw`(?<!(?:[({]\s*crontab\s+-l\b[^\n]{0,1000}[)}]|\bcrontab\s+-l\b[^|;\n]{0,1000})\s*\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
   `\\brsync\\s${REST}--del`,
   String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:\bprune|\bvolume\s+(?:rm|remove))\b`,
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down)\s${REST}(?<=\s)(?:-\w*v\b|--volumes)`,
@@ -175,7 +175,10 @@ function withoutMessages(written: string): string {
   const command = written.replace(MESSAGE, 'text');
   // Here a quote may stand alone.
   if (/<<|#|\$'/.test(command)) return command;
-  return command.replace(QUOTED_MESSAGE, (found: string, start?: string) => (start ? `${start}text` : found));
+  const withoutFirst = (text: string): string =>
+    text.replace(QUOTED_MESSAGE, (found: string, start?: string) => (start ? `${start}text` : found));
+  // A title and what is said below it.
+  return withoutFirst(withoutFirst(command));
 }
 
 function searches(segment: ShellSegment | undefined): boolean {

@@ -33,7 +33,7 @@ export const printsSecret = (command: string): boolean => PRINTED_SECRET.test(co
 
 /** They tell that a file is there or who may read it, and nothing of what it holds. */
 const LOOKS =
-  /(?<=^|[;&|(\n]\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s[^;&|\n$`<>()"']*/g;
+  /(?<=^|[;&|(\n]\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)[^;&|\n$`<>()"']*/g;
 /** The project's own program starts with these values, as it does for the user. */
 const STARTED_WITH =
   /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
