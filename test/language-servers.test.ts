@@ -115,6 +115,13 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
   await press('Escape', 'Home', 'F12');
   const money = page.getByRole('textbox', { name: 'Text of src/money.ts' });
   await money.waitFor();
+  // The text stands there before the place in it is found.
+  const lineAtWork = () =>
+    money.evaluate((element) => {
+      const at = getSelection()?.focusNode;
+      return at && element.contains(at) ? at.parentElement?.closest('.cm-line')?.textContent : undefined;
+    });
+  await expect.poll(lineAtWork).toContain('addAmounts');
   await press('Shift+F12');
   await ide.getByText(/^References of addAmounts/).waitFor();
   await press('Control+Shift+F');

@@ -173,8 +173,9 @@ export class EditorConnection implements ConnectedEditor {
     this.#ide.target.set(null);
     const { line, character } = target;
     const anchor = new TextSince(this.#view.state.doc).offsetThen({ line: line - 1, character });
-    this.#view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
+    // An editor that gets the focus afterwards may take the place where the browser has put it.
     this.#view.focus();
+    this.#view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
   }
 
   async #find(
