@@ -40,6 +40,8 @@ function paint(canvas: HTMLCanvasElement, { pixels, width, height }: OverlayFram
   }
   canvas.width = width;
   canvas.height = height;
+  // Pixel for pixel: the window may still be on its way to the size of its display when the user begins to drag.
+  canvas.style.width = `${width / devicePixelRatio}px`;
   canvas.getContext('2d')?.putImageData(new ImageData(shown, width, height), 0, 0);
 }
 
