@@ -123,3 +123,32 @@ test('what could not be saved can be saved again, and is not lost in silence whe
   await vi.waitUntil(() => losses.length > 0);
   expect(losses).toEqual(['The last change to film is not saved. The disk is full.']);
 });
+
+test('what an agent saves while the user types stands beside the user’s words, which are saved without a pause', async () => {
+  const { film, put, saved, isOpen } = openFilm();
+  const said = (text: string, start: number) => ({ text, start, end: start + 1 });
+  put(validateVideoStudio({ captions: [said('Welcome', 2), said('Bye', 4)] }));
+  await isOpen();
+  film.select({ kind: 'caption', index: 0 });
+  const type = (text: string) => film.change(({ captions }) => void (captions[0] = said(text, 2)), 'words');
+  type('Welcome h');
+  // The first is new, the second was moved, and the last went.
+  put(validateVideoStudio({ captions: [said('Intro', 0), said('Welcome', 3)], captionStyle: 'karaoke' }));
+  await film.save();
+  expect(film.state.get()).toMatchObject({
+    refusal: null,
+    document: { captionStyle: 'karaoke', captions: [said('Intro', 0), { text: 'Welcome h', start: 3 }] },
+  });
+  expect(film.selection.get()).toEqual({ kind: 'caption', index: 1 });
+
+  vi.useFakeTimers();
+  try {
+    for (let letters = 1; letters <= 40; letters++) {
+      film.change(({ captions }) => void (captions[0] = said('a'.repeat(letters), 0)), 'words');
+      await vi.advanceTimersByTimeAsync(100);
+    }
+    expect(saved()).toMatch(/^a{25,}$/);
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -11,11 +11,15 @@ import type {
   VideoStudioState,
 } from '../../lib/types/video.ts';
 import { videoTrackFor } from '../../lib/video/arrange-clips.ts';
+import { OUTDATED_FILM } from '../../lib/video/studio-document.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { WorkPlace } from '../studio/work-history.ts';
+import { findCaption, mergeFilm } from './merge-film.ts';
 
 const SAVE_MS = 600;
+/** Whoever types without a pause is saved this often. */
+const LONGEST_UNSAVED_MS = 3_000;
 const MAX_STEPS = 200;
 /** Changes of one thing that follow each other this soon are one step back. */
 const ONE_STEP_MS = 1_000;
@@ -24,7 +28,7 @@ export interface FilmState {
   document: VideoStudioDocument;
   manifest: CompositionManifest | null;
   savedAt: number | null;
-  /** What has changed here and is refused until the film is read again. */
+  /** Why the last change is not saved. */
   refusal: string | null;
   canUndo: boolean;
   canRedo: boolean;
@@ -45,12 +49,16 @@ export class FilmEdit {
   readonly #at: readonly [projectId: string, threadId: string, directory: string];
   readonly #tellOfLoss: (sentence: string) => void;
   #revision = '';
+  /** What that revision says. */
+  #saved: VideoStudioDocument | undefined;
   #past: VideoStudioDocument[] = [];
   #future: VideoStudioDocument[] = [];
   #lastChange = { key: '', at: 0 };
   #timer: ReturnType<typeof setTimeout> | undefined;
   #saving: Promise<void> | undefined;
   #isDirty = false;
+  /** Since when something is not saved. */
+  #dirtySince = 0;
   /** Something may have changed the film while a change of the user's was on its way. */
   #readsAgain = false;
   /** What was asked for before the last answer may be older than it. */
@@ -89,7 +97,8 @@ export class FilmEdit {
     return () => {
       this.#isClosed = true;
       for (const stop of stops) stop();
-      void this.save().then(async () => {
+      // What was refused is tried once more, and its loss told.
+      void this.saveAgain().then(async () => {
         if (this.#isClosed) await this.#api.invoke('video:stopEditing', ...this.#at).catch(() => undefined);
       });
     };
@@ -211,11 +220,14 @@ export class FilmEdit {
   #put(document: VideoStudioDocument): void {
     const state = this.state.get();
     if (!state) return;
+    const now = Date.now();
+    if (!this.#isDirty) this.#dirtySince = now;
     this.#isDirty = true;
     this.state.set({ ...state, document, ...this.#steps() });
     this.show();
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.save(), SAVE_MS);
+    const wait = Math.min(SAVE_MS, this.#dirtySince + LONGEST_UNSAVED_MS - now);
+    this.#timer = setTimeout(() => void this.save(), wait);
   }
 
   #step(from: VideoStudioDocument[], to: VideoStudioDocument[]): void {
@@ -240,33 +252,13 @@ export class FilmEdit {
     while (this.#saving) await this.#saving;
     const state = this.state.get();
     if (!state || !this.#isDirty || state.refusal !== null) return;
-    const { document } = state;
-    this.#isDirty = false;
-    this.#saving = this.#api
-      .invoke('video:save', ...this.#at, document, this.#revision)
-      .then(
-        (saved) => {
-          this.#revision = saved.revision;
-          this.#answers += 1;
-          const now = this.state.get() ?? state;
-          // The user may have gone on meanwhile; only what the save itself has noted is new.
-          const isCurrent = now.document === document;
-          const changes = saved.document.edit?.changes;
-          const edit = now.document.edit && changes ? { edit: { ...now.document.edit, changes } } : {};
-          this.state.set({
-            ...now,
-            document: isCurrent ? saved.document : { ...now.document, ...edit },
-            manifest: saved.manifest,
-            savedAt: Date.now(),
-          });
-        },
-        (error: unknown) => {
-          const refusal = sentenceOf(error);
-          this.#isDirty = true;
-          this.state.update((now) => now && { ...now, refusal });
-          if (this.#isClosed) this.#tellOfLoss(`The last change to ${this.#at[2]} is not saved. ${refusal}`);
-        },
-      )
+    this.#saving = this.#store(state)
+      .catch((error: unknown) => {
+        const refusal = sentenceOf(error);
+        this.#isDirty = true;
+        this.state.update((now) => now && { ...now, refusal });
+        if (this.#isClosed) this.#tellOfLoss(`The last change to ${this.#at[2]} is not saved. ${refusal}`);
+      })
       .finally(() => {
         this.#saving = undefined;
         if (!this.#readsAgain || this.#isDirty || this.#isClosed) return;
@@ -276,11 +268,49 @@ export class FilmEdit {
     await this.#saving;
   }
 
-  #take({ document, manifest, revision }: VideoStudioState): void {
+  async #store(state: FilmState): Promise<void> {
+    const { document } = state;
+    this.#isDirty = false;
+    let saved: VideoStudioState;
+    try {
+      saved = await this.#api.invoke('video:save', ...this.#at, document, this.#revision);
+    } catch (error) {
+      if (sentenceOf(error) !== OUTDATED_FILM) throw error;
+      const theirs = await this.#api.invoke('video:studio', ...this.#at);
+      const mine = (this.state.get() ?? state).document;
+      this.#take(theirs, mergeFilm(this.#saved ?? mine, mine, theirs.document));
+      this.show();
+      await this.#store(this.state.get() ?? state);
+      return;
+    }
+    this.#revision = saved.revision;
+    this.#saved = saved.document;
+    this.#answers += 1;
+    const now = this.state.get() ?? state;
+    // The user may have gone on meanwhile; only what the save itself has noted is new.
+    const isCurrent = now.document === document;
+    const changes = saved.document.edit?.changes;
+    const edit = now.document.edit && changes ? { edit: { ...now.document.edit, changes } } : {};
+    this.state.set({
+      ...now,
+      document: isCurrent ? saved.document : { ...now.document, ...edit },
+      manifest: saved.manifest,
+      savedAt: Date.now(),
+    });
+  }
+
+  /** What is saved, and what the user has changed of it. */
+  #take({ document: saved, manifest, revision }: VideoStudioState, document = saved): void {
+    const selection = this.selection.get();
+    const caption = selection?.kind === 'caption' && this.state.get()?.document.captions[selection.index];
+    // Others may have put some before it.
+    const found = caption && findCaption(document.captions, caption);
+    if (caption) this.selection.set(found ? { kind: 'caption', index: document.captions.indexOf(found) } : null);
     this.#revision = revision;
+    this.#saved = saved;
     this.#answers += 1;
     this.#lastChange = { key: '', at: 0 };
-    this.#past = [];
+    this.#past = document === saved ? [] : [saved];
     this.#future = [];
     this.failure.set(null);
     this.state.set({ document, manifest, savedAt: null, refusal: null, ...this.#steps() });

@@ -1,7 +1,6 @@
 import { Pause, Play, Redo2, SkipBack, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { snapEditTime } from '../../lib/video/edit-model.ts';
-import { OUTDATED_FILM } from '../../lib/video/studio-document.ts';
 import type { SubjectProps } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -137,13 +136,11 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
               />
             ) : (
               <Decide question="Your last change is not saved." note={refusal}>
-                {refusal !== OUTDATED_FILM && (
-                  <button type="button" className="plain" onClick={() => void film.saveAgain()}>
-                    Save again
-                  </button>
-                )}
-                <button type="button" className="primary" onClick={() => void film.read()}>
-                  Reload
+                <button type="button" className="primary" onClick={() => void film.saveAgain()}>
+                  Save again
+                </button>
+                <button type="button" className="plain" onClick={() => void film.read()}>
+                  Reload without it
                 </button>
               </Decide>
             )
