@@ -40,8 +40,9 @@ const KNOWN_KEYS = new RegExp(
   'g',
 );
 
+/** Also for an address with a password in it, which is known by its form, too. */
 export function holdsKnownKey(text: string): boolean {
-  return text.search(KNOWN_KEYS) !== -1;
+  return text.search(KNOWN_KEYS) !== -1 || text.search(URL_PASSWORD) !== -1;
 }
 
 /** The text without the credentials in it: for log lines and for reports that leave the app. */

@@ -22,6 +22,15 @@ test('what is not saved is there again after a restart, and goes as it is saved 
   expect(Object.keys(localStorage)).toEqual([]);
 });
 
+test('what holds a key or a password stays in memory alone, also where it has grown into that', () => {
+  const work = new UnsavedWork();
+  for (const content of ['https://me', 'https://me:secret@models.test/v1', 'sk-proj-0123456789abcdef01'])
+    work.put('Address', { content, from: '' });
+  expect(work.all.get().get('Address')?.content).toBe('sk-proj-0123456789abcdef01');
+  work.put('Address', { content: { url: 'https://me:secret@models.test/v1' }, from: '' });
+  expect(Object.keys(localStorage)).toEqual([]);
+});
+
 test('a text gives way to what is saved there when it has nothing of its own', () => {
   const [from, now] = [versionOf('Old'), versionOf('New')];
   expect(isPassed({ content: 'Old', from }, now)).toBe(true);

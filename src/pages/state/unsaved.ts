@@ -1,4 +1,5 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
+import { holdsKnownKey } from '../../lib/secrets/redaction.ts';
 import { keepText, keysFrom } from './kept-texts.ts';
 import { perWorkspace } from './per-workspace.ts';
 import { Store } from './store.ts';
@@ -11,7 +12,7 @@ export interface Unsaved {
   from: string;
 }
 
-/** What was typed into texts and forms and is saved nowhere else yet. It outlives a look elsewhere, and the app. */
+/** What was typed into texts and forms and is saved nowhere else yet. It outlives a look elsewhere, and, where it holds no key, the app. */
 export class UnsavedWork {
   readonly all: Store<ReadonlyMap<string, Unsaved>>;
 
@@ -25,14 +26,13 @@ export class UnsavedWork {
 
   put(id: string, work: Unsaved | null): void {
     const next = new Map(this.all.get());
-    if (work) {
-      next.set(id, work);
-      keepText(localStorage, PREFIX + id, JSON.stringify(work));
-    } else {
-      next.delete(id);
-      localStorage.removeItem(PREFIX + id);
-    }
+    if (work) next.set(id, work);
+    else next.delete(id);
     this.all.set(next);
+    const text = work && JSON.stringify(work);
+    // The browser keeps its storage in the clear.
+    if (text && !holdsKnownKey(text)) keepText(localStorage, PREFIX + id, text);
+    else localStorage.removeItem(PREFIX + id);
   }
 
   /** `sent` is saved now; what was typed since then has begun with that. */
