@@ -25,13 +25,15 @@ function engineWith(results: RecognitionResult[]) {
   const answers: SherpaEngineResponse[] = [];
   const loads: object[] = [];
   const written: GeneratedAudio[] = [];
+  /** In seconds. */
+  const pieces: number[] = [];
   const exit = vi.fn<() => void>();
   const library: SherpaLibrary = {
     OfflineRecognizer: {
       async createAsync(config) {
         loads.push(config);
         return {
-          createStream: () => ({ acceptWaveform: () => undefined }),
+          createStream: () => ({ acceptWaveform: ({ samples }) => pieces.push(samples.length / 16_000) }),
           decodeAsync: async () => results.shift() ?? Promise.reject(new Error('Out of results')),
         };
       },
@@ -51,7 +53,7 @@ function engineWith(results: RecognitionResult[]) {
     await engine.handle(request);
     return answers.at(-1);
   };
-  return { engine, ask, answers, loads, written, exit };
+  return { engine, ask, answers, loads, written, pieces, exit };
 }
 
 function wav(seconds: number, before = Buffer.alloc(0)): Buffer {
@@ -105,6 +107,16 @@ test('a long recording is recognised in pieces, each word with its time in the w
   expect(await ask(recording('empty', wav(0)))).toEqual({ id: 'empty', ok: true, kind: 'transcribe', text: '' });
   expect(loads).toMatchObject([{ modelConfig: { transducer: { joiner: join(folder, 'joiner.onnx') } } }]);
   expect(readdirSync(folder).filter((name) => name.includes('decoded'))).toEqual([]);
+});
+
+test('a long recording is cut where the speaker pauses', async () => {
+  const { ask, pieces } = engineWith([{ text: 'one' }, { text: 'two' }]);
+  const spoken = wav(40);
+  const head = spoken.length - 40 * SECOND;
+  spoken.fill(40, head);
+  spoken.fill(0, head + 26.5 * SECOND, head + 27 * SECOND);
+  expect(await ask(recording('spoken', spoken))).toMatchObject({ text: 'one two' });
+  expect(pieces).toEqual([27, 13]);
 });
 
 test.each([

@@ -11,6 +11,9 @@ import { wordsOf } from './word-timings.ts';
 
 const BYTES_PER_SECOND = 2 * ASR_SAMPLE_RATE;
 const CHUNK_BYTES = 30 * BYTES_PER_SECOND;
+/** How much of a piece's end is searched for a pause, in stretches of this length. */
+const PAUSE_SEARCHED = 8 * ASR_SAMPLE_RATE;
+const PAUSE = ASR_SAMPLE_RATE / 10;
 
 interface EnginePort {
   post(response: SherpaEngineResponse): void;
@@ -122,20 +125,35 @@ async function recognize(recognizer: Recognizer, path: string): Promise<{ text: 
   const buffer = Buffer.alloc(CHUNK_BYTES);
   const texts: string[] = [];
   let words: TimedWord[] | undefined = [];
-  for (let offset = 0; offset < region.length; offset += CHUNK_BYTES) {
+  for (let offset = 0, length = 0; offset < region.length; offset += length) {
     const wanted = Math.min(CHUNK_BYTES, region.length - offset);
     const { bytesRead } = await file.read(buffer, 0, wanted, region.start + offset);
     if (bytesRead === 0) break;
+    const heard = toSamples(buffer.subarray(0, bytesRead));
+    const goesOn = bytesRead === CHUNK_BYTES && offset + bytesRead < region.length;
+    const samples = goesOn ? heard.subarray(0, lastPause(heard)) : heard;
+    length = goesOn ? 2 * samples.length : bytesRead;
     const stream = recognizer.createStream();
-    stream.acceptWaveform({ samples: toSamples(buffer.subarray(0, bytesRead)), sampleRate: ASR_SAMPLE_RATE });
+    stream.acceptWaveform({ samples, sampleRate: ASR_SAMPLE_RATE });
     const result = await recognizer.decodeAsync(stream);
     const text = result.text.trim();
     if (text !== '') texts.push(text);
     const start = offset / BYTES_PER_SECOND;
-    const own = wordsOf(result, { start, end: start + bytesRead / BYTES_PER_SECOND });
+    const own = wordsOf(result, { start, end: start + length / BYTES_PER_SECOND });
     words = own && words?.concat(own);
   }
   return { text: texts.join(' '), ...(words?.length && { words }) };
+}
+
+/** The end of the quietest moment of late: a word that two pieces share would be understood in neither. */
+function lastPause(samples: Float32Array): number {
+  let pause = samples.length;
+  let least = Infinity;
+  for (let end = samples.length; end > samples.length - PAUSE_SEARCHED && end >= PAUSE; end -= PAUSE) {
+    const loudness = samples.subarray(end - PAUSE, end).reduce((sum, sample) => sum + sample * sample, 0);
+    if (loudness < least) [pause, least] = [end, loudness];
+  }
+  return pause;
 }
 
 function toSamples(pcm: Buffer): Float32Array {
