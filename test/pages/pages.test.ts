@@ -574,6 +574,25 @@ describe('cards', () => {
     await below.waitFor();
   });
 
+  test('take what is typed into them along to the rail and back', async () => {
+    const page = await host.open({ scenario: 'busy', width: 1_000, height: 700 });
+    const rail = page.getByRole('complementary', { name: 'Needs you' });
+    const instead = { name: 'What to do instead' };
+    const own = { name: 'Your own answer' };
+    await open(page, 'Drop the legacy');
+    await page.getByRole('button', { name: 'Say what to do instead' }).click();
+    await page.keyboard.type('Keep the volumes');
+    await page.getByRole('button', { name: 'need you' }).click();
+    await soon(() => rail.getByRole('textbox', instead).inputValue()).toBe('Keep the volumes');
+
+    await open(page, 'Make the invoice');
+    await rail.getByRole('textbox', own).fill('By colu');
+    // Before a pause lets the card save it.
+    await page.keyboard.type('mn');
+    await page.keyboard.press('Escape');
+    await soon(() => page.getByRole('main').getByRole('textbox', own).inputValue()).toBe('By column');
+  });
+
   test('a sign-in happens in the browser, and the agent hears of it once it is done', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Rotate the webhook signing key');

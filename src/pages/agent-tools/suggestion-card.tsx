@@ -7,18 +7,22 @@ import { CardFrame } from '../cards/card-frame.tsx';
 import { Deadline } from '../cards/deadline.tsx';
 import type { CardProps } from '../feature.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 import './suggestion-card.css';
 
 /** Tools that an agent proposes. What they run is shown as plain text, and no key accepts them by accident. */
 export function SuggestionCard({ card, thread, focus }: CardProps) {
   const { waiting } = useWorkspace();
   const [busy, setBusy] = useState(false);
-  const [own, setOwn] = useState<string>();
+  const { content: own, change: setOwn } = useUnsaved<string>(`instead ${thread.id} ${card.id}`);
   const entry = card.kind === 'question' ? card.request.questions[0]?.utilitySuggestion : undefined;
   if (card.kind !== 'question' || !entry) return null;
   const answer = (words: string) => {
     setBusy(true);
-    void waiting.answer(thread, card.request.requestId, [[words]]).finally(() => setBusy(false));
+    void waiting
+      .answer(thread, card.request.requestId, [[words]])
+      .then((isTaken) => isTaken && setOwn(null))
+      .finally(() => setBusy(false));
   };
   return (
     <CardFrame mark="question" label="Suggested capability" title={`Install ${entry.name}?`} focus={focus}>
@@ -33,7 +37,7 @@ export function SuggestionCard({ card, thread, focus }: CardProps) {
           </li>
         ))}
       </ul>
-      {own !== undefined && (
+      {own !== null && (
         <form
           onSubmit={(event) => {
             event.preventDefault();
@@ -67,7 +71,7 @@ export function SuggestionCard({ card, thread, focus }: CardProps) {
         >
           {UTILITY_SUGGESTION_DECLINE_ANSWER}
         </button>
-        {own === undefined && (
+        {own === null && (
           <button type="button" className="quiet" onClick={() => setOwn('')}>
             Say what to do instead
           </button>

@@ -11,6 +11,7 @@ import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { argumentLines, commandOf, within } from '../conversation/steps/tool-line.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { useUnsaved } from '../ui/use-unsaved.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 
@@ -34,7 +35,7 @@ export function PermissionCard({
   single?: { title: string; body: ReactNode };
 }) {
   const { waiting, api } = useWorkspace();
-  const [instead, setInstead] = useState<string | null>(null);
+  const { content: instead, change: setInstead } = useUnsaved<string>(`instead ${thread.id} ${request.id}`);
   const [busy, setBusy] = useState(false);
   const critical = request.policy?.risk === 'critical';
   const always = request.policy?.always;
@@ -46,7 +47,10 @@ export function PermissionCard({
   const reply = (answer: PermissionReply, instruction?: string) => {
     if (busy) return;
     setBusy(true);
-    void waiting.replyPermission(thread, request.id, answer, instruction).finally(() => setBusy(false));
+    void waiting
+      .replyPermission(thread, request.id, answer, instruction)
+      .then((isTaken) => isTaken && setInstead(null))
+      .finally(() => setBusy(false));
   };
   const [shownAt] = useState(() => performance.now());
   const typedAt = useRef(-Infinity);

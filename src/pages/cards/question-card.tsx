@@ -6,6 +6,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { useLateSave } from './use-late-save.ts';
+import { useTyped } from './use-typed.ts';
 import { optionsMeant, wordTakers } from './words-for-cards.ts';
 
 export function QuestionCard({
@@ -19,8 +20,8 @@ export function QuestionCard({
 }) {
   const workspace = useWorkspace();
   const { waiting } = workspace;
-  const [at, setAt] = useState(card.activeQuestionIndex);
-  const [answers, setAnswers] = useState(() =>
+  const [at, setAt] = useTyped(`${card.requestId} at`, () => card.activeQuestionIndex);
+  const [answers, setAnswers] = useTyped(card.requestId, () =>
     card.questions.map((question, index) =>
       card.answers[index]?.length ? card.answers[index] : recommended(question),
     ),

@@ -7,6 +7,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { useLateSave } from './use-late-save.ts';
+import { useTyped } from './use-typed.ts';
 
 interface Typed {
   value: string;
@@ -22,7 +23,9 @@ const typedOf = (draft: SecretDraft | undefined): Typed => ({
 
 export function SecretCard({ card, thread, focus }: { card: PendingQuestionRequest; thread: Thread; focus: boolean }) {
   const { waiting } = useWorkspace();
-  const [drafts, setDrafts] = useState(() => card.questions.map((_, index) => typedOf(card.secretDrafts?.[index])));
+  const [drafts, setDrafts] = useTyped(card.requestId, () =>
+    card.questions.map((_, index) => typedOf(card.secretDrafts?.[index])),
+  );
   const [shown, setShown] = useState<number | null>(null);
   const [busy, setBusy] = useState(false);
   const saver = useLateSave();

@@ -49,19 +49,15 @@ export class Waiting {
     });
   }
 
-  async replyPermission(
-    thread: Thread,
-    requestId: string,
-    reply: PermissionReply,
-    instruction?: string,
-  ): Promise<void> {
-    await this.#settle(thread, requestId, () =>
+  /** Answers whether it was taken, as `answer` does. */
+  replyPermission(thread: Thread, requestId: string, reply: PermissionReply, instruction?: string): Promise<boolean> {
+    return this.#settle(thread, requestId, () =>
       this.#api.invoke('agent:replyPermission', thread.projectId, requestId, reply, instruction),
     );
   }
 
-  async answer(thread: Thread, requestId: string, answers: string[][]): Promise<void> {
-    await this.#settle(thread, requestId, () =>
+  answer(thread: Thread, requestId: string, answers: string[][]): Promise<boolean> {
+    return this.#settle(thread, requestId, () =>
       this.#api.invoke('agent:answerQuestion', thread.projectId, thread.id, requestId, answers),
     );
   }
@@ -126,10 +122,11 @@ export class Waiting {
     );
   }
 
-  async #settle(thread: Thread, requestId: string, work: () => Promise<void>): Promise<void> {
+  async #settle(thread: Thread, requestId: string, work: () => Promise<void>): Promise<boolean> {
     const done = await this.#notices.succeeds(work);
     if (done) this.#drop(requestId);
     else await this.#read(thread);
+    return done;
   }
 
   #keep(threadId: string, card: unknown): void {
