@@ -8,6 +8,7 @@ import type { BrowserActionDecision, BrowserActionRequest } from '../src/lib/typ
 import { assertRecord, isRecord, type UnknownRecord } from '../src/lib/validation.ts';
 import { listOf } from '../src/lib/wire-readers.ts';
 import type { ChooseFiles } from '../src/main/browser/agent/agent-files.ts';
+import type { ChromiumView } from '../src/shell/chromium/web/view.ts';
 import { startBrowserAgent } from './support/browser-agent.ts';
 import { WebSite } from './support/web-site.ts';
 
@@ -115,6 +116,25 @@ test('fields take real keys, and each answer says what they kept', async () => {
   expect(await Promise.all(atOnce)).toMatchObject([{ value: '#name' }, { value: '#notes' }]);
   const marked = `(({ left, top }) => document.elementFromPoint(parseFloat(left), parseFloat(top)).id)(document.getElementById('__tdl-agent-cursor').style)`;
   expect(await read(marked)).toBe('notes');
+});
+
+test('a person who steps in keeps their words apart, and an agent waits until their hands rest', async () => {
+  const { use, open } = conversation();
+  const { tabId } = await open('/fields');
+  const { surface, mainFrame } = bench.browser.tabs.requireTab(String(tabId)).view as ChromiumView;
+  const typing = use('type', { selector: '#notes', text: 'x'.repeat(200) });
+  const stopped = expect(typing).rejects.toThrow(/user stepped in .* of 200/);
+  await vi.waitFor(async () => expect(await mainFrame.evaluate('notes.value')).toMatch(/^xx/), 20_000);
+  const place = '(({ x, y }) => [x + 5, y + 5])(document.querySelector("#name").getBoundingClientRect())';
+  const [x, y] = (await mainFrame.evaluate(place)) as [number, number];
+  for (const type of ['down', 'up'] as const) surface.input.emit({ kind: 'mouse', action: { type, x, y } });
+  surface.input.emit({ kind: 'text', text: 'Ada' });
+  await stopped;
+  const next = use('type', { selector: '#notes', text: 'later' });
+  surface.input.emit({ kind: 'text', text: ' Lovelace' });
+  await next;
+  const values = '[document.querySelector("#name").value.replace("Ada Lovelace", ""), notes.value]';
+  expect(await mainFrame.evaluate(values)).toEqual(['old', 'later']);
 });
 
 test('no read gives a password back', async () => {

@@ -240,6 +240,7 @@ class FakeSurface implements ViewSurface {
 class FakeInput implements ViewInput {
   /** All that the page was given. */
   readonly received: (MouseAction | KeyAction | string)[] = [];
+  pressedAt = -Infinity;
   readonly #key = new Signal<ViewKey>();
   readonly onKey = this.#key.subscribe;
 
@@ -279,6 +280,7 @@ class FakeInput implements ViewInput {
       repeat: false,
     } as const;
     const event = Object.assign(new Vetoable(), { ...plain, ...fields, key });
+    this.pressedAt = performance.now();
     this.#key.emit(event);
     return !event.defaultPrevented;
   }

@@ -108,6 +108,8 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAnd
 
 /** Trusted input, wherever the view is. Points are the page's own pixels. Each settles when the page has taken it. */
 export interface ViewInput {
+  /** When the person last pressed a key or a button on the page, by `performance.now()`. */
+  readonly pressedAt: number;
   mouse(action: MouseAction): Promise<void>;
   key(action: KeyAction): Promise<void>;
   insertText(text: string): Promise<void>;

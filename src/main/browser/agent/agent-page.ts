@@ -1,8 +1,11 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import type { View } from '../../../shell/index.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
 import { AgentCursor, type CursorSettings } from './agent-cursor.ts';
 import { AgentMouse } from './mouse.ts';
+
+const HANDS_REST_MS = 1_000;
 
 /** A tab with what agents keep on it from call to call. */
 export class AgentPage {
@@ -20,6 +23,12 @@ export class AgentPage {
     this.view = tab.view;
     this.mouse = new AgentMouse(tab.view);
     this.cursor = new AgentCursor(tab.view, settings);
+  }
+
+  /** While the person types, a click or a change of focus would send their next words elsewhere. */
+  async handsRest(ended: AbortSignal | undefined): Promise<void> {
+    const left = (): number => this.view.input.pressedAt + HANDS_REST_MS - performance.now();
+    while (left() > 0 && !ended?.aborted) await pause(left());
   }
 
   /** Answers what tells, after a wait for the user, whether the page is still the one that they were asked about. */

@@ -95,6 +95,7 @@ export class BrowserAgent {
     const { chooseFiles } = this.#services;
     const call = { browser: this.#browser, page, input, contextKey: keyOf(context), permissionLevel, chooseFiles };
     const act = async (): Promise<UnknownRecord | undefined> => {
+      if (!isRead) await page.handsRest(context.ended);
       await confirm?.();
       return perform
         ? tab.view.surface.whilePainting(async () => perform(call))

@@ -13,12 +13,17 @@ export async function typeWithKeys(
   text: string,
   append = false,
 ): Promise<UnknownRecord> {
+  const begun = performance.now();
   const field = (await document.run('prepareTyping', { selector, append })) ?? {};
   if (field['ok'] !== true) return { typed: false, reason: textOf(field, 'reason') ?? 'element is not editable' };
   const characters = Array.from(text);
   const takesKeys = field['takesKeys'] === true && !NO_KEYSTROKES.test(text);
   const keys = characters.splice(0, takesKeys ? MAX_TYPED_KEYSTROKES : 0);
-  for (const key of keys) await pressAgentKey(document.view, key);
+  for (const [index, key] of keys.entries()) {
+    // The rest would land where the person is now, among their own words. An error also ends the steps that follow.
+    if (document.view.input.pressedAt > begun) throw new Error(steppedIn(index, text));
+    await pressAgentKey(document.view, key);
+  }
   // What the field held is selected.
   const empties = text === '' && !append && numberOf(field, 'previousLength') !== 0;
   if (empties && takesKeys) await pressAgentKey(document.view, 'Backspace');
@@ -41,3 +46,6 @@ export async function typeWithKeys(
     ...(!applied && { reason: 'the field did not keep the text it was given; check its type or its validation' }),
   };
 }
+
+const steppedIn = (typed: number, text: string): string =>
+  `The user stepped in on this page, so typing stopped after ${typed} of ${Array.from(text).length} characters. Read the page again before you go on.`;

@@ -12,6 +12,7 @@ const GESTURE_MS = 5_000;
 /** A page that hangs takes none of them. */
 const MOVES_UNDER_WAY = 8;
 const MOUSE_TYPES = { move: 'mouseMoved', down: 'mousePressed', up: 'mouseReleased', wheel: 'mouseWheel' } as const;
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'];
 /** On macOS these keys belong to a menu, which a headless browser lacks. */
 const MAC_COMMANDS: Readonly<Record<string, EditCommand>> = {
   a: 'selectAll',
@@ -24,6 +25,7 @@ const MAC_COMMANDS: Readonly<Record<string, EditCommand>> = {
 export class Input implements ViewInput {
   /** Where the person's pointer was last, from the view's corner. */
   pointer: Point = { x: 0, y: 0 };
+  pressedAt = -Infinity;
   /** Where the last right click was. */
   clicked: ViewFrame | undefined;
   /** What it was on. */
@@ -108,6 +110,7 @@ export class Input implements ViewInput {
     if (input.kind === 'key' && !this.#allows(input.action)) return;
     if (input.kind !== 'mouse' || input.action.type === 'down' || input.action.type === 'up')
       this.#gestureAt = performance.now();
+    if (isPress(input)) this.pressedAt = performance.now();
     const preparing = this.#preparationFor(input);
     if (!preparing && !this.#held) return this.#deliver(input);
     const held = Promise.resolve(this.#held)
@@ -176,6 +179,11 @@ export class Input implements ViewInput {
   #inPage({ x, y }: Point): Point {
     return { x: x / this.#view.zoomFactor, y: y / this.#view.zoomFactor };
   }
+}
+
+function isPress(input: LayerInput): boolean {
+  if (input.kind === 'mouse') return input.action.type === 'down';
+  return input.kind !== 'key' || (input.action.type === 'down' && !MODIFIERS.includes(input.action.key));
 }
 
 function isPaste({ type, code, key, control, meta, shift }: KeyAction): boolean {
