@@ -297,6 +297,7 @@ export class ChatEnginePermissions extends EngineUnit {
 
     const sent = alternative === undefined && reply !== 'reject' ? 'once' : 'reject';
     const endsTurn = sent === 'reject' && alternative === undefined;
+    const repliedAt = Date.now();
     // Its harness may end the turn before it has answered.
     const takeBack = endsTurn ? stopSession(this.host, card.session.sessionId) : undefined;
     try {
@@ -322,7 +323,7 @@ export class ChatEnginePermissions extends EngineUnit {
     this.#announceReply(card, reply);
     await resumeThread(this.host, card.session, card.resumeStatus);
     if (reply === 'always') await this.#releaseAllowed(card);
-    if (alternative !== undefined) await this.#showAlternative(card, decider, alternative);
+    if (alternative !== undefined) await this.#showAlternative(card, decider, alternative, repliedAt);
   }
 
   async #settleBrowserAction(
@@ -357,11 +358,12 @@ export class ChatEnginePermissions extends EngineUnit {
     await driver.abort(session.projectPath, sessionId);
   }
 
-  /** The conversation shows what the agent was told to do instead. */
+  /** The conversation shows what the agent was told to do instead, before what it has done since. */
   async #showAlternative(
     { session, request: { permission } }: PendingPermission,
     decider: string,
     alternative: string,
+    repliedAt: number,
   ): Promise<void> {
     const { units } = this.host;
     const id = messageId();
@@ -403,6 +405,11 @@ export class ChatEnginePermissions extends EngineUnit {
       [],
       [],
       { action: `Alternative for ${permission}`, body: alternative },
+      'user',
+      true,
+      undefined,
+      undefined,
+      repliedAt,
     );
   }
 

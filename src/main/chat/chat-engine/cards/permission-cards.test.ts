@@ -1,5 +1,6 @@
 import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { PermissionRequestGoneError } from '../../../../lib/driver-errors.ts';
 import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
@@ -236,11 +237,18 @@ test('a rejection ends the turn, one with an instruction goes on, and a thread w
   await fixture.cards('t-one', 1);
   claude.ask({ sessionId: 'one', id: 'b' });
   await fixture.cards('t-one', 2);
+  let heardAt = 0;
+  claude.replyPermission.mockImplementationOnce(async () => {
+    heardAt = Date.now();
+    await pause(5);
+  });
   await reply('a', 'reject', 'Move it instead');
   expect(claude.replyPermission).toHaveBeenLastCalledWith(fixture.project, 'a', 'reject', 'Move it instead', 'one');
   expect(await fixture.status('t-one')).toBe('awaiting_approval');
   const [message] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't-one');
   expect(message?.parts).toMatchObject([{ presentation: { action: 'Alternative for Bash', body: 'Move it instead' } }]);
+  // What the agent has answered since stands below.
+  expect(message?.createdAt).toBeLessThanOrEqual(heardAt);
   expect(claude.abort).not.toHaveBeenCalled();
 
   await reply('b', 'reject');

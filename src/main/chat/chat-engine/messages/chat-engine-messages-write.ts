@@ -40,6 +40,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     visiblePrompt = false,
     unread?: UnreadMark,
     reply?: ReplyPart,
+    saidAt?: number,
   ): Promise<AgentMessage> {
     const { chatAttachmentAllowlists } = this.host.state;
     chatAttachmentAllowlists.delete(threadId);
@@ -54,7 +55,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
       type: 'text',
       text,
     });
-    const now = Date.now();
+    const createdAt = saidAt ?? Date.now();
     const message: AgentMessage = {
       id: messageId,
       role: 'user',
@@ -68,8 +69,8 @@ export class ChatEngineMessagesWrite extends EngineUnit {
         dispatchOrigin === 'user' && !presentation && displayText === transportText ? 'user' : 'orchestrator',
       ...(visible && references.length > 0 && { references: [...references] }),
       ...(visible && projectReferences.length > 0 && { projectReferences: [...projectReferences] }),
-      createdAt: now,
-      completedAt: now,
+      createdAt,
+      completedAt: createdAt,
       ...(unread && { unread }),
     };
     await this.host.threadManager.upsertMessages(projectId, threadId, [message]);
