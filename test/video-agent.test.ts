@@ -91,5 +91,30 @@ test(
     await app.screenshot('video-agent');
     await page.getByRole('button', { name: 'Play', exact: true }).click();
     await expect.poll(() => browsing.colourAt(40, 20), { timeout: 20_000 }).toBe('#00f');
+
+    // A design of the same thread hides the film no more than the film hides it.
+    await work.ask(
+      '@tdl-design A poster for it',
+      {
+        tool: 'Write',
+        input: { file_path: join(folder, '.tdl/designs/poster/index.html'), content: '<title>Poster</title>' },
+      },
+      work.call('tdl_util_use', {
+        utility_id: 'tdl:design',
+        operation: 'preview',
+        input: { directory: '.tdl/designs/poster' },
+      }),
+      { text: 'The poster is ready.' },
+    );
+    await work.answered('The poster is ready.');
+    const studio = page.getByRole('tabpanel', { name: 'Studio' });
+    for (const [answer, kind, name] of [
+      [1, 'Design', 'poster'],
+      [0, 'Film', 'launch'],
+      [1, 'Design', 'poster'],
+    ] as const) {
+      await page.getByRole('button', { name: 'Show in the Studio' }).nth(answer).click();
+      await studio.getByRole('combobox', { name: kind }).getByText(name).waitFor();
+    }
   },
 );

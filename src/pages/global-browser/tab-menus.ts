@@ -148,7 +148,7 @@ export async function showRailMenu(workspace: Workspace, at: At): Promise<void> 
 
 export function askToClearBrowser(workspace: Workspace): void {
   const { api, notices } = workspace;
-  const tell = (message: string): void => notices.add({ id: 'clear-browser', kind: 'info', message });
+  const tell = (kind: 'runs' | 'info', message: string): void => notices.add({ id: 'clear-browser', kind, message });
   askFirst(
     workspace,
     'Clear',
@@ -156,14 +156,14 @@ export function askToClearBrowser(workspace: Workspace): void {
     'You are signed out of every site, in the global browser and in all boxes. The browsers of your projects keep their own.',
     async () => {
       // Each box that is in use needs a moment.
-      tell('Cookies and site data are being cleared.');
+      tell('runs', 'Cookies and site data are being cleared.');
       try {
         await api.invoke('browser:clearSiteData', GLOBAL_BROWSER_PROJECT_ID, ['cookies', 'site-data']);
       } catch (error) {
         notices.dismiss('clear-browser');
         throw error;
       }
-      tell('Cookies and site data are cleared.');
+      tell('info', 'Cookies and site data are cleared.');
     },
   );
 }

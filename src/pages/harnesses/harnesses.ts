@@ -120,7 +120,7 @@ export class Harnesses {
         this.updating.update((all) => ({ ...all, [harnessId]: show }));
         this.#notices.add({
           ...notice,
-          kind: 'info',
+          kind: 'runs',
           message: `${name} is being updated to ${latestVersion}.`,
           action: { label: 'Watch', run: show },
         });

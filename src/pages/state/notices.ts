@@ -4,8 +4,8 @@ import { Store } from './store.ts';
 
 export interface Notice {
   id: string;
-  /** When it asks, somebody waits for the reader elsewhere. */
-  kind: 'info' | 'asks' | 'error';
+  /** When it asks, somebody waits for the reader elsewhere; when it runs, what it tells of is not done yet. */
+  kind: 'info' | 'runs' | 'asks' | 'error';
   message: string;
   /** More than fits a sentence: what a program printed, or a list. */
   details?: string;

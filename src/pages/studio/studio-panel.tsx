@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { AuthoredWorkKind, Thread } from '../../lib/types/thread.ts';
 import { ExpertsSwitch } from '../design-settings/experts-switch.tsx';
 import type { DockProps } from '../feature.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
@@ -14,24 +15,36 @@ import { FilmButtons, FilmStage } from './film-sheet.tsx';
 import { HistorySection } from './history-section.tsx';
 import { MissingWork } from './missing-work.tsx';
 import { NameDialog, type Naming } from './name-dialog.tsx';
+import { wantedWorkOf, wantWork } from './open-studio.ts';
 import { Screens, useDesign, useOpenScreen } from './screens.tsx';
 import { useStudioVersion } from './studio-news.ts';
 import { exportEntries, folderEntries, orderEntries } from './work-actions.ts';
 import type { WorkPlace } from './work-history.ts';
 import './studio.css';
 
-/** What the thread designs: its screens and their history. */
+/** What the thread designs and films, with its history. */
 export function StudioPanel({ thread }: DockProps) {
-  const { api } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api } = workspace;
   const { id, projectId } = thread;
   const version = `${useStudioVersion(projectId)} ${thread.status}`;
-  const answer = useAnswer(id, () => api.invoke('design:getState', projectId, id), version);
-  const [picked, setPicked] = useState<string | null>(null);
+  const ask = () =>
+    Promise.all([api.invoke('design:getState', projectId, id), api.invoke('design:projectWork', projectId, id)]);
+  const answer = useAnswer(id, ask, version);
+  const wish = useStore(wantedWorkOf(workspace)).get(id);
   if (answer?.failure) return <FailedAnswer of={answer} />;
   if (!answer?.value) return <WorkingLine>Looking for designs</WorkingLine>;
-  const { items, kind, root, current } = answer.value;
-  const designs = items.filter(({ missing }) => !missing);
-  const chosen = designs.find(({ directory }) => directory === (picked ?? current?.directory)) ?? designs[0];
+  const [{ items, kind, root, current }, { design, video }] = answer.value;
+  const works = [
+    ...design.map((item) => ({ ...item, kind: 'design' as const })),
+    ...video.map((item) => ({ ...item, kind: 'video' as const })),
+  ].filter(({ missing }) => !missing);
+  const wanted = wish?.insteadOf === current?.directory ? wish : undefined;
+  const chosen =
+    works.find(({ directory }) => directory === wanted?.directory) ??
+    works.find((work) => work.kind === wanted?.kind) ??
+    works.find(({ directory }) => directory === current?.directory) ??
+    works.find((work) => work.kind === kind);
   const lost = items.find(({ directory, missing }) => missing && directory === current?.directory);
   const loss = lost && <MissingWork place={{ projectId, threadId: id, directory: lost.directory }} item={lost} />;
   const experts = <ExpertsSwitch thread={thread} />;
@@ -40,8 +53,10 @@ export function StudioPanel({ thread }: DockProps) {
       <div className="studio-panel">
         {loss ?? (
           <StateLine mark="todo">
-            {kind === 'video' ? 'No video yet.' : 'No design yet.'} Ask the agent for screens, with @tdl-design in your
-            message. They are kept in {root}.
+            {kind === 'video'
+              ? 'No video yet. Ask the agent for one, with @tdl-video in your message.'
+              : 'No design yet. Ask the agent for screens, with @tdl-design in your message.'}{' '}
+            They are kept in {root}.
           </StateLine>
         )}
         {experts}
@@ -49,14 +64,21 @@ export function StudioPanel({ thread }: DockProps) {
     );
   return (
     <div className="studio-panel">
-      {picked === null && loss}
+      {!wanted && loss}
       <Work
         key={chosen.directory}
-        kind={kind}
+        kind={chosen.kind}
+        isOwn={chosen.kind === kind}
         place={{ projectId, threadId: id, directory: chosen.directory }}
         thread={thread}
-        items={designs}
-        onPick={setPicked}
+        items={works}
+        onPick={(directory) =>
+          wantWork(workspace, id, {
+            kind: works.find((work) => work.directory === directory)?.kind ?? kind,
+            directory,
+            insteadOf: current?.directory,
+          })
+        }
       />
       {experts}
     </div>
@@ -71,30 +93,38 @@ const viewsOf = (kind: AuthoredWorkKind) =>
 
 function Work({
   kind,
+  isOwn,
   place,
   thread,
   items,
   onPick,
 }: {
   kind: AuthoredWorkKind;
+  /** Of the kind that the thread is at. */
+  isOwn: boolean;
   place: WorkPlace;
   thread: Thread;
-  items: readonly { directory: string; name: string }[];
+  items: readonly { directory: string; name: string; kind: AuthoredWorkKind }[];
   onPick: (directory: string) => void;
 }) {
   const workspace = useWorkspace();
   const design = useDesign(place);
-  const openScreen = useOpenScreen(place);
+  const openScreen = useOpenScreen(place, isOwn ? null : kind);
   const [view, setView] = useState<'screens' | 'history'>('screens');
   const [entry, setEntry] = useState<string | undefined>();
   const [naming, setNaming] = useState<Naming | null>(null);
   const item = items.find(({ directory }) => directory === place.directory);
+  const hasBoth = items.some((each) => each.kind !== kind);
   return (
     <>
       <div className="toolbar">
         <Pick
           label={kind === 'video' ? 'Film' : 'Design'}
-          choices={items.map(({ directory, name }) => ({ value: directory, label: name }))}
+          choices={items.map((each) => ({
+            value: each.directory,
+            label: each.name,
+            ...(hasBoth && { fact: each.kind === 'video' ? 'Film' : 'Design' }),
+          }))}
           value={place.directory}
           onChange={onPick}
         />

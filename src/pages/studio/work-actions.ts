@@ -41,7 +41,7 @@ async function exportWork(
   format: DesignExportFormat,
 ): Promise<void> {
   const id = `export ${directory} ${format}`;
-  notices.add({ id, kind: 'info', message: 'The export is being written.', details: directory });
+  notices.add({ id, kind: 'runs', message: 'The export is being written.', details: directory });
   const done = await notices.attempt(() => api.invoke('design:export', projectId, threadId, directory, entry, format));
   notices.dismiss(id);
   if (!done) return;

@@ -7,7 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from './icon-button.tsx';
 import { Mark } from './mark.tsx';
 
-const MARKS = { info: 'done', asks: 'question', error: 'fail' } as const;
+const MARKS = { info: 'done', runs: 'run', asks: 'question', error: 'fail' } as const;
 
 /** Beside the page and not in it: a dialog hides the page, and what it did wrong must be seen and closed in front of it. */
 export function NoticeList() {
