@@ -1,5 +1,5 @@
 import type { SpeechSettings } from '../../lib/types/app-config.ts';
-import type { SpeechCleanupMode, SpeechTranscription } from '../../lib/types/speech.ts';
+import type { SpeechCleanupMode, SpeechTranscription, SpeechTranscriptionJob } from '../../lib/types/speech.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { FailureWithStep, sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
@@ -21,6 +21,8 @@ const CUES = {
 } satisfies Record<string, readonly number[]>;
 export type Cue = keyof typeof CUES;
 const LOUDEST = 0.2;
+/** What took longer to say is not dropped at one press. */
+const SOON_SAID_AGAIN_MS = 10_000;
 /** Remembers that a model for clean-up was offered. */
 const OFFERED_KEY = 'speech-cleanup-offered';
 
@@ -36,6 +38,8 @@ export class Dictation {
   readonly take = new Store<Take | null>(null);
   readonly #workspace: Workspace;
   readonly #models: SpeechModels;
+  /** The latest recording that is being written down, and the work on it. */
+  #job: SpeechTranscriptionJob | undefined;
   readonly #showRecordings = {
     label: 'Show it',
     run: () => this.#workspace.navigation.openSettings('speech', 'recordings'),
@@ -52,6 +56,9 @@ export class Dictation {
           ? { threadId: take.thread.id, ...(take.phase === 'listening' && { stop: () => void this.stop() }) }
           : null,
       );
+    });
+    workspace.api.on('speech:event', (event) => {
+      if (event.kind === 'transcription') this.#job = event.job;
     });
     // Nobody would see any more that the microphone is open.
     workspace.threads.all.subscribe(() => {
@@ -111,15 +118,30 @@ export class Dictation {
     }
   }
 
-  async discard(): Promise<void> {
-    const recording = this.take.get()?.recording;
+  /** Drops what is being said, or no longer waits for it to be written down. */
+  leave(): void {
+    const { recording, phase } = this.take.get() ?? {};
     if (!recording) return;
-    const { api, notices } = this.#workspace;
-    const isRecording = this.take.get()?.phase === 'listening';
-    this.take.set(null);
-    await notices.attempt(() =>
-      isRecording ? recording.discard() : valueOf(api.invoke('speech:discardCapture', recording.attemptId)),
-    );
+    const { api, asked, notices } = this.#workspace;
+    if (phase === 'writing') {
+      this.take.set(null);
+      if (this.#job?.attemptId === recording.attemptId) void api.invoke('speech:cancelJob', this.#job.id);
+      notices.add({ kind: 'info', message: 'Your recording is kept.', action: this.#showRecordings });
+      return;
+    }
+    const discard = (): void => {
+      if (this.take.get()?.recording !== recording) return;
+      this.take.set(null);
+      void notices.attempt(() => recording.discard());
+    };
+    if (Date.now() - recording.startedAt < SOON_SAID_AGAIN_MS) discard();
+    else
+      asked.set({
+        title: 'Discard the recording?',
+        text: 'What you have said is gone then.',
+        confirm: 'Discard',
+        run: discard,
+      });
   }
 
   /** Undefined where only the thread's model writes down what is said. */

@@ -42,8 +42,13 @@ export const speech: Feature = {
     },
     {
       title: 'Discard the dictation',
-      when: ({ spoken }) => spoken.get() !== null,
-      run: (workspace) => void dictation(workspace).then((it) => it.discard()),
+      when: ({ spoken }) => spoken.get()?.stop !== undefined,
+      run: (workspace) => void dictation(workspace).then((it) => it.leave()),
+    },
+    {
+      title: 'Don’t write the dictation down',
+      when: ({ spoken }) => spoken.get() !== null && !spoken.get()?.stop,
+      run: (workspace) => void dictation(workspace).then((it) => it.leave()),
     },
     {
       title: 'Read the last answer aloud, or stop reading',

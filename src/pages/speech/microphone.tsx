@@ -21,7 +21,11 @@ export function Microphone({ thread }: { thread: Thread }) {
     return (
       <>
         {take.phase === 'listening' ? <Listening recording={take.recording} /> : <span className="fact">Writing</span>}
-        <IconButton label="Discard the recording" icon={X} onClick={() => void dictation.discard()} />
+        <IconButton
+          label={take.phase === 'listening' ? 'Discard the recording' : 'Don’t write it down'}
+          icon={X}
+          onClick={() => dictation.leave()}
+        />
       </>
     );
   const elsewhere = take && take.thread.id !== thread.id;

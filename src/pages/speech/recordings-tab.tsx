@@ -151,7 +151,7 @@ function Recording({ recording, now }: { recording: SpeechAttempt; now: number }
   const lead = [
     durationMs !== undefined && `${clock(durationMs)} long`,
     thread && `dictated in “${thread.title}”`,
-    !audioAvailable && 'without its sound',
+    !audioAvailable && stage !== 'recording' && 'without its sound',
   ];
   return (
     <Detail
@@ -173,6 +173,7 @@ function Recording({ recording, now }: { recording: SpeechAttempt; now: number }
           <button
             type="button"
             className="quiet"
+            disabled={stage === 'recording'}
             onClick={() =>
               asked.set({
                 title: 'Delete this recording?',
