@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { SearchState } from '../../src/lib/types/search-model.ts';
 import { PageHost } from './open-pages.ts';
+import { SEARCH_ANSWERS } from './search-answers.ts';
 import { callsOf, threads } from './steps.ts';
 
 let host: PageHost;
@@ -113,6 +115,32 @@ test('search by meaning is turned on with one button', async () => {
   await openSettings(page, 'Search');
   await page.getByRole('button', { name: 'Turn on (296 MB)' }).click();
   expect(await callsOf(page, 'search:downloadArtifact')).toEqual([['embeddinggemma-2-q8-0']]);
+
+  // The model is there, and what runs it has gone since.
+  const now = SEARCH_ANSWERS['search:getState']();
+  const model = {
+    id: 'mine',
+    artifactId: null,
+    label: 'Mine',
+    runtime: 'llama.cpp',
+    dimensions: 768,
+    contextTokens: 2048,
+    queryPrefix: '',
+    documentPrefix: '',
+    byteSize: 1,
+    installedAt: 0,
+    directory: '/home/maria/models',
+    source: 'imported' as const,
+  };
+  const state: SearchState = {
+    ...now,
+    status: { ...now.status, runtimeAvailable: false },
+    settings: { ...now.settings, enabled: true, activeModelId: model.id },
+    models: [model],
+  };
+  await page.evaluate((state) => standIn.emit('search:progress', { kind: 'state', state }), state);
+  await page.getByRole('checkbox', { name: 'Find threads by what they are about' }).click();
+  await expect.poll(() => callsOf(page, 'search:setEnabled')).toEqual([[false]]);
 });
 
 test('what was typed into the settings is there after a look elsewhere, but for keys', async () => {

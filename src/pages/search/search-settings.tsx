@@ -39,6 +39,9 @@ export function SearchSettings() {
   const wanted = hasModels
     ? undefined
     : (catalog.find(({ id }) => isUnderWay(downloads[id])) ?? catalog.find(({ isDefault }) => isDefault));
+  // Who has switched it on can switch it off, also while nothing can run its model.
+  const isSwitch = hasModels && (canRun(status) || settings.enabled);
+  const engine = !canRun(status) && <LlamaEngine isTooOld={status.runtimeAvailable} />;
   const isHere = (id: string) => models.some((model) => model.id === id);
   const artifact = (each: SearchModelArtifact) => (
     <Artifact key={each.id} artifact={each} download={downloads[each.id]} state={state} />
@@ -46,8 +49,11 @@ export function SearchSettings() {
   return (
     <div className="sheet-of-settings">
       <h2>Search by meaning</h2>
-      {hasModels && canRun(status) ? (
-        <Switch state={state} />
+      {isSwitch ? (
+        <>
+          <Switch state={state} />
+          {engine}
+        </>
       ) : (
         <TurnOn state={state} model={wanted} download={wanted && downloads[wanted.id]} />
       )}
@@ -71,7 +77,7 @@ export function SearchSettings() {
         </>
       )}
       <Folded title="Other models">
-        {!canRun(status) && <LlamaEngine isTooOld={status.runtimeAvailable} />}
+        {!isSwitch && engine}
         {catalog.filter((each) => !isHere(each.id) && each !== wanted).map(artifact)}
         <Import />
       </Folded>
