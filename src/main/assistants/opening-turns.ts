@@ -1,4 +1,4 @@
-import { assistantIsScheduled } from '../../lib/assistants/assistant.ts';
+import { ASSISTANT_SETUP_TITLE, assistantIsScheduled } from '../../lib/assistants/assistant.ts';
 import { assistantPrimaryModel, settingsWithAssistantModel } from '../../lib/assistants/thread-settings.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
@@ -30,7 +30,7 @@ export class OpeningTurns {
   }
 
   startSetup(assistantId: string): Promise<void> {
-    return this.#open(assistantId, assistantManualSetupPrompt, 'Getting started');
+    return this.#open(assistantId, assistantManualSetupPrompt, ASSISTANT_SETUP_TITLE);
   }
 
   startScheduleSetup(assistantId: string): Promise<void> {

@@ -1,4 +1,6 @@
 import { memo } from 'react';
+import { ASSISTANT_SETUP_TITLE } from '../../../lib/assistants/assistant.ts';
+import { ORVO_FIRST_RUN_ACTION } from '../../../lib/assistants/orvo.ts';
 import { openPlan } from '../../planning/open-plan.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { firstLine, Output, StepRow } from './step-row.tsx';
@@ -6,6 +8,9 @@ import { firstLine, Output, StepRow } from './step-row.tsx';
 /** Turns that the app began by itself, where the work led there. */
 const GOES_ON =
   /^(?:Rework after |Auditor requested |Resume Assignment coordination$|Start (?:Achievement|brainstorm)$|Review Brainstorm$)/;
+
+/** Conversations that an assistant opens, before the person has said anything. */
+const OPENINGS = [ASSISTANT_SETUP_TITLE, ORVO_FIRST_RUN_ACTION];
 
 const AFTER_AUDIT = /^Rework after /;
 
@@ -21,7 +26,7 @@ export const DidRow = memo(function DidRow({ action, body }: { action: string; b
   return (
     <StepRow
       mark="done"
-      verb={sender ? 'Task' : GOES_ON.test(action) ? 'Next' : 'You'}
+      verb={sender ? 'Task' : GOES_ON.test(action) ? 'Next' : OPENINGS.includes(action) ? 'Began' : 'You'}
       note={<b>{said || (sender ?? action)}</b>}
     >
       {() => (!body && AFTER_AUDIT.test(action) ? <ShowAudit /> : <Output text={body} wrap />)}
