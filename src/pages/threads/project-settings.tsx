@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { ChangeTrackingMode, Project } from '../../lib/types/project.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -6,6 +5,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 
 const KEEPERS: Choice<ChangeTrackingMode>[] = [
   { value: 'manual', label: 'Always' },
@@ -16,18 +16,25 @@ const KEEPERS: Choice<ChangeTrackingMode>[] = [
 export function ProjectSettings({ project, onClose }: { project: Project; onClose: () => void }) {
   const { projects } = useWorkspace();
   const isMissing = useSelected(projects.missing, (missing) => missing.has(project.id));
-  const [path, setPath] = useState(project.path);
-  const [limit, setLimit] = useState(String(project.threadLimit));
-  const [changeTrackingMode, setMode] = useState(project.changeTrackingMode);
+  const { form, change, drop, settle } = useUnsavedForm(`settings ${project.id}`, {
+    path: project.path,
+    limit: String(project.threadLimit),
+    changeTrackingMode: project.changeTrackingMode,
+  });
+  const { path, limit, changeTrackingMode } = form;
   const threadLimit = Number(limit);
-  const pick = async () => setPath((await projects.pickFolder()) ?? path);
+  const pick = async () => {
+    const found = await projects.pickFolder();
+    if (found) change({ path: found });
+  };
   return (
     <FormDialog
       title={`Settings of ${project.name}`}
       confirm="Save"
       ready={Number.isInteger(threadLimit) && threadLimit >= 1 && threadLimit <= 1000}
-      onSubmit={() => projects.update(project.id, { path, threadLimit, changeTrackingMode })}
+      onSubmit={() => projects.update(project.id, { path, threadLimit, changeTrackingMode }).then(settle)}
       onClose={onClose}
+      onCancel={drop}
     >
       {isMissing && path === project.path && <StateLine mark="fail">Its folder is not there.</StateLine>}
       <div className="line">
@@ -43,11 +50,21 @@ export function ProjectSettings({ project, onClose }: { project: Project; onClos
           )}
         </span>
       </div>
-      <TextLine label="Threads in its list" inputMode="numeric" value={limit} onChange={setLimit} />
+      <TextLine
+        label="Threads in its list"
+        inputMode="numeric"
+        value={limit}
+        onChange={(next) => change({ limit: next })}
+      />
       <p className="fact">With one more, the oldest that needs nobody goes to the archive.</p>
       <div className="line">
         Track changes of designs
-        <Segments label="Track changes of designs" choices={KEEPERS} value={changeTrackingMode} onChange={setMode} />
+        <Segments
+          label="Track changes of designs"
+          choices={KEEPERS}
+          value={changeTrackingMode}
+          onChange={(next) => change({ changeTrackingMode: next })}
+        />
       </div>
     </FormDialog>
   );
