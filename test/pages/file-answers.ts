@@ -1,3 +1,5 @@
+import { DEFAULT_IDE_LANGUAGE_SERVERS } from '../../src/lib/language-servers.ts';
+import type { IdeInstallation } from '../../src/lib/types/ide.ts';
 import type { ProjectFileEntry } from '../../src/lib/types/project-file.ts';
 import { diffOf } from './changes-fixtures.ts';
 import type { Handlers, StandIn } from './stand-in.ts';
@@ -18,6 +20,10 @@ const PATHS = [
 /** A folder with more files than anybody can look at. */
 const HUGE = 'fixtures';
 const HUGE_COUNT = 200_000;
+const LANGUAGE_SERVERS = DEFAULT_IDE_LANGUAGE_SERVERS.map(({ id }, index): IdeInstallation => {
+  const source = (['managed', 'external'] as const)[index] ?? 'missing';
+  return { serverId: id, source, ...(source !== 'missing' && { version: '4.3.4' }) };
+});
 
 export function fileAnswers({ world }: StandIn): Handlers {
   const texts = world.texts;
@@ -55,6 +61,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
   return {
     'attachment:saveText': () => '/home/maria/attachments/pasted-1.txt',
     'attachment:retainRemote': (_scope, link) => `/home/maria/attachments/${link.split('/').at(-1)}`,
+    'projectFiles:ide': (_projectId, { action }) => (action === 'inventory' ? { installations: LANGUAGE_SERVERS } : {}),
     'projectFiles:list': (_projectId, folder) => list(folder),
     'projectFiles:resolveCitations': (_projectId, names) =>
       Object.fromEntries(
