@@ -433,6 +433,6 @@ async function recover(record: BrowserDownloadRecord): Promise<TrackedDownload> 
     return { ...entry, stagedPath: '', download: { ...download, ...completedWith(kept) } };
   const stopped = interruptedAt(kept, record, record);
   const keepsError = record.state === 'interrupted' && record.error !== '' && (kept > 0 || record.receivedBytes === 0);
-  const error = keepsError ? record.error : errorForRecoveredRun(record, stopped.resumable);
+  const error = keepsError ? record.error : errorForRecoveredRun(record, stopped.resumable, kept);
   return { ...entry, download: { ...download, ...stopped, error } };
 }

@@ -148,9 +148,16 @@ export function interruptedAt(
   } as const;
 }
 
-export function errorForRecoveredRun({ paused }: Pick<BrowserDownload, 'paused'>, resumable: boolean): string {
-  if (paused) return resumable ? '' : 'Its partial file is gone, so it has to start over.';
-  return resumable
-    ? `The download stopped when ${APP_NAME} closed. Resume it to continue.`
-    : `The download stopped when ${APP_NAME} closed and its partial file is gone, so it has to start over.`;
+/** `kept` counts the bytes that are still there. */
+export function errorForRecoveredRun(
+  { paused }: Pick<BrowserDownload, 'paused'>,
+  resumable: boolean,
+  kept: number,
+): string {
+  const stopped = `The download stopped when ${APP_NAME} closed`;
+  if (resumable) return paused ? '' : `${stopped}. Resume it to continue.`;
+  if (kept > 0) return `${paused ? '' : `${stopped}. `}Its server sends it only as a whole, so it has to start over.`;
+  return paused
+    ? 'Its partial file is gone, so it has to start over.'
+    : `${stopped} and its partial file is gone, so it has to start over.`;
 }
