@@ -114,6 +114,11 @@ test("the values of an env file move into the vault, and reach a thread's progra
   await press(page, 'Close');
   await press(page, 'Show and edit');
   await expect.poll(() => fieldOf(page, 'Values').inputValue()).toContain("API_KEY='hunter#4'");
+  await fieldOf(page, 'Values').fill('API_KEY=half');
+  await page.keyboard.press('Escape');
+  await openSecrets(app);
+  await press(page, 'Go on');
+  expect(await fieldOf(page, 'Values').inputValue()).toBe('API_KEY=half');
   await press(page, 'Cancel');
   await pick(page, 'More for .env', 'Forget…');
   await answer(page, 'Forget');

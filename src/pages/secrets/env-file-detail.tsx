@@ -11,7 +11,7 @@ import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { envSecretsOf } from './env-secrets.ts';
+import { envSecretsOf, envSubject } from './env-secrets.ts';
 import { EnvTextEditor } from './env-text-editor.tsx';
 import { ImportEnvDialog } from './import-env-dialog.tsx';
 import { SecretValueDialog } from './secret-value-dialog.tsx';
@@ -32,6 +32,7 @@ export function EnvFileDetail({ project: { id: projectId, name: projectName }, f
   const { group, fileName, entries } = file;
   const place: EnvFilePlace = { group, fileName };
   const path = envFilePath(file);
+  const draft = envSubject(projectId, path);
 
   const write = () =>
     asked.set({
@@ -54,7 +55,10 @@ export function EnvFileDetail({ project: { id: projectId, name: projectName }, f
       title: `Forget ${path}?`,
       text: 'Its values leave the vault. The file in the project stays as it is.',
       confirm: 'Forget',
-      run: () => void secrets.change(() => api.invoke('project:deleteEnvFile', projectId, place)).then(onGone),
+      run: () => {
+        secrets.drafts.delete(draft);
+        void secrets.change(() => api.invoke('project:deleteEnvFile', projectId, place)).then(onGone);
+      },
     });
   const removeValue = (name: string) =>
     asked.set({
@@ -99,6 +103,18 @@ export function EnvFileDetail({ project: { id: projectId, name: projectName }, f
           </>
         )}
       </DetailHeading>
+      {open !== 'editor' && secrets.drafts.has(draft) && (
+        <StateLine
+          mark="review"
+          action={
+            <button type="button" className="plain" onClick={() => setOpen('editor')}>
+              Go on
+            </button>
+          }
+        >
+          What you changed in the text is not saved yet.
+        </StateLine>
+      )}
       {open === 'editor' ? (
         <EnvTextEditor projectId={projectId} place={place} onClose={close} />
       ) : (

@@ -15,10 +15,18 @@ export interface ProjectSecrets {
   found: string[];
 }
 
+/** The text of an env file that is being edited, and when each value that it began with was stored. */
+export interface EnvDraft {
+  text: string;
+  from: Record<string, number>;
+}
+
 /** What this window does to the environment secrets of projects and threads. */
 class EnvSecrets {
   /** Counts the changes: whoever shows secrets asks anew. */
   readonly version = new Store(0);
+  /** What is typed and not saved, by `envSubject`. It holds values, so it is kept nowhere but in memory. */
+  readonly drafts = new Map<string, EnvDraft>();
   readonly #workspace: Workspace;
 
   constructor(workspace: Workspace) {

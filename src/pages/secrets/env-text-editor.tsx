@@ -1,10 +1,10 @@
 import { useState } from 'react';
-import { envAssignment, parseProjectEnvFile } from '../../lib/secrets/project-env.ts';
+import { envAssignment, envFilePath, parseProjectEnvFile } from '../../lib/secrets/project-env.ts';
 import type { EnvFilePlace, EnvValues } from '../../lib/types/project-env.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { envSecretsOf } from './env-secrets.ts';
+import { envSecretsOf, envSubject, type EnvDraft } from './env-secrets.ts';
 
 interface Props {
   projectId: string;
@@ -36,11 +36,17 @@ export function EnvTextEditor({ projectId, place, onClose }: Props) {
 function Editor({ projectId, place, onClose, values }: Props & { values: EnvValues['entries'] }) {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
-  const [text, setText] = useState(() =>
-    // A line without a value keeps what is stored.
-    values.map(({ name, value }) => `${(value !== null && envAssignment(name, value)) || `${name}=`}\n`).join(''),
-  );
-  const [from, setFrom] = useState(() => Object.fromEntries(values.map(({ name, updatedAt }) => [name, updatedAt])));
+  const secrets = envSecretsOf(workspace);
+  const id = envSubject(projectId, envFilePath(place));
+  const [{ text, from }, setDraft] = useState(() => secrets.drafts.get(id) ?? draftOf(values));
+  const change = (next: EnvDraft) => {
+    secrets.drafts.set(id, next);
+    setDraft(next);
+  };
+  const close = () => {
+    secrets.drafts.delete(id);
+    onClose();
+  };
   const [outrun, setOutrun] = useState<readonly string[]>([]);
   const lines = parseProjectEnvFile(text);
   // Saved, such a line would count as gone.
@@ -50,14 +56,14 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
 
   const save = async () => {
     const unchanged = values.filter(({ name, value }) => typed.get(name) === value).map(({ name }) => name);
-    const outcome = await envSecretsOf(workspace).change(() =>
+    const outcome = await secrets.change(() =>
       api.invoke('project:applyEnvText', projectId, place, text, unchanged, from),
     );
     if (!outcome) return;
     const changed = Object.keys(outcome.outrun);
     if (changed.length > 0) {
       // Whoever saves again has read that.
-      setFrom({ ...from, ...outcome.outrun });
+      change({ text, from: { ...from, ...outcome.outrun } });
       setOutrun(changed);
       return;
     }
@@ -67,7 +73,7 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
         message: 'Not every line could be kept.',
         details: outcome.skipped.map(({ line, reason }) => `Line ${line}: ${reason}`).join('\n'),
       });
-    onClose();
+    close();
   };
   return (
     <div className="env-editor">
@@ -81,7 +87,7 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
         rows={Math.min(Math.max(text.split('\n').length, 6), 24)}
         placeholder="NAME=value"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => change({ text: event.target.value, from })}
       />
       {faults.map(({ line, reason }) => (
         <StateLine key={line} mark="fail">
@@ -101,10 +107,18 @@ function Editor({ projectId, place, onClose, values }: Props & { values: EnvValu
         <button type="button" className="primary" disabled={faults.length > 0} onClick={() => void save()}>
           Save
         </button>
-        <button type="button" className="quiet" onClick={onClose}>
+        <button type="button" className="quiet" onClick={close}>
           Cancel
         </button>
       </div>
     </div>
   );
+}
+
+function draftOf(values: EnvValues['entries']): EnvDraft {
+  return {
+    // A line without a value keeps what is stored.
+    text: values.map(({ name, value }) => `${(value !== null && envAssignment(name, value)) || `${name}=`}\n`).join(''),
+    from: Object.fromEntries(values.map(({ name, updatedAt }) => [name, updatedAt])),
+  };
 }
