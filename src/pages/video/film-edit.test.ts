@@ -143,11 +143,11 @@ test('what an agent saves while the user types stands beside the user’s words,
 
   vi.useFakeTimers();
   try {
-    for (let letters = 1; letters <= 40; letters++) {
+    for (let letters = 1; letters <= 110; letters++) {
       film.change(({ captions }) => void (captions[0] = said('a'.repeat(letters), 0)), 'words');
       await vi.advanceTimersByTimeAsync(100);
     }
-    expect(saved()).toMatch(/^a{25,}$/);
+    expect(saved()).toMatch(/^a{90,}$/);
   } finally {
     vi.useRealTimers();
   }

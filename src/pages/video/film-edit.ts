@@ -18,8 +18,8 @@ import type { WorkPlace } from '../studio/work-history.ts';
 import { findCaption, mergeFilm } from './merge-film.ts';
 
 const SAVE_MS = 600;
-/** Whoever types without a pause is saved this often. */
-const LONGEST_UNSAVED_MS = 3_000;
+/** Whoever types without a pause is saved this often. Each time is a step of the film's history. */
+const LONGEST_UNSAVED_MS = 10_000;
 const MAX_STEPS = 200;
 /** Changes of one thing that follow each other this soon are one step back. */
 const ONE_STEP_MS = 1_000;
