@@ -153,7 +153,9 @@ test('what was typed into the settings is there after a look elsewhere, but for 
   await command.fill('npx some-server');
   await key.fill('sk-1');
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Add a utility' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  // The keyboard is at the button again.
+  await page.keyboard.press('Enter');
   expect([await command.inputValue(), await key.inputValue()]).toEqual(['npx some-server', '']);
   await dialog.getByRole('button', { name: 'Cancel' }).click();
 

@@ -2,6 +2,7 @@ import { Dialog } from '@base-ui/react/dialog';
 import { useRef, useState, type ReactNode } from 'react';
 import { sentenceOf } from '../state/notices.ts';
 import { StateLine } from './state-line.tsx';
+import { useFocusBefore } from './use-returning-focus.ts';
 
 /** A few fields in front of the page. It closes when `onSubmit` is done. It stays when that answers false, or fails: then it says why. */
 export function FormDialog({
@@ -28,6 +29,7 @@ export function FormDialog({
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string>();
   const safe = useRef<HTMLButtonElement>(null);
+  const finalFocus = useFocusBefore();
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);
@@ -53,7 +55,7 @@ export function FormDialog({
       <Dialog.Portal>
         {/* Pressing it must not take the focus from the first field. */}
         <Dialog.Backdrop className="backdrop" onMouseDown={(event) => event.preventDefault()} />
-        <Dialog.Popup className="dialog form-dialog" initialFocus={harmful ? safe : undefined}>
+        <Dialog.Popup className="dialog form-dialog" initialFocus={harmful ? safe : undefined} finalFocus={finalFocus}>
           <Dialog.Title>{title}</Dialog.Title>
           <form
             onSubmit={(event) => {

@@ -11,3 +11,13 @@ export function useReturningFocus(): void {
     [before],
   );
 }
+
+/** The same for a dialog, as its `finalFocus`. By itself it takes a field with `autoFocus` for what had the keyboard before. */
+export function useFocusBefore(): () => HTMLElement | boolean {
+  const [before] = useState(() => document.activeElement);
+  return () => {
+    const { activeElement, body } = document;
+    if (activeElement !== body && !activeElement?.closest('[role="dialog"]')) return false;
+    return before instanceof HTMLElement && before !== body && before.isConnected ? before : true;
+  };
+}
