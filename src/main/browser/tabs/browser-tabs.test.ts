@@ -145,6 +145,17 @@ test('a history comes back after closing, hibernation and a restart, and ends wi
   expect(await stackOf(second, 'b')).toEqual([url('b')]);
 });
 
+test('a crash takes no history', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  const first = await startTestBrowser();
+  await (await first.show(A, url('a'))).navigation.load(url('b'));
+  vi.advanceTimersByTime(5_000);
+  vi.useRealTimers();
+  await first.browser.history.store.flush();
+  const second = await startTestBrowser(first.root);
+  expect((await second.show(A, url('b'))).navigation.history.entries).toMatchObject([{ url: url('a') }, {}]);
+});
+
 test('of too many agent tabs the idle, parked, least recently used go, and pages left at once start a pause', async () => {
   const { browser, show } = await startTestBrowser();
   const ids = [0, 1, 2, 3, 4].map((number) => `browser:agent:${number}`);
