@@ -88,19 +88,20 @@ function head(version: string): string {
 file=$(readlink -f "$0")
 store="\${XDG_CACHE_HOME:-$HOME/.cache}/${APP_SLUG}/unpacked"
 home="$store/${version}-${Date.now().toString(36)}"
-if [ ! -d "$home" ]; then
-  news="${APP_NAME} ${version} is being unpacked, which it needs once. It opens in a few seconds."
-  echo "$news" >&2
-  # Started by its icon, it has no terminal, and no window until it is unpacked.
-  [ -n "$DISPLAY$WAYLAND_DISPLAY" ] && (notify-send -a ${APP_NAME} ${APP_NAME} "$news" ||
+# Started by its icon, it has no terminal, and no window until it is unpacked.
+tell() {
+  echo "$1" >&2
+  [ -n "$DISPLAY$WAYLAND_DISPLAY" ] && (notify-send -a ${APP_NAME} ${APP_NAME} "$1" ||
     gdbus call --session -d org.freedesktop.Notifications -o /org/freedesktop/Notifications \
-      -m org.freedesktop.Notifications.Notify ${APP_NAME} 'uint32 0' '' ${APP_NAME} "$news" '@as []' '@a{sv} {}' 'int32 5000') >/dev/null 2>&1 &
+      -m org.freedesktop.Notifications.Notify ${APP_NAME} 'uint32 0' '' ${APP_NAME} "$1" '@as []' '@a{sv} {}' 'int32 10000') >/dev/null 2>&1 &
+}
+if [ ! -d "$home" ]; then
+  tell "${APP_NAME} ${version} is being unpacked, which it needs once. That takes a few seconds."
   part=
   trap 'rm -rf "$part"' EXIT
   trap 'exit 1' HUP INT TERM
-  mkdir -p "$store" && part=$(mktemp -d "$store/.part-XXXXXX") || exit 1
-  if ! tail -n +@ "$file" | tar -xz -C "$part"; then
-    echo "${APP_NAME} could not be unpacked into $store. Free some space there, or download it again." >&2
+  if ! { mkdir -p "$store" && part=$(mktemp -d "$store/.part-XXXXXX") && tail -n +@ "$file" | tar -xz -C "$part"; }; then
+    tell "${APP_NAME} could not be unpacked into $store. Make sure that you may write there and that the disk has room, or download it again."
     exit 1
   fi
   # After a loss of power a folder of empty files would look whole, too.

@@ -1,5 +1,6 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -138,6 +139,17 @@ test('a release that can’t be trusted is refused, and one cut off by a crash g
   expect(server.ranges[0]).toBeGreaterThan(15_000_000);
   expect(holdsNewVersion(machine)).toBe(true);
   await expect.poll(async () => statusIn(await machine.window()), PATIENT).toMatchObject({ currentVersion: NEW });
+});
+
+test('a file that came only in part says so, and leaves nothing half unpacked', async () => {
+  using machine = new InstalledMachine(program);
+  truncateSync(machine.file, 5_000_000);
+  const { status, stderr } = spawnSync(machine.file, {
+    env: { HOME: machine.folder, PATH: process.env['PATH'] },
+    encoding: 'utf8',
+  });
+  expect(stderr).toMatch(/could not be unpacked into .*download it again/);
+  expect([status, machine.unpacked]).toEqual([1, []]);
 });
 
 test.skipIf(!TestDesktop.isAvailable())(

@@ -17,6 +17,7 @@ import { flushOpenedPathsToRenderer } from '../workspaces/opened-paths.ts';
 import { BackgroundLifecycleService } from './background-lifecycle-service.ts';
 import { computeAttention, countWorkingThreads, hasUpcomingWork, residencyReason } from './background-work.ts';
 import type { BootstrapState } from './boot-state.ts';
+import { showDesktopNotice } from './desktop-notice.ts';
 import { CleanShutdownStore } from './clean-shutdown-store.ts';
 import { describeLostPage, type FatalProblem } from './recovery/fatal-problem.ts';
 import { handleFatalStartup } from './recovery/fatal-recovery.ts';
@@ -129,6 +130,7 @@ export function createDesktopLife({
         dialogs,
         open: (url) => external.open(url),
         relaunch: queueAppRelaunch,
+        notify: showDesktopNotice,
         quit: (failed) => (failed ? app.exit(1) : quit.quitWithoutAsking()),
         startUpdater: () => updates.forRecovery(),
       },

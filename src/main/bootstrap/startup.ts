@@ -1,12 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
+import { APP_NAME } from '../../lib/brand.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { hasDisplay } from '../../shell/display.ts';
 import { createShell, type Shell } from '../../shell/index.ts';
-import { createNotifications } from '../../shell/notifications.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
-import { SessionBus } from '../../shell/session-bus.ts';
 import { RunsUnseen } from '../../shell/single-instance.ts';
 import { chooseConfigRoot, isUnpackagedLaunch } from '../base/config-root.ts';
 import { ensureDir } from '../base/stored-files.ts';
@@ -14,6 +12,7 @@ import { instanceSlot, occupySlot, slotProfile } from '../instances/extra-instan
 import { LOGS_DIRECTORY } from '../base/log-paths.ts';
 import { Logger } from '../base/logger.ts';
 import { installOpenWithHandling } from '../workspaces/opened-paths.ts';
+import { showDesktopNotice } from './desktop-notice.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { findProgramRoot, readVersion } from './program-files.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
@@ -41,10 +40,14 @@ export async function startApplication(): Promise<void> {
     }
   } catch (error) {
     if (!(error instanceof RunsUnseen)) throw error;
-    await tellWhyNoWindowComes(error.message);
+    const problem = `${APP_NAME} can't show its window`;
+    process.stderr.write(`${problem}. ${error.message}\n`);
+    await showDesktopNotice(problem, error.message);
     shell.app.exit(1);
     return;
   }
+  if (!launch.hasDisplay)
+    process.stdout.write(`There is no display, so ${APP_NAME} runs without a window until you end it.\n`);
   if (slot !== undefined) occupySlot(root, slot);
 
   // The browser takes longest to come up, so it starts while the services are still being loaded.
@@ -59,15 +62,6 @@ export async function startApplication(): Promise<void> {
     openWith,
     preferredBrowserFailed: () => preferredBrowserFailed,
   });
-}
-
-/** Started by its icon, the program has no terminal to say it in. */
-async function tellWhyNoWindowComes(reason: string): Promise<void> {
-  process.stderr.write(`${APP_NAME} can't show its window. ${reason}\n`);
-  const sessionBus = new SessionBus();
-  const notifications = createNotifications(sessionBus, { appName: APP_NAME, desktopEntry: APP_SLUG });
-  await notifications.show({ title: `${APP_NAME} can't show its window`, body: reason });
-  await sessionBus.close();
 }
 
 async function openConfigRoot(): Promise<string> {

@@ -27,6 +27,9 @@ function setUp(presses: (string | Error)[], status?: RecoveryUpdaterStatus) {
     relaunch: () => {
       done.push('relaunched');
     },
+    notify: async (title, body) => {
+      done.push(`${title} ${body}`);
+    },
     quit: (failed) => {
       done.push(failed ? 'failed' : 'quit');
     },
@@ -106,8 +109,8 @@ test('a repair ends the recovery, and the next failure is told again', async () 
   expect([shown.length, done, context.state.startupRecovery]).toEqual([2, [], false]);
 });
 
-test('where nothing can be shown the app ends as failed', async () => {
+test('where no dialog can be shown the desktop says why, and the app ends as failed', async () => {
   const { context, done } = setUp([new DialogUnavailableError('No display')]);
-  await handleFatalStartup(new Error('No luck'), context);
-  expect(done).toEqual(['failed']);
+  await handleFatalStartup(new BrowserMissingError('Install Chromium'), context);
+  expect(done).toEqual(['Reroruv could not open its window. Install Chromium', 'failed']);
 });

@@ -33,6 +33,8 @@ export interface FatalStartupContext {
   open(url: string): Promise<void>;
   /** Starts the app again once it has ended. */
   relaunch(): void;
+  /** Says it beside all windows, where no dialog can be shown. */
+  notify(title: string, body: string): Promise<void>;
   /** Ends the app; `failed` when the person could not be asked. */
   quit(failed: boolean): void;
   /** Needs neither the database nor a page; fails when updates are not to be had. */
@@ -134,10 +136,15 @@ class Recovery {
     }
   }
 
-  /** Without a dialog only a repair that loses nothing may go on; all else ends here, with the reason on the terminal. */
+  /** Without a dialog only a repair that loses nothing may go on; all else ends here, with the reason. */
   async goOnUnasked(): Promise<void> {
-    if (this.#problem.repair?.harmless) await this.#repair();
-    else this.#context.quit(true);
+    const { message, detail, repair } = this.#problem;
+    if (repair?.harmless) {
+      await this.#repair();
+      return;
+    }
+    await this.#context.notify(message, detail);
+    this.#context.quit(true);
   }
 
   async #repair(): Promise<boolean> {

@@ -3,6 +3,7 @@ import { createDialogs } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
 import { StorageEngine } from '../../storage/storage-engine.ts';
 import { createBootstrapState } from '../boot-state.ts';
+import { showDesktopNotice } from '../desktop-notice.ts';
 import { handleFatalStartup } from './fatal-recovery.ts';
 import { readLaunchOptions } from '../launch-options.ts';
 import { findProgramRoot, readVersion } from '../program-files.ts';
@@ -32,6 +33,7 @@ export async function recoverWithoutShell(error: unknown): Promise<void> {
     dialogs: createDialogs(dialogAnswers === undefined ? {} : { answers: dialogAnswers }),
     open: (url) => createExternal().open(url),
     relaunch: queueAppRelaunch,
+    notify: showDesktopNotice,
     quit: () => void end(1),
     startUpdater: () => updates.forRecovery(),
   });
