@@ -109,10 +109,7 @@ export async function continueThread(
     }),
   };
   const changed = await threadManager.updateSettings(thread.projectId, thread.id, settings);
-  if (prompt) {
-    await threadManager.clearStoppedByUser(thread.projectId, thread.id);
-    await instruct(services, changed, prompt, caller);
-  }
+  if (prompt) await instruct(services, changed, prompt, caller);
   const { id: threadId, projectId, title } = thread;
   return { status: prompt ? 'continued' : 'changed', threadId, projectId, title, ...(prompt && { note: REPORTED }) };
 }

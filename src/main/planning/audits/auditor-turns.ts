@@ -56,9 +56,6 @@ export class AuditorTurns {
 
   /** Resolves with the id of the prompt when the turn is over, however long the harness has to wait for its provider. */
   async ask({ projectId, id }: Thread, settings: ThreadSettings, prompt: AuditPrompt): Promise<string> {
-    const { threadManager } = this.#host;
-    // An earlier stop does not count against this turn.
-    await threadManager.clearStoppedByUser(projectId, id);
     const { promise: settled, resolve, reject } = Promise.withResolvers<Thread>();
     this.#waiting.set(id, { settle: resolve, stop: () => reject(new AuditStoppedError()) });
     try {

@@ -64,7 +64,6 @@ export class AssignmentWorkers {
     const { assignments, assignmentRun } = this.#services;
     const ids = { assignmentId: assignment.id, taskId: task.id, threadId: thread.id };
     await this.#delivering(thread.id, async () => {
-      await this.#host.threadManager.clearStoppedByUser(thread.projectId, thread.id);
       const isResuming = await this.#holdsBrief(thread);
       let report = await this.#reportInstruction(ids, settings, 'When the work is complete');
       if (isResuming && workerReportsToCoordinator(settings)) {
@@ -216,7 +215,6 @@ export class AssignmentWorkers {
     if (plan.status === 'stopped') throw invalidTransition('A stopped Assignment cannot take a worker report');
     const settings = { ...found.settings, reportToCoordinator: true };
     await threadManager.updateSettings(projectId, worker.id, settings);
-    await threadManager.clearStoppedByUser(projectId, worker.id);
     const ids = { assignmentId: plan.id, taskId: task.id, threadId: worker.id };
     // A worker that doesn't report cannot be set to work, so this comes after the switch.
     const assignment = await this.#markSteered(ids);

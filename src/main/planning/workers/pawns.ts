@@ -206,7 +206,6 @@ export class PawnThreads {
   async #work(pawn: Thread, task: string, prompt: string, purpose: string): Promise<void> {
     const { threadManager } = this.#host;
     const { projectId, id } = pawn;
-    await threadManager.clearStoppedByUser(projectId, id);
     const settings = (await threadManager.getThread(projectId, id))?.settings;
     if (!settings) throw new Error('Thread settings are unavailable');
     // The card is known by the session.

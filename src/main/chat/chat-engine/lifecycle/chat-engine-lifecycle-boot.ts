@@ -145,7 +145,6 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
     await dismissSessionError(host, projectId, threadId);
-    await host.threadManager.clearStoppedByUser(projectId, threadId);
     if (thread.status !== 'failed' || !(await callAgain(host, thread))) await sendContinuation(host, thread);
   }
 

@@ -161,10 +161,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     timer.mark('threadReady');
     refuseIfStopped(host, request);
     await this.#assertUnarchived(projectId, threadId);
-    if (origin === 'user') {
-      host.units.messages.touchUserActivity();
-      await host.threadManager.clearStoppedByUser(projectId, threadId);
-    }
+    if (origin === 'user') host.units.messages.touchUserActivity();
+    // Whoever has it go on: the stop was of the turn before.
+    await host.threadManager.clearStoppedByUser(projectId, threadId);
     request.settings = validateThreadSettings(request.settings);
     validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
     // Run here, the turn would change the wrong files.
@@ -276,18 +275,28 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       return this.#dispatch(request);
     }
     const message = await storeMessage(host, request);
-    const isTaken = await host.units['turns-steer'].reachesTurn(record, driver, () =>
-      deliverWorkPrompt(host, projectId, threadId, message, text, async (delivered) => {
-        await driver.steerPrompt?.(record.projectPath, {
-          sessionId,
-          settings: request.settings,
-          text: delivered,
-          attachments: [...attachments],
-          userMessageId: message.id,
-        });
-      }),
-    );
-    return isTaken ? message : this.#dispatch({ ...request, userMessageId: message.id });
+    const steers = host.units['turns-steer'];
+    const join = async (): Promise<AgentMessage> => {
+      const isTaken = await steers.reachesTurn(record, driver, () =>
+        deliverWorkPrompt(host, projectId, threadId, message, text, async (delivered) => {
+          await driver.steerPrompt?.(record.projectPath, {
+            sessionId,
+            settings: request.settings,
+            text: delivered,
+            attachments: [...attachments],
+            userMessageId: message.id,
+          });
+        }),
+      );
+      return isTaken ? message : this.#dispatch({ ...request, userMessageId: message.id });
+    };
+    const endOfStep = steers.endOfStep(sessionId);
+    if (!endOfStep) return join();
+    // A step may take hours, and whoever sends the words may be the call of another agent.
+    endOfStep.then(join).catch((error: unknown) => {
+      host.log.info('Words for a busy agent were not delivered', { projectId, threadId, error: errorText(error) });
+    });
+    return message;
   }
 
   async #startTurn(request: DispatchRequest, thread: Thread, timer: TurnDispatchTimer): Promise<AgentMessage> {
@@ -416,7 +425,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
     if (isStopped(this.host, sessionId)) return;
     await threadManager.setStatus(projectId, threadId, 'failed', { error: text, errorDetail: errorDetail(error) });
-    const issue = units['providers-accounts'].fallbackProviderIssue(driverId, text, errorDetail(error));
+    const issue = units['providers-accounts'].fallbackProviderIssue(driverId, error, errorDetail(error));
     void surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
   }
 
@@ -449,7 +458,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         errorDetail: errorDetail(error),
       });
       const harnessId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
-      const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, text, errorDetail(error));
+      const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, error, errorDetail(error));
       void surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
     } catch (cause) {
       log.error('A failed turn could not be settled on its thread', { projectId, threadId, error: errorText(cause) });

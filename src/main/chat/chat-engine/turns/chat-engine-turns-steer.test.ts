@@ -105,6 +105,26 @@ test.for([
   turn.idle();
 });
 
+test('words of the app wait for the end of a step, and leave its question to the user', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  const end = turn.tool('tdl_ask_user');
+  const { sessionId } = turn;
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  const tell = (text: string) => engine.sendInternalPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, text);
+  await tell('A worker reports.');
+  expect([engine.pendingQuestions.size, driver.steers]).toEqual([1, []]);
+  driver.replyToQuestion = async () => end('Weekly');
+  await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', 'q', [['Weekly']]);
+  await vi.waitFor(() => expect(driver.steers.map(({ text }) => text)).toEqual(['A worker reports.']));
+
+  turn.tool('bash', { command: 'make' });
+  await tell('Another one reports.');
+  turn.idle();
+  await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toBe('Another one reports.'));
+});
+
 test('words in place of an answer to a turn that is over open the next one, which hears nothing else', async () => {
   await using thread = await working();
   const { driver, engine, turn } = thread;

@@ -43,6 +43,8 @@ type Words = Omit<PromptOptions, 'origin' | 'visiblePrompt'>;
 export class ChatEngineTurnsSteer extends EngineUnit {
   /** Messages that open a turn right now. They keep their marks until it has them, and nobody else takes them. */
   readonly #leaving = new Set<string>();
+  /** By session, what follows the step that its agent is at. */
+  readonly #afterStep = new Map<string, (() => void)[]>();
 
   /**
    * Resolves with the user's message, which may still be held back then. Without a running turn the words open one, and
@@ -123,13 +125,20 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   /** What a stop had left unread is sent after all. */
   async sendUnread(projectId: string, threadId: string, userMessageId: string): Promise<void> {
-    const { threadManager } = this.host;
     const thread = await requireActiveThread(this.host, projectId, threadId);
-    if (!this.#unread(threadId, userMessageId)) return;
-    await threadManager.clearStoppedByUser(projectId, threadId);
-    // Asked for twice, it may be on its way by now.
     const message = this.#unread(threadId, userMessageId);
     if (message) await this.#sendTogether(thread, [message]);
+  }
+
+  /**
+   * Settles when the step is over that the session's agent is at; undefined between two steps. The app's own words would cut a
+   * step off, and take a question away that the user has yet to answer.
+   */
+  endOfStep(sessionId: string): Promise<void> | undefined {
+    const root = this.rootSessionIdForSteer(sessionId);
+    const isAsking = this.host.units['questions-ask'].openQuestions(root).some(({ transferred }) => !transferred);
+    if (!isAsking && !hasOpenTool(this.host, root)) return undefined;
+    return new Promise((resolve) => this.#afterStep.set(root, [...(this.#afterStep.get(root) ?? []), resolve]));
   }
 
   /** Whether something waits for the thread's agent to be between two steps. */
@@ -146,6 +155,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   /** Nothing happens when none is held. Never rejects: the words stay in the conversation whatever becomes of them. */
   async flushHeldSteers(sessionId: string, mode: 'mid-turn' | 'after-turn'): Promise<void> {
     const root = this.rootSessionIdForSteer(sessionId);
+    for (const goOn of this.#afterStep.get(root) ?? []) goOn();
+    this.#afterStep.delete(root);
     const record = this.host.sessionRegistry.get(root);
     const { transcripts } = this.host.threadManager;
     const thread = record && this.host.threadManager.findThread(record.threadId);
