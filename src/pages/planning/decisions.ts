@@ -283,6 +283,15 @@ function auditDecision(input: Input): Decision | undefined {
         { label: 'Not now', run: () => work.dismissAudit() },
       ],
     };
+  // A turn that broke off otherwise says so itself.
+  if (state === 'stopped' && thread.settings?.stoppedByUserAt !== undefined)
+    return {
+      ...base,
+      mark: 'todo',
+      title: 'The findings are not mended yet',
+      question: 'The Sr. Engineer stopped before they were.',
+      answers: [{ label: 'Resume', run: () => work.goOn() }],
+    };
   if (isAuditOffered(thread, planned))
     return {
       ...base,

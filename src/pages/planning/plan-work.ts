@@ -232,6 +232,11 @@ export class PlanWork {
     await this.do((...ids) => this.#workspace.api.invoke(channel, ...ids));
   }
 
+  /** With the work that the thread was stopped at. */
+  async goOn(): Promise<void> {
+    await this.do((...ids) => this.#workspace.api.invoke('agent:retry', ...ids));
+  }
+
   /** The worker is to report what there is, whatever became of its task. */
   async handBack(worker: Thread): Promise<void> {
     await this.do((...ids) => this.#workspace.api.invoke('agent:reportWorkerToCoordinator', ...ids, worker.id));

@@ -118,8 +118,9 @@ const isBrokenOff = ({ status, auditState }: Thread): boolean =>
 
 /** An agent that has mended what an audit found is done with it: the next audit is offered. A loop begins it itself. */
 function auditStepOf({ auditState, status, settings }: Thread, { assignment }: Planned): Thread['auditState'] {
-  const isMended = auditState === 'reworking' && status === 'completed' && !assignment && !settings?.loopMode;
-  return isMended ? 'offered' : auditState;
+  if (auditState !== 'reworking' || status !== 'completed' || settings?.loopMode) return auditState;
+  // The tasks of an Assignment go on while the thread rests.
+  return !assignment || assignment.auditCycle?.status === 'available' ? 'offered' : auditState;
 }
 
 export function auditStateOf(thread: Thread, planned: Planned): StageState {

@@ -42,6 +42,7 @@ export class AchievementLoop {
   /** For a thread that reached its Achievement by itself, or tries it again: the implementation begins. */
   async begin(thread: Thread): Promise<void> {
     const { projectId, id } = thread;
+    this.#toasts.dismissAppToast(noticeOf(id));
     const settings = { ...thread.settings, loopMode: true };
     const assignment = this.#services.assignments.getActive(projectId, id);
     const isAtWork = assignment !== undefined && assignment.status !== 'completed';
@@ -137,14 +138,14 @@ export class AchievementLoop {
     await threadManager.updateThread(projectId, id, { achievementGoal: null });
     await threadManager.setStatus(projectId, id, 'completed', { read: false });
     this.#completeStage(thread);
-    this.#toast(`Achievement completed after ${iteration} ${iteration === 1 ? 'audit' : 'audits'}.`, 'info');
+    this.#toast(id, `Achievement completed after ${iteration} ${iteration === 1 ? 'audit' : 'audits'}.`, 'info');
   }
 
   async #giveUp(thread: Thread): Promise<void> {
     await this.#host.threadManager.setAuditState(thread.projectId, thread.id, null);
     await this.#switchOff(thread);
     this.#markFailure(thread, GAVE_UP);
-    this.#toast(GAVE_UP);
+    this.#toast(thread.id, GAVE_UP);
   }
 
   async #rework(thread: Thread, round: Round): Promise<void> {
@@ -187,7 +188,7 @@ export class AchievementLoop {
     } catch (cause) {
       log.error('A failed Achievement loop could not be ended:', { projectId, threadId }, cause);
     }
-    this.#toast(`Achievement stopped: ${message}`);
+    this.#toast(threadId, `Achievement stopped: ${message}`);
   }
 
   async #looping(projectId: string, threadId: string): Promise<Thread | undefined> {
@@ -216,10 +217,17 @@ export class AchievementLoop {
     if (lifecycle.get(projectId, id)) lifecycle.fail(projectId, id, message);
   }
 
-  #toast(message: string, type: 'info' | 'error' = 'error'): void {
-    new AppToasts(this.#host.state.windows).broadcastAppToast({ message, type });
+  /** What was last told of the thread's Achievement is true no longer. */
+  #toast(threadId: string, message: string, type: 'info' | 'error' = 'error'): void {
+    this.#toasts.broadcastAppToast({ id: noticeOf(threadId), message, type });
+  }
+
+  get #toasts(): AppToasts {
+    return new AppToasts(this.#host.state.windows);
   }
 }
+
+const noticeOf = (threadId: string): string => `achievement-${threadId}`;
 
 function goalOf({ achievementGoal }: Thread): string | undefined {
   return achievementGoal?.trim() ? `Achievement goal:\n${achievementGoal.trim()}` : undefined;

@@ -108,7 +108,9 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   expect(first?.allowedTools).not.toContain('write');
   expect(rework?.text).toMatch(/^Achievement audit 1 found required corrections\.[^]*-audit-v1\.md/);
   expect(second?.sessionId).toBe(first?.sessionId);
-  expect(app.app.events).toContainEqual({ type: 'info', message: 'Achievement completed after 2 audits.' });
+  const told = (type: string, message: string) =>
+    expect(app.app.events).toContainEqual({ id: `achievement-${HERE[1]}`, type, message });
+  told('info', 'Achievement completed after 2 audits.');
 
   await threads.updateSettings(...HERE, looping);
   await threads.setLoopIteration(...HERE, 7);
@@ -116,7 +118,7 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   await host.sendPrompt(...HERE, looping, 'Build more');
   await soon(async () => expect((await thread()).settings?.loopMode).toBe(false));
   const gaveUp = 'Achievement stopped after 8 audits without satisfying the goal.';
-  await soon(() => expect(app.app.events).toContainEqual({ type: 'error', message: gaveUp }));
+  await soon(() => told('error', gaveUp));
   expect(driver.prompts).toHaveLength(6);
 
   driver.play(answer('Built.'), audit(EXAMPLE_FAILED_AUDIT), (turn) => turn.accept());
@@ -177,6 +179,18 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
     'not ready for feedback',
   );
   expect(reports()).toHaveLength(1);
+
+  // What the user sends back goes on after the end of the app, whatever they had stopped before.
+  await threads.markStoppedByUser(...HERE);
+  driver.play((turn) => {
+    turn.accept();
+    turn.idle();
+  });
+  await feedback('And the colour');
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  await threads.setStatus(...HERE, 'interrupted');
+  expect(await resumePendingWorkflow(app.host, await thread())).toBe(true);
+  expect(driver.prompts.at(-1)?.text).toMatch(/^Continue this request[^]*And the colour/);
 });
 
 test('an audit that ended with the app goes on, and one that was answered by then is not asked again', async () => {

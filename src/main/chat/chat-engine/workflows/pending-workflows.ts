@@ -1,6 +1,8 @@
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import { DRIVES_WORKFLOW } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { sendContinuation } from '../turns/continuation-turn.ts';
 import { claimWorkflowForDrive } from './workflow-drive.ts';
 
 const REASON = 'pending workflows';
@@ -49,11 +51,20 @@ export async function resumePendingWorkflow(
         return true;
     }
   }
+  if (isMending(thread)) {
+    if ((await host.threadManager.wasStoppedByUser(thread.projectId, thread.id)) || !(await mayDrive())) return false;
+    await sendContinuation(host, thread, undefined, { onlyAtRest: true });
+    return true;
+  }
   if (await resumeLoop(host, thread, mayDrive)) return true;
   if (thread.auditState !== 'running' || !audit || !(await mayDrive())) return false;
   void audit.resumeInterruptedAudit(thread);
   return true;
 }
+
+/** It was cut short at what an audit had found. The next audit comes after that. */
+const isMending = (thread: Thread): boolean =>
+  isWorkflowCoordinatorThread(thread) && thread.auditState === 'reworking' && thread.status === 'interrupted';
 
 async function resumeLoop(host: ChatEngine, thread: Thread, mayDrive: () => Promise<boolean>): Promise<boolean> {
   const { misc, spec } = host.units;

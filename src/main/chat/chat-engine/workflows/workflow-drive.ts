@@ -45,6 +45,8 @@ export async function claimWorkflowOwnershipForThread(
   const isMember = thread.coordinatorThreadId !== undefined;
   const coordinatorThreadId = workflowCoordinatorOf(thread, isMember ? await workflowThreads(host, projectId) : []);
   if (coordinatorThreadId !== undefined) host.state.workflowOwnership.claim(projectId, coordinatorThreadId);
+  // Its agent may go by what an earlier run of the app has told it.
+  if (thread.assignmentId) await host.units['assignment-run']?.ensureAssignmentApi();
 }
 
 /** By the record, or by a turn that runs here. */
