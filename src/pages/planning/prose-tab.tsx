@@ -139,14 +139,14 @@ function ProseTab<T extends Prose>({
   const isWriting = stateOf(stage, thread, planned) === 'running';
   const { content, version, annotations, status } = shown;
   const markdown = file(shown);
-  const canChange = !isOld && status === 'draft';
+  const canChange = !isOld && status === 'draft' && !isWriting;
   const edited = editing.content;
   return (
     <Document
       actions={
         !edited && (
           <DocumentActions
-            onEdit={canChange && !isWriting ? editing.begin : undefined}
+            onEdit={canChange ? editing.begin : undefined}
             openInEditor={() => api.invoke(`${stage}:openInEditor`, ...ids, version)}
             revealInFiles={() => api.invoke(`${stage}:revealInFiles`, ...ids, version)}
             more={more}

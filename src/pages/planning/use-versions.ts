@@ -11,9 +11,13 @@ interface Versioned {
   status: string;
   annotations: readonly DocumentAnnotation[];
   provenance: { source: string; actor: string; providerId?: string; modelId?: string };
-  createdAt: number;
   updatedAt: number;
   editedAt?: number | undefined;
+}
+
+interface WrittenVersion extends Versioned {
+  /** Of this version, where the document itself may be older. */
+  provenance: Versioned['provenance'] & { createdAt: number };
 }
 
 /** The version that is read: the newest, until another is chosen. Old ones are read only. */
@@ -40,9 +44,9 @@ const STATUSES: Readonly<Record<string, { name: string; mark: DocumentVersion['m
 };
 
 /** How each version stands, and who wrote it. */
-export function useVersionLines(versions: readonly Versioned[]): DocumentVersion[] {
+export function useVersionLines(versions: readonly WrittenVersion[]): DocumentVersion[] {
   const nameOf = useModelName();
-  return versions.map(({ version, status, provenance, createdAt, editedAt }, index) => {
+  return versions.map(({ version, status, provenance, editedAt }, index) => {
     // Nothing marks an old draft but that there is a newer one.
     const { name, mark } = (index && status !== 'approved' && status !== 'finalized'
       ? STATUSES['superseded']
@@ -54,7 +58,8 @@ export function useVersionLines(versions: readonly Versioned[]): DocumentVersion
       provenance.source === 'agent' && `by ${nameOf(provenance)}`,
       (editedAt || provenance.source !== 'agent') && 'edited by you',
     ];
-    return { version, mark, markLabel: name, time: createdAt, under: [name, ...authors].filter(Boolean).join(', ') };
+    const under = [name, ...authors].filter(Boolean).join(', ');
+    return { version, mark, markLabel: name, time: provenance.createdAt, under };
   });
 }
 

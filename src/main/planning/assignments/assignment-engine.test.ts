@@ -36,6 +36,9 @@ test('a draft grows by versions, carries notes, and is approved with its specifi
     author: 'Me',
   });
   const [note] = noted.annotations;
+  // The agent takes notes in; the user's own changes leave them open.
+  const edited = await engine.saveDraft(...HERE, first.content, { source: 'manual', actor: 'Me' });
+  expect(edited.annotations).toEqual([note]);
   const linked = () => engine.syncDraftToSpec(...HERE, 'spec', 2, first.content, AUTHOR);
   await expect(linked()).rejects.toThrow('Linked specification does not belong to the coordinator');
   database.run(
@@ -43,17 +46,17 @@ test('a draft grows by versions, carries notes, and is approved with its specifi
     ...HERE,
   );
   expect(await linked()).toMatchObject({
-    version: 2,
+    version: 3,
     specId: 'spec',
-    annotations: [note],
-    provenance: { actor: 'Sr. Engineer', parentVersion: 1 },
+    annotations: [{ ...note, status: 'resolved' }],
+    provenance: { actor: 'Sr. Engineer', parentVersion: 2 },
   });
   await expect(engine.annotations.resolve(...HERE, first.id, 1, note?.id ?? '')).rejects.toThrow(
     'Only the latest Assignment version can be annotated',
   );
-  const resolve = () => engine.annotations.resolve(...HERE, first.id, 2, note?.id ?? '');
+  const resolve = () => engine.annotations.resolve(...HERE, first.id, 3, note?.id ?? '');
   expect(await resolve()).toEqual(await resolve());
-  await expect(engine.annotations.update(...HERE, first.id, 2, note?.id ?? '', 'More')).rejects.toThrow(
+  await expect(engine.annotations.update(...HERE, first.id, 3, note?.id ?? '', 'More')).rejects.toThrow(
     'Resolved annotations cannot be edited',
   );
 

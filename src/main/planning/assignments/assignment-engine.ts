@@ -18,6 +18,7 @@ import { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
 import { ensureFeatureSlug, requireLocalProject } from '../../threads/feature-slug.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
+import { withAllResolved } from '../documents/annotations.ts';
 import { markThreadEngineeringEngaged } from '../documents/engineering-mark.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 import { AssignmentApiKeys } from './api/assignment-api-keys.ts';
@@ -400,6 +401,8 @@ export class AssignmentEngine {
         isRework && cycle.scopeRepair
           ? requireValidAssignment(buildReworkAmendedContent(draft.content, content, true))
           : structuredClone(content),
+      // An agent has read them before it wrote this version.
+      annotations: provenance.source === 'agent' ? withAllResolved(draft.annotations, now) : draft.annotations,
       provenance: { ...provenance, parentVersion: draft.version, createdAt: now },
       updatedAt: now,
       ...(isRework && { auditCycle: { ...cycle, reworkAssignmentVersion: version } }),

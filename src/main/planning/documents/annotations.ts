@@ -27,6 +27,13 @@ export function withAnnotationResolved<Annotation extends DocumentAnnotation>(
   return replaced(annotations, id, (annotation) => ({ ...annotation, status: 'resolved', resolvedAt }));
 }
 
+export function withAllResolved<Annotation extends DocumentAnnotation>(
+  annotations: readonly Annotation[],
+  resolvedAt: number,
+): Annotation[] {
+  return annotations.map((each) => (each.status === 'open' ? { ...each, status: 'resolved', resolvedAt } : each));
+}
+
 function replaced<Annotation extends DocumentAnnotation>(
   annotations: readonly Annotation[],
   id: string,
