@@ -143,6 +143,34 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await browser.shows(`view-source:${site.origin}/`);
 });
 
+test('a page takes no words that are meant for the agent, and keeps the keyboard when its toolbar is clicked', async () => {
+  using home = new TestHome();
+  using site = await serve();
+  const slow = Promise.withResolvers<void>();
+  site.routes['/slow'] = (_, response) => void slow.promise.then(() => response.end('<title>Slow</title>Here'));
+  await using running = await start(home, site);
+  const { page } = running;
+  const message = page.getByRole('textbox', { name: 'Message' });
+  const browser = await Browsing.open(page);
+  await browser.go(`${site.origin}/gone`);
+  await page.getByText('sent no page').waitFor();
+  await browser.go(`${site.origin}/slow`);
+  await message.click();
+  await page.keyboard.type('Dear agent');
+  slow.resolve();
+  await browser.shows('Slow');
+  await page.keyboard.type(', go on');
+  expect(await message.inputValue()).toBe('Dear agent, go on');
+
+  await browser.click(400, 300);
+  await page.getByRole('button', { name: 'Reload' }).click();
+  await inPage(page);
+  await page.getByRole('button', { name: 'New tab' }).click();
+  await page.locator('.address input:focus').waitFor();
+  await browser.tab('Slow').click();
+  await inPage(page);
+});
+
 test('the global browser signs in through a pop-up, peeks at a link and keeps pages at the side', async () => {
   using home = new TestHome();
   using site = await serve();

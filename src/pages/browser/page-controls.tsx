@@ -6,6 +6,7 @@ import type { BrowserPageAction } from '../../lib/types/browser/browser.ts';
 import type { Store } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { layersOf } from '../views/layers.ts';
 import { Padlock } from './jar-controls.tsx';
 import { menuPoint } from './menu-point.ts';
 import { useTabState, type TabRow } from './tab-row.ts';
@@ -58,7 +59,8 @@ export function PageControls({ row, addressWanted, onGo }: PageControlsProps) {
 }
 
 function Address({ row, addressWanted, onGo }: PageControlsProps) {
-  const { settings, notices } = useWorkspace();
+  const workspace = useWorkspace();
+  const { settings, notices } = workspace;
   const field = useRef<HTMLInputElement>(null);
   const [draft, setDraft] = useState<{ tabId: string | undefined; text: string } | null>(null);
   const typed = draft && draft.tabId === row?.tabId ? draft.text : null;
@@ -71,6 +73,7 @@ function Address({ row, addressWanted, onGo }: PageControlsProps) {
     const text = typed ?? row?.url ?? '';
     if (text.trim() === '') return;
     const config = settings.config.get();
+    layersOf(workspace).expectPage();
     try {
       onGo(
         addressForTyped(

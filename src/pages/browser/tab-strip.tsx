@@ -1,8 +1,9 @@
 import { CircleDot, Plus, Volume2, VolumeX, X } from 'lucide-react';
-import { useEffect, useRef, type KeyboardEvent } from 'react';
+import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
+import { layersOf } from '../views/layers.ts';
 import { AgentMark } from './agent/agent-mark.tsx';
 import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
 
@@ -40,7 +41,8 @@ function Tab({
   onActivate,
   onClose,
 }: { row: TabRow; isActive: boolean } & Pick<TabStripProps, 'onActivate' | 'onClose'>) {
-  const { api, notices } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
   const state = useTabState(row.tabId);
   const element = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -49,6 +51,10 @@ function Tab({
   const name = nameOfTab(row);
   const favicon = state?.favicon ?? row.favicon;
   const tabIndex = isActive ? 0 : -1;
+  const activate = ({ detail: clicks }: MouseEvent): void => {
+    if (clicks > 0) layersOf(workspace).expectPage();
+    onActivate(row);
+  };
   const soundLabel = state?.muted ? 'Unmute this tab' : 'Mute this tab';
   return (
     <div
@@ -63,7 +69,7 @@ function Tab({
         title={name}
         aria-current={isActive && 'page'}
         tabIndex={tabIndex}
-        onClick={() => onActivate(row)}
+        onClick={activate}
       >
         {state?.loading ? (
           <Mark name="run" label="Loading" />

@@ -1,9 +1,13 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { layersOf } from '../views/layers.ts';
 import { keymapOf } from './keymap.ts';
 
 const SIDE_BUTTONS: Readonly<Record<number, 'back' | 'forward'>> = { 3: 'back', 4: 'forward' };
+
+/** Those that open something want the keyboard for it. */
+const BUTTONS = 'button.icon:not([aria-haspopup])';
 
 interface BrowserKeysOptions {
   /** The tab at the front. */
@@ -21,7 +25,8 @@ export function stepAmong<Tab>(tabs: readonly Tab[], from: Tab | undefined, by: 
 
 /** For a browser that is on the screen: tells the main process its keys, and when the reader is at it. */
 export function useBrowserKeys({ tabId, area, onSwitch }: BrowserKeysOptions): void {
-  const { api, settings, features, notices } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, settings, features, notices } = workspace;
   const config = useStore(settings.config);
   const [isAtIt, setAtIt] = useState(false);
   const target = isAtIt && tabId ? tabId : null;
@@ -61,6 +66,19 @@ export function useBrowserKeys({ tabId, area, onSwitch }: BrowserKeysOptions): v
     };
   }, [api, area, notices, target]);
 
-  const switchTab = useEffectEvent((by: 1 | -1) => onSwitch?.(by));
+  // Whoever clicks on Reload goes on typing in the page, where a space would otherwise press the button again.
+  useEffect(() => {
+    const keepInPage = (event: MouseEvent): void => {
+      const isButton = event.target instanceof Element && event.target.closest(BUTTONS)?.matches(area);
+      if (isButton && document.activeElement?.matches('.view-layer *')) event.preventDefault();
+    };
+    addEventListener('mousedown', keepInPage);
+    return () => removeEventListener('mousedown', keepInPage);
+  }, [area]);
+
+  const switchTab = useEffectEvent((by: 1 | -1) => {
+    layersOf(workspace).expectPage();
+    onSwitch?.(by);
+  });
   useEffect(() => api.on('browser:switcherKey', ({ backward }) => switchTab(backward ? -1 : 1)), [api]);
 }

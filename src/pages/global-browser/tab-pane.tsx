@@ -11,6 +11,7 @@ import { LookMark } from '../ui/look-mark.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { useLineOrder } from '../ui/use-line-order.ts';
+import { layersOf } from '../views/layers.ts';
 import { changeGroup, frontOf, globalTabsOf, moveTab, sectionsOf } from './global-tabs.ts';
 import { lookOf, SiteMark } from './site-mark.tsx';
 import { groupMenu, showNewTabMenu, showSelectionMenu, showTabMenu } from './tab-menus.ts';
@@ -30,7 +31,7 @@ export function TabPane({ list, floats }: { list: BrowserRows; floats: boolean }
   const shownIds = sections.flatMap(({ shown }) => shown.map(({ tabId }) => tabId));
   const selected = shownIds.filter((id) => gathered.includes(id));
 
-  const choose = (id: string, { ctrlKey, metaKey, shiftKey }: MouseEvent): void => {
+  const choose = (id: string, { ctrlKey, metaKey, shiftKey, detail: clicks }: MouseEvent): void => {
     const from = front?.tabId ?? id;
     if (shiftKey) {
       const ends = [shownIds.indexOf(from), shownIds.indexOf(id)];
@@ -43,6 +44,7 @@ export function TabPane({ list, floats }: { list: BrowserRows; floats: boolean }
           : [...(selected.length > 0 ? selected : [from]), id],
       );
     setGathered([]);
+    if (clicks > 0) layersOf(workspace).expectPage();
     tabs.activate(id);
   };
   const showMenu = (tab: Tab, event: MouseEvent): void => {

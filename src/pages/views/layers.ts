@@ -18,6 +18,8 @@ export interface OpenQuestion {
   readonly question: Exclude<LayerQuestion, { kind: 'clipboard' }>;
 }
 
+const TEXT_FIELDS = 'input, textarea, [contenteditable]';
+
 export const layersOf = perWorkspace((workspace) => new Layers(workspace));
 
 /** The window's half of the views: it draws their pictures, sends their input, and shows what their pages ask. */
@@ -28,9 +30,12 @@ export class Layers {
   readonly #workspace: Workspace;
   readonly #layers = new Map<number, Layer>();
   #socket: WebSocket | undefined;
+  /** What had the keyboard when the reader asked for a page, until they do something else there. */
+  #askedFrom: Element | null = null;
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
+    for (const type of ['pointerdown', 'select', 'input']) addEventListener(type, () => (this.#askedFrom = null), true);
     const tellScreen = (): void => this.#tellScreen();
     // Another monitor, or the app's zoom, changes the window's size in pixels too.
     addEventListener('resize', tellScreen);
@@ -64,6 +69,11 @@ export class Layers {
     this.#layers.get(id)?.focus();
   }
 
+  /** The reader has just asked for a page, which gets the keyboard when it comes unless they have gone elsewhere by then. */
+  expectPage(): void {
+    this.#askedFrom = document.activeElement;
+  }
+
   /** What the view at a point of the window shows now. */
   pictureAt(point: Point): string | undefined {
     const covers = ({ x, y, width, height }: Rectangle): boolean =>
@@ -75,15 +85,19 @@ export class Layers {
   #hear(message: ToLayers): void {
     switch (message.kind) {
       case 'place':
-        this.#layers.getOrInsertComputed(message.layer, (id) => this.#add(id)).place(message.bounds, message.isFull);
+        this.#place(message);
         return this.places.update((places) => new Map(places).set(message.layer, message.bounds));
       case 'remove':
         this.#layers.get(message.layer)?.remove();
         this.#layers.delete(message.layer);
         return this.places.update((places) => new Map([...places].filter(([id]) => id !== message.layer)));
       case 'focus':
+        // A page may come long after it was asked for, and would get the rest of a sentence that was meant for the agent.
+        if (this.#isAskedFromHere() || !document.activeElement?.matches(`:is(${TEXT_FIELDS}):not(.view-layer *)`))
+          this.#layers.get(message.layer)?.focus();
+        return;
       case 'blur':
-        return this.#layers.get(message.layer)?.[message.kind]();
+        return this.#layers.get(message.layer)?.blur();
       case 'unfetched':
         return this.#layers.get(message.layer)?.picture.endFetching();
       case 'hover':
@@ -95,6 +109,17 @@ export class Layers {
       case 'withdraw':
         return this.#drop(message.id);
     }
+  }
+
+  #place({ layer: id, bounds, isFull }: Extract<ToLayers, { kind: 'place' }>): void {
+    const isNew = !this.#layers.has(id);
+    const layer = this.#layers.getOrInsertComputed(id, () => this.#add(id));
+    layer.place(bounds, isFull);
+    if (isNew && this.#isAskedFromHere()) layer.focus();
+  }
+
+  #isAskedFromHere(): boolean {
+    return this.#askedFrom !== null && this.#askedFrom === document.activeElement;
   }
 
   #add(layer: number): Layer {
