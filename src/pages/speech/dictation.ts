@@ -1,12 +1,13 @@
 import type { SpeechSettings } from '../../lib/types/app-config.ts';
 import type { SpeechCleanupMode, SpeechTranscription, SpeechTranscriptionJob } from '../../lib/types/speech.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { FailureWithStep, sentenceOf } from '../state/notices.ts';
+import { FailureWithStep, sentenceOf, type Notice } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { playNotes } from '../ui/play-notes.ts';
 import { correctionsOf, speechScopeOf } from './corrections.ts';
+import { noteUnderWay, showRecordings } from './interrupted.ts';
 import { readAloudOf } from './read-aloud.ts';
 import { recordHere, recordNatively, type Recording } from './recorder.ts';
 import { noteDictated } from './recording-key.ts';
@@ -40,16 +41,15 @@ export class Dictation {
   readonly #models: SpeechModels;
   /** The latest recording that is being written down, and the work on it. */
   #job: SpeechTranscriptionJob | undefined;
-  readonly #showRecordings = {
-    label: 'Show it',
-    run: () => this.#workspace.navigation.openSettings('speech', 'recordings'),
-  };
+  readonly #showRecordings: NonNullable<Notice['action']>;
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
     this.#models = speechModelsOf(workspace);
+    this.#showRecordings = showRecordings(workspace);
     this.take.subscribe(() => {
       const take = this.take.get();
+      noteUnderWay(take?.recording !== undefined);
       const isHeard = take && take.phase !== 'opening';
       workspace.spoken.set(
         isHeard

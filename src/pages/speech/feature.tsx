@@ -4,13 +4,17 @@ import { showsConversation } from '../state/conditions.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
 import { followRecordingKey } from './follow-recording-key.ts';
+import { tellOfInterrupted } from './interrupted.ts';
 import { SPEECH_SETTINGS } from './speech-settings.ts';
 
 const dictation = async (workspace: Workspace) => (await import('./dictation.ts')).dictationOf(workspace);
 const readAloud = async (workspace: Workspace) => (await import('./read-aloud.ts')).readAloudOf(workspace);
 
 export const speech: Feature = {
-  start: followRecordingKey,
+  start: (workspace) => {
+    followRecordingKey(workspace);
+    tellOfInterrupted(workspace);
+  },
   ComposerButton: later(async () => (await import('./microphone.tsx')).Microphone, { ahead: true }),
   AnswerActions: later(async () => (await import('./read-aloud-button.tsx')).ReadAloudButton, { ahead: true }),
   FooterLine: later(async () => (await import('./sound-line.tsx')).SoundLine, { ahead: true }),
