@@ -17,6 +17,7 @@ export function updateAnswers(standIn: StandIn): Handlers {
       standIn.emit('updater:status', { ...current, state: 'idle', availableVersion: '0.2.0' }),
     'updater:blockers': () => ({
       version: '0.2.0',
+      asked: false,
       activeCount: 3,
       projects: [
         {

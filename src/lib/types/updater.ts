@@ -31,6 +31,8 @@ export interface UpdateWaiting {
 /** The same in detail, for the question whether to stop it all. */
 export interface UpdateBlockers {
   version: string;
+  /** The person has asked for the install: it begins as soon as nothing is left. */
+  asked: boolean;
   activeCount: number;
   projects: UpdateBlockingProject[];
   speech: { phase: 'recording' | 'transcribing' } | null;

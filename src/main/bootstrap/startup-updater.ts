@@ -39,7 +39,7 @@ interface StartupUpdaterOptions {
 /** Features that an install waits for, or that work along with it; absent until they are there. */
 interface UpdateFeatures {
   language?: { readonly hasOpenDocuments: boolean } | undefined;
-  terminals?: { runningCommands(): Promise<RunningTerminalCommand[]> } | undefined;
+  terminals?: { runningCommands(): Promise<RunningTerminalCommand[]>; holdsText(): boolean } | undefined;
   market?: { scheduleSkillCheck(options: { explicit: boolean }): Promise<void> } | undefined;
   /** Loaded at its first use. */
   speech?: { readonly loaded: { readonly dictation: DictationActivity } | undefined } | undefined;
@@ -156,7 +156,10 @@ export class StartupUpdater {
       quit,
       relaunch: () => queueAppRelaunch(WITHOUT_FOCUS),
       hasOpenWindow: () => state.startupRecovery || (state.mainWindow?.isVisible() ?? false),
-      isPersonPresent: () => !state.startupRecovery && Date.now() - this.#presentAt < AWAY_MS,
+      // Whoever comes back wants to read what their commands have said, and to finish their line.
+      isPersonPresent: () =>
+        !state.startupRecovery &&
+        (Date.now() - this.#presentAt < AWAY_MS || (this.#features.terminals?.holdsText() ?? false)),
       markBackgroundRelaunch: () => markBackgroundRelaunch(storage.root),
       announceWaiting: (waiting) => {
         for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:waiting', waiting);

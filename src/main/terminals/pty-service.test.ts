@@ -190,10 +190,14 @@ it('knows what was typed into a shell and still runs, without the helpers of its
   expect(await running('a')).toEqual(['sleep 992']);
 });
 
-it('survives a reload of the page', async () => {
-  const { ask, output, write, contents } = await terminals();
+it('survives a reload of the page, and tells that it would not survive a restart', async () => {
+  const { ask, output, write, contents, service } = await terminals();
   const { pid } = await ask('pty:create', 's', 'p', 't', ...SIZE);
-  write('s', 'echo $((40 + 2))before\r');
+  write('s', '\u001B[C');
+  expect(service.holdsText()).toBe(false);
+  write('s', 'echo $((40');
+  expect(service.holdsText()).toBe(true);
+  write('s', ' + 2))before\r');
   await vi.waitFor(() => expect(output['s']).toContain('42before'));
   contents.reload();
   // The new document asks while it is still loading.

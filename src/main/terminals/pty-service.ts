@@ -141,6 +141,7 @@ export class PtyService {
     } = session;
     session.lastActivityAt = Date.now();
     if (/[\r\n]/.test(data)) session.firstLineAt ??= session.lastActivityAt;
+    session.isUsed ||= isText(data);
     session.process.write(data);
     if (!projectId || vantleId !== undefined) return;
     try {
@@ -161,6 +162,11 @@ export class PtyService {
 
   isLive(id: string): boolean {
     return this.#running(id) !== undefined;
+  }
+
+  /** A terminal shows what somebody typed, or what came of it; none of that outlives the app. */
+  holdsText(): boolean {
+    return [...this.#sessions.values()].some(({ isUsed, facts: { script } }) => isUsed || script !== undefined);
   }
 
   /** What would end with the terminal of that id, or with all of them. On other machines only the project's commands are known. */
@@ -628,6 +634,9 @@ function typedCommands({ process, firstLineAt = Infinity }: TerminalSession, tab
   const pids = new Set(typed.map(({ pid }) => pid));
   return typed.filter(({ parentPid }) => !pids.has(parentPid)).map(({ command }) => wordsOf(command));
 }
+
+/** Not a key that writes nothing, nor what the page's terminal answers by itself; pasted text begins like these. */
+const isText = (data: string): boolean => !data.startsWith('\u001B') || data.startsWith('\u001B[200~');
 
 const wordsOf = (command: string): string[] => command.trim().split(/\s+/);
 

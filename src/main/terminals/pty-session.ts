@@ -54,6 +54,8 @@ export class TerminalSession {
   lastActivityAt = Date.now();
   /** When somebody first sent a line to it. */
   firstLineAt: number | undefined;
+  /** Somebody has typed into it, if only half a line. */
+  isUsed = false;
   idleTimeoutMs: number | undefined;
   /** Reported in place of the process's own. */
   exitCodeOverride: number | undefined;

@@ -61,7 +61,7 @@ export class InstallActivity {
     };
   }
 
-  async describe(version: string): Promise<UpdateBlockers> {
+  async describe(): Promise<Omit<UpdateBlockers, 'version' | 'asked'>> {
     const [[downloads = [], localAiDownloads = []], commands] = await Promise.all([
       this.#lists(),
       this.terminalCommands(),
@@ -74,7 +74,6 @@ export class InstallActivity {
         ? 'transcribing'
         : undefined;
     return {
-      version,
       activeCount:
         this.#threads() +
         this.#speech() +

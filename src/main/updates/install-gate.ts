@@ -39,7 +39,7 @@ export interface InstallGateOptions {
   /** Tells every window what an install waits for. */
   announceWaiting(waiting: UpdateWaiting): void;
   hasOpenWindow(): boolean;
-  /** Somebody works in the window. */
+  /** Somebody works in the window, or would miss what stands in it. */
   isPersonPresent(): boolean;
   /** The next start shows no window. Answers what takes that back. */
   markBackgroundRelaunch(): () => void;
@@ -79,6 +79,11 @@ export class InstallGate {
 
   get isDispatched(): boolean {
     return this.#dispatched;
+  }
+
+  /** The person has asked for it. */
+  get isApproved(): boolean {
+    return this.#approved;
   }
 
   attachUpdateQuitHooks(hooks: UpdateQuitHooks): void {

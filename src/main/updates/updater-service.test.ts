@@ -175,14 +175,20 @@ test('an update that nobody asked for waits until the person leaves, installs it
     expect([await records.dispatch(), await records.pendingInstall()]).toMatchObject([{ version: '2.0.0' }, undefined]);
   }
   // One that is withdrawn meanwhile is not installed by the next quit.
-  await records.clearDispatch();
-  const updater = launch();
-  await updater.checkForUpdates();
-  await until(updater).toMatchObject({ state: 'downloaded' });
-  client.feed = () => release('1.0.0');
-  await updater.checkForUpdates();
-  await updater.stop();
-  expect([client.installsOnQuit, await records.dispatch()]).toEqual([false, null]);
+  for (const state of ['downloaded', 'waiting'] as const) {
+    await records.clearDispatch();
+    working = state === 'waiting' ? 1 : 0;
+    const updater = launch();
+    await updater.checkForUpdates();
+    await until(updater).toMatchObject({ state });
+    client.feed = () => Promise.reject(new Error('Offline'));
+    await updater.checkForUpdates();
+    await until(updater).toMatchObject({ state, availableVersion: '2.0.0' });
+    client.feed = () => release('1.0.0');
+    await updater.checkForUpdates();
+    await updater.stop();
+    expect([client.installsOnQuit, await records.dispatch()]).toEqual([false, null]);
+  }
 });
 
 test('nothing is loaded for a place that can’t be written, until it can', async () => {

@@ -125,8 +125,9 @@ export class UpdaterService {
       Logger.error('Updater: check-cycle hook failed', error),
     );
     const { state, canAutoUpdate } = this.#status;
-    // The update that is loaded or about to be installed is dealt with first.
-    const isBusy = this.#checking || this.#downloading || state === 'waiting' || this.installs.isDispatched;
+    // One that waits may do so for days, and be withdrawn meanwhile; who asks reads what it waits for.
+    const isBusy =
+      this.#checking || this.#downloading || (state === 'waiting' && explicit) || this.installs.isDispatched;
     if (!canAutoUpdate || isBusy) return this.#status;
     this.#checking = true;
     const before = this.#status;
@@ -178,8 +179,9 @@ export class UpdaterService {
     return this.installs.force();
   }
 
-  blockers(): Promise<UpdateBlockers> {
-    return this.activity.describe(this.#status.availableVersion ?? '');
+  async blockers(): Promise<UpdateBlockers> {
+    const { availableVersion: version = '' } = this.#status;
+    return { version, asked: this.installs.isApproved, ...(await this.activity.describe()) };
   }
 
   /** The update that lies complete on this machine, if there is one. */
@@ -234,7 +236,7 @@ export class UpdaterService {
     const { state } = this.#status;
     if (state === 'downloading' || state === 'downloaded') return;
     this.installs.inBackground = false;
-    if (before.state === 'downloaded') this.#updateState({ state: 'downloaded' });
+    if (before.state === 'downloaded' || before.state === 'waiting') this.#updateState({ state: before.state });
     else if (explicit) this.#updateState({ state: 'error', errorMessage: errorText(error) || 'Update check failed' });
     else if (state === 'checking' || state === 'error') this.#updateState({ state: 'idle', errorMessage: undefined });
   }

@@ -1,3 +1,4 @@
+import { useMemo, useState } from 'react';
 import type { UpdateBlockers } from '../../lib/types/updater.ts';
 import { theyRun } from '../terminal/running-commands.ts';
 import { someOf } from '../scopes/scope-facts.ts';
@@ -19,31 +20,41 @@ function Question() {
   const workspace = useWorkspace();
   const updates = updatesOf(workspace);
   const waiting = useStore(updates.waiting);
-  const answer = useAnswer('blockers', () => workspace.api.invoke('updater:blockers'), waiting);
+  const status = useStore(updates.status);
+  const [saves, setSaves] = useState(0);
+  const change = useMemo(() => [waiting, status, saves], [waiting, status, saves]);
+  const answer = useAnswer('blockers', () => workspace.api.invoke('updater:blockers'), change);
   if (!answer) return null;
   const { value: blockers, failure } = answer;
+  const isFree = blockers?.activeCount === 0;
+  const save = (): void => void workspace.folders.saveAll().then(() => setSaves((count) => count + 1));
   return (
     <Confirm
       title={blockers ? `Install ${blockers.version} now?` : 'Install the update now?'}
-      confirm="Stop it and install"
-      cancel="Wait"
+      confirm={isFree ? 'Install' : 'Stop it and install'}
+      cancel={isFree ? 'Later' : 'Wait'}
       onAnswer={(confirmed) => {
         updates.asks.set(false);
-        if (confirmed) void updates.force();
+        if (confirmed) void (isFree ? updates.install() : updates.force());
       }}
     >
-      The app restarts by itself as soon as this has ended:
-      {blockers ? <InTheWay blockers={blockers} /> : <p>{failure}</p>}
+      {isFree
+        ? 'Nothing is in the way any more.'
+        : blockers?.asked
+          ? 'The app restarts by itself as soon as this has ended:'
+          : 'This is still in the way:'}
+      {blockers ? <InTheWay blockers={blockers} save={save} /> : <p>{failure}</p>}
     </Confirm>
   );
 }
 
 function InTheWay({
   blockers: { projects, speech, downloads, localAiDownloads, films, commands, files },
+  save,
 }: {
   blockers: UpdateBlockers;
+  save: () => void;
 }) {
-  const { folders } = useWorkspace();
   return (
     <ul className="in-the-way">
       {projects.map(({ projectId, projectName, threads }) => (
@@ -59,7 +70,7 @@ function InTheWay({
       {files.length > 0 && (
         <li>
           {someOf(files)} {files.length === 1 ? 'is' : 'are'} not saved{' '}
-          <button type="button" className="quiet" onClick={() => void folders.saveAll()}>
+          <button type="button" className="quiet" onClick={save}>
             Save
           </button>
         </li>

@@ -43,7 +43,8 @@ export class Updates {
 
   #follow(status: UpdaterStatus): void {
     this.status.set(status);
-    if (status.state !== 'waiting') this.asks.set(false);
+    // What it waited for may end while the question is read.
+    if (status.state !== 'waiting' && status.state !== 'downloaded') this.asks.set(false);
     if (status.state !== 'idle') this.asked.set(false);
   }
 }
