@@ -28,13 +28,14 @@ export function Microphone({ thread }: { thread: Thread }) {
         />
       </>
     );
-  const elsewhere = take && take.thread.id !== thread.id;
+  // The microphone is being opened, and hears nothing yet.
+  if (take?.thread.id === thread.id) return <span className="fact">One moment</span>;
   return (
     <IconButton
       label="Dictate"
       icon={Mic}
       title={
-        elsewhere
+        take
           ? `You are dictating in “${take.thread.title}”`
           : `Dictate${key ? `  ${nameRecordingKey(key, workspace.api.windowInfo.platform)}` : ''}`
       }
