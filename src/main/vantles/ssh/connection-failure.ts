@@ -1,3 +1,4 @@
+import { FailureOfKind } from '../../../lib/providers/failure-of-kind.ts';
 import { remoteFailureDetail, unreachableHostIssue } from './remote-failure.ts';
 
 /** What the client exits with when it is its own failure, and not the remote command's. */
@@ -21,8 +22,13 @@ export function mayLackTrust(stderr: string): boolean {
 }
 
 /** The Vantle could not be reached, or did not let the user in. Nothing is known of the command. */
-export class VantleConnectionError extends Error {
+export class VantleConnectionError extends FailureOfKind {
   override readonly name = 'VantleConnectionError';
+
+  /** Waiting helps until the Vantle is back, and never against a refusal. */
+  constructor(issue: string) {
+    super(REFUSALS.has(issue) ? 'unknown' : 'network', issue);
+  }
 
   static timedOut(): VantleConnectionError {
     return new VantleConnectionError('The Vantle did not respond before the connection timeout.');

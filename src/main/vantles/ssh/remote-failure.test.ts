@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { VantleConnectionError } from './connection-failure.ts';
 import {
   plainPowerShellStderr,
   remoteCommandIssue,
@@ -48,4 +49,13 @@ test('Only macOS asks for access to the local network', () => {
   expect(unreachableHostIssue('darwin', '192.168.1.4')).toContain('Local Network');
   expect(unreachableHostIssue('darwin', 'example.com')).not.toContain('Local Network');
   expect(unreachableHostIssue('linux', '192.168.1.4')).toBe('This host is unreachable from this computer.');
+});
+
+test.each([
+  ['ssh: connect to host attic port 22: No route to host', 'network'],
+  ['kex_exchange_identification: Connection closed by remote host', 'network'],
+  ['ada@attic: Permission denied (publickey,password).', 'unknown'],
+  ['Unable to negotiate with attic port 22: no matching key exchange method found.', 'unknown'],
+])('Whether a turn waits for its Vantle follows from what SSH says: %s', (stderr, kind) => {
+  expect(VantleConnectionError.of(stderr, 'linux', 'attic').kind).toBe(kind);
 });

@@ -1,3 +1,5 @@
+import { errorText } from '../../../../lib/error-text.ts';
+import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
 import { harnessFailureIssue, isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
@@ -70,10 +72,11 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
   }
 
   /** For a turn that failed before its harness could say why. */
-  fallbackProviderIssue(harnessId: string, message: string, rawError?: string): ProviderIssue {
+  fallbackProviderIssue(harnessId: string, error: unknown, rawError?: string): ProviderIssue {
+    const known = error instanceof FailureOfKind ? { kind: error.kind } : {};
     return {
-      ...harnessFailureIssue(message, harnessId, this.host.drivers.get(harnessId)?.name),
-      rawError: rawError?.trim() || message.trim(),
+      ...harnessFailureIssue(error, harnessId, this.host.drivers.get(harnessId)?.name, known),
+      rawError: rawError?.trim() || errorText(error).trim(),
     };
   }
 
