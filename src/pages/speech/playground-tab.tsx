@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import type { SpeechTranscripts } from '../../lib/types/speech.ts';
 import { Setting } from '../settings/setting.tsx';
-import { useStore } from '../state/store.ts';
+import { perWorkspace } from '../state/per-workspace.ts';
+import { Store, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { size } from '../../lib/sizes.ts';
 import { cleanupModeOf, languageOf } from './dictation.ts';
@@ -13,7 +14,10 @@ import { soundPlayerOf } from './sound-player.ts';
 import { speechModelsOf } from './speech-models.ts';
 import { valueOf } from './value-of.ts';
 
-/** To try models on sounds and texts. Nothing of it is kept. */
+/** What is typed to be read stays until the window closes. */
+const typedText = perWorkspace(() => new Store(''));
+
+/** To try models on sounds and texts. No sound is kept. */
 export function PlaygroundTab() {
   return (
     <>
@@ -97,6 +101,9 @@ function ListenPart() {
       setText(
         await valueOf(api.invoke('speech:playgroundTranscribe', token, model.runtime, model.id, language, cleanup)),
       );
+    } catch (error) {
+      // Whoever left the page has dropped the sound.
+      if (!isGone.current) throw error;
     } finally {
       setBusy(false);
     }
@@ -168,14 +175,15 @@ function SpeakPart() {
   const { api, notices } = workspace;
   const aloud = readAloudOf(workspace);
   const isRead = useStore(aloud.now)?.id === READING;
-  const [text, setText] = useState('');
+  const typed = typedText(workspace);
+  const text = useStore(typed);
   useEffect(() => () => aloud.stop(), [aloud]);
   const choose = async () => {
     const path = await api.invoke('dialog:pickFile');
     if (path === null) return;
     const file = await api.invoke('speech:playgroundReadText', path);
     if (!file) throw new Error('There is no text in this file that could be read aloud.');
-    setText(file.text);
+    typed.set(file.text);
     if (file.truncated) notices.add({ kind: 'info', message: `${file.fileName} is long: this is its beginning.` });
   };
   return (
@@ -188,7 +196,7 @@ function SpeakPart() {
           placeholder="Something to read aloud"
           rows={5}
           value={text}
-          onChange={({ target }) => setText(target.value)}
+          onChange={({ target }) => typed.set(target.value)}
         />
         <div className="answers">
           <button
