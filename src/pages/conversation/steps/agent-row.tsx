@@ -23,7 +23,7 @@ export const AgentRow = memo(function AgentRow({ part, folder, running }: AgentR
       mark={MARKS[status]}
       verb="Agent"
       note={<b>{activity.description || activity.agent}</b>}
-      figure={status === 'aborted' ? 'Stopped' : <Took status={status} time={activity.time} />}
+      figure={<Took status={status} time={activity.time} />}
     >
       {() =>
         activity.childSessionId ? (

@@ -61,6 +61,8 @@ export function statusIn(running: boolean, status: ActivityStatus): ActivityStat
 export function Took({ status, time }: { status: ActivityStatus; time: { start: number; end?: number } | undefined }) {
   const running = status === 'running' && time !== undefined;
   const now = useNow(running ? 1_000 : null);
+  // How long it took would read as if it had been done.
+  if (status === 'aborted') return 'Stopped';
   if (!time) return null;
   return running ? clock(now - time.start) : time.end ? duration(time.end - time.start) : null;
 }
