@@ -194,6 +194,13 @@ describe('threads', () => {
         .boundingBox()
         .then((box) => box?.y ?? Infinity),
     ).toBeLessThan(100);
+    // Where there is no room for the search, it hides no thread that waits.
+    const waiting = threads(page).getByRole('button', { name: 'Make the invoice' });
+    expect(await waiting.count()).toBe(0);
+    await page.setViewportSize({ width: 1_000, height: 700 });
+    await waiting.waitFor();
+    await page.setViewportSize({ width: 1_440, height: 900 });
+    await waiting.waitFor({ state: 'detached' });
   });
 
   test('a project is known by its colour and icon', async () => {

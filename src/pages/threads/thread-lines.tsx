@@ -58,7 +58,7 @@ export function ThreadLines({
   return (
     <>
       {search.text !== null && (
-        <div className="item renaming">
+        <div ref={search.box} className="item renaming">
           <input
             id={`project-search-${projectId}`}
             className="field"

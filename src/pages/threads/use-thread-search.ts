@@ -10,6 +10,8 @@ export function useThreadSearch(projectId: string) {
   const { api, threads, notices } = useWorkspace();
   const [text, setText] = useState<string | null>(null);
   const [found, setFound] = useState<{ query: string; hits: readonly ThreadHit[] } | null>(null);
+  // The strip of marks has no room for the box: nothing would tell there why threads are missing.
+  const [isSeen, setSeen] = useState(true);
   const query = text?.trim() ?? '';
 
   useEffect(() => {
@@ -30,6 +32,12 @@ export function useThreadSearch(projectId: string) {
     };
   }, [query, projectId, api, threads, notices]);
 
+  const box = useCallback((element: HTMLElement | null) => {
+    if (!element) return undefined;
+    const observer = new ResizeObserver(() => setSeen(element.offsetWidth > 0));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
   const open = useCallback(() => {
     setText((now) => now ?? '');
     prepareSearch(api);
@@ -37,7 +45,8 @@ export function useThreadSearch(projectId: string) {
   return {
     text,
     found: found?.query === query ? found.hits : null,
-    active: query !== '',
+    active: query !== '' && isSeen,
+    box,
     open,
     change: setText,
     close: () => setText(null),
