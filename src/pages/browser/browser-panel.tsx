@@ -1,4 +1,5 @@
 import { Ellipsis } from 'lucide-react';
+import { useEffect } from 'react';
 import { EXTENSIONS_PAGE } from '../extensions/extension-actions.ts';
 import { ExtensionButtons } from '../extensions/extension-buttons.tsx';
 import { WithExtensionWindows } from '../extensions/extension-windows.tsx';
@@ -35,6 +36,11 @@ export function BrowserPanel({ thread }: DockProps) {
     tabId: row?.tabId,
     area: '.dock *, .head-dock *',
   });
+  // Whoever opens an empty browser wants to type an address. One that comes along with its thread leaves the keyboard alone.
+  useEffect(() => {
+    const isOpened = document.activeElement?.matches('[role=tab]');
+    if (isOpened && !tabs.front(projectId)?.url) tabs.wantAddress();
+  }, [tabs, projectId]);
 
   const askToClear = (): void =>
     workspace.asked.set({

@@ -66,7 +66,9 @@ export function BoxPick({ row, onPick }: { row: TabRow; onPick: (boxId: string |
 
 export function DownloadsButton({ projectId }: { projectId: string }) {
   const { api, notices } = useWorkspace();
-  const isLoading = useDownloads(projectId)?.some(({ state, paused }) => state === 'progressing' && !paused);
+  const downloads = useDownloads(projectId);
+  const isLoading = downloads?.some(({ state, paused }) => state === 'progressing' && !paused);
+  const hasFailed = downloads?.at(-1)?.state === 'interrupted';
   const open = (at: [number, number]): void =>
     void notices.attempt(() => api.invoke('browser:downloadsMenu', projectId, ...at));
   return (
@@ -78,7 +80,13 @@ export function DownloadsButton({ projectId }: { projectId: string }) {
       aria-haspopup="menu"
       onClick={(event) => open(menuPoint(event))}
     >
-      {isLoading ? <Mark name="run" label="Downloading" /> : <Download className="i" />}
+      {isLoading ? (
+        <Mark name="run" label="Downloading" />
+      ) : hasFailed ? (
+        <Mark name="fail" label="The last download was interrupted" />
+      ) : (
+        <Download className="i" />
+      )}
     </button>
   );
 }

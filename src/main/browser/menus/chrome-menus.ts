@@ -189,7 +189,7 @@ export function downloadsMenu(
 ): ChoiceItem<{ download: BrowserDownload; action: BrowserDownloadAction | 'copyLink' }>[] {
   if (downloads.length === 0) return [{ label: 'No downloads yet', enabled: false }];
   return downloads.toReversed().map((download) => ({
-    label: download.fileName,
+    label: download.state === 'completed' ? download.fileName : `${download.fileName} - ${stateOf(download)}`,
     submenu: [
       { label: downloadStatusLabel(download), enabled: false },
       'separator',
@@ -202,3 +202,6 @@ export function downloadsMenu(
     ],
   }));
 }
+
+/** The facts that follow it change while the menu is open. */
+const stateOf = (download: BrowserDownload): string => downloadStatusLabel(download).replace(/ .*/, '');
