@@ -41,7 +41,7 @@ export function ConnectProvider({ harnessId, account }: Connection) {
       onSubmit={async () => (takesKey ? saveKey() : (setIsSigningIn(true), false))}
       onClose={close}
     >
-      <p className="why">Pi works with your key or subscription, and keeps it in its own folder on this machine.</p>
+      <p className="why">TDL Pi works with your key or subscription, and keeps it in its own folder on this machine.</p>
       {!offered && <WorkingLine>Looking for providers</WorkingLine>}
       {offered?.failure && <FailedAnswer of={offered} />}
       {offered?.value && (

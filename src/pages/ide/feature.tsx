@@ -30,6 +30,7 @@ export const ide: Feature = {
     {
       id: 'ide',
       name: 'IDE Mode',
+      about: 'What completes and checks code in Files',
       icon: Braces,
       Page: later(async () => (await import('./servers-page.tsx')).ServersPage),
       settings: [

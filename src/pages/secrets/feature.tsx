@@ -8,6 +8,7 @@ export const secrets: Feature = {
     {
       id: 'secrets',
       name: 'Secrets',
+      about: 'Keys and passwords for the programs of your projects',
       icon: LockKeyhole,
       Page: later(async () => (await import('./secrets-page.tsx')).SecretsPage),
       settings: [{ name: 'Add an env file', also: 'dotenv environment variables api key import' }],

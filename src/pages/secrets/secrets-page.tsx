@@ -66,7 +66,7 @@ export function SecretsPage({ subject }: SubjectProps) {
           }
         >
           {all.length > 0
-            ? 'No project has an env file yet. With one, its programs get their keys, and no file holds them.'
+            ? 'No project has an env file here yet. Its programs get the values from it, which lie in a vault and not in the project.'
             : 'Open a project first: its env files are kept here.'}
         </StateLine>
       )}
