@@ -220,8 +220,10 @@ test('agents find the interface again after a restart', async () => {
   await run.closeAssignmentApi();
   await expect(post(told, 'get', { assignmentId })).rejects.toThrow();
 
+  // One that goes on is not told of it again.
   const second = startRun(app);
-  await second.run.ensureAssignmentApi();
+  app.engine.addUnits({ 'assignment-run': second.run });
+  await app.engine.sendInternalPrompt(...HERE, { harnessId: 'pi' }, 'Continue');
   expect(await post(told, 'get', { assignmentId })).toMatchObject({ status: 200 });
   expect(second.partners.workers.retireOrphanedAssignmentWorker).toHaveBeenCalledExactlyOnceWith(stale);
   expect(assignments.repo.loadApiCapabilities().size).toBe(1);

@@ -208,6 +208,11 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   await work.unit.reconcileUnavailableAssignmentWorkers(plan());
   expect(work.task('a')?.status).toBe('running');
   await work.threads.setStatus(TEST_PROJECT, former, 'interrupted');
+  // One that the user stopped goes on when they say so.
+  await work.threads.markStoppedByUser(TEST_PROJECT, former);
+  await work.unit.reconcileUnavailableAssignmentWorkers(plan());
+  expect(work.task('a')?.status).toBe('running');
+  await work.threads.clearStoppedByUser(TEST_PROJECT, former);
   await work.unit.reconcileUnavailableAssignmentWorkers(plan());
   expect(work.task('a')?.status).toBe('attention');
 

@@ -184,6 +184,8 @@ export class AssignmentWorkers {
       if (this.#deliveries.has(threadId)) continue;
       // One that waits, for its provider or for the user, goes on by itself; one that was never prompted does not.
       if (worker && worker.status !== 'created' && !SETTLED_THREAD_STATUSES.includes(worker.status)) continue;
+      // Until the user has the Assignment go on.
+      if (worker && (await threadManager.wasStoppedByUser(projectId, threadId))) continue;
       current = await this.#inOrder(assignmentId, (tasks) => tasks.stopWorker(assignmentId, threadId));
       log.info('Recovered unavailable Assignment worker for automatic re-dispatch', {
         assignmentId,

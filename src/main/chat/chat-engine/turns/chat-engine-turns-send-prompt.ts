@@ -293,9 +293,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const endOfStep = steers.endOfStep(sessionId);
     if (!endOfStep) return join();
     // A step may take hours, and whoever sends the words may be the call of another agent.
-    endOfStep.then(join).catch((error: unknown) => {
-      host.log.info('Words for a busy agent were not delivered', { projectId, threadId, error: errorText(error) });
-    });
+    void endOfStep
+      .then(join)
+      .catch((error: unknown) => this.#settleFailedDispatch(request, wasStoppedSince(host, request), error));
     return message;
   }
 
