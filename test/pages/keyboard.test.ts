@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
 import { message, open, soon, threads } from './steps.ts';
 
@@ -75,6 +75,62 @@ test('the threads are reached while none is open, and the focus stays among them
   await page.keyboard.press('Delete');
   await page.getByText('is archived').waitFor();
   await hasFocus(project.locator('.item').first());
+});
+
+test('of many projects those near the view are drawn, and keyboard and search reach the rest', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await threads(page).waitFor();
+  const titles = await page.evaluate(() => {
+    const { world } = standIn;
+    const [project] = world.projects;
+    const thread = world.threads.find(({ status }) => status === 'completed');
+    if (!project || !thread) throw new Error('The world is empty.');
+    const ids = Array.from({ length: 20 }, (_, index) => `project-${index}`);
+    world.projects = ids.map((id) => ({ ...project, id, name: id }));
+    world.threads = ids.flatMap((projectId) =>
+      Array.from({ length: 12 }, (_, index) => {
+        const title = `Task ${index} in ${projectId}`;
+        return { ...thread, id: title, projectId, title, lastActivity: thread.lastActivity - index };
+      }),
+    );
+    standIn.save();
+    return world.threads.map(({ title }) => title);
+  });
+  await page.reload();
+  await threads(page).getByRole('button', { name: 'Task 0 in project-0' }).waitFor();
+  const scroller = threads(page).locator('.scroll');
+  const lengthOf = () => scroller.evaluate((element) => element.scrollHeight);
+  const length = await lengthOf();
+  expect(await threads(page).getByRole('button').count()).toBeLessThan(titles.length / 2);
+
+  // As Tab comes in, and as the search of the browser does.
+  await threads(page).getByText('Task 7 in project-9').focus();
+  await hasFocus(threads(page).getByRole('button', { name: 'Search threads in project-9' }));
+  await threads(page).getByText('Task 7 in project-14').scrollIntoViewIfNeeded();
+  await threads(page).getByRole('button', { name: 'Task 7 in project-14' }).waitFor();
+
+  // Faster than any frame is drawn.
+  const walked = await scroller.evaluate((element) => {
+    const press = (key: string) =>
+      document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    element.querySelector<HTMLElement>('.item')?.focus();
+    press('End');
+    const passed: (string | null | undefined)[] = [];
+    for (let last; last !== document.activeElement; press('ArrowUp')) {
+      last = document.activeElement;
+      passed.unshift(last?.getAttribute('title'));
+    }
+    return passed;
+  });
+  expect(walked.filter(Boolean)).toEqual(titles);
+  expect(await lengthOf()).toBe(length);
+
+  // Each project has its commands.
+  await page.keyboard.press('Control+k');
+  const found = page.getByRole('listbox', { name: 'Found' });
+  expect(await found.getByRole('option').count()).toBeLessThan(titles.length / 2);
+  await found.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await found.getByRole('option', { name: 'project-19: Archive' }).waitFor();
 });
 
 test('a notification leads to the card that waits', async () => {

@@ -1,7 +1,10 @@
 import { Search } from 'lucide-react';
-import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode, type UIEvent } from 'react';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { highlight } from './matching.tsx';
+
+/** More than any window shows. Every project has a dozen commands. */
+const DRAWN_AT_ONCE = 100;
 
 export interface Hit {
   id: string;
@@ -32,9 +35,16 @@ interface Props {
 /** One field in front of everything, and what fits to it below. */
 export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onClose }: Props) {
   const [at, setAt] = useState<number | null>(null);
+  const [reached, setReached] = useState(DRAWN_AT_ONCE);
   const list = useRef<HTMLUListElement>(null);
   const cameFrom = useRef(document.activeElement);
   const chosen = at === null ? hits.findIndex(({ byHand }) => !byHand) : Math.min(at, hits.length - 1);
+
+  const drawn = hits.slice(0, Math.max(reached, chosen + 1));
+  const onScroll = ({ currentTarget: { scrollTop, clientHeight, scrollHeight } }: UIEvent) => {
+    const seen = Math.ceil(((scrollTop + clientHeight) / scrollHeight) * hits.length);
+    if (seen + DRAWN_AT_ONCE / 2 > reached) setReached(seen + DRAWN_AT_ONCE);
+  };
 
   useEffect(() => {
     list.current?.querySelector('[aria-selected]')?.scrollIntoView({ block: 'nearest' });
@@ -93,8 +103,11 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
           />
           <kbd>Esc</kbd>
         </label>
-        <ul ref={list} id="hits" role="listbox" aria-label="Found">
-          {lines(hits, chosen, query.trim(), run)}
+        <ul ref={list} id="hits" role="listbox" aria-label="Found" onScroll={onScroll}>
+          {lines(drawn, chosen, query.trim(), run)}
+          {drawn.length < hits.length && (
+            <li role="presentation" style={{ height: `calc(var(--line-2) * ${hits.length - drawn.length})` }} />
+          )}
         </ul>
         {!hits.length && <p className="none">{nothing}</p>}
         <footer>

@@ -33,6 +33,7 @@ export class Threads {
   readonly #crews = new Set<string>();
   /** Threads made on this page. */
   readonly #created = new Set<string>();
+  #grouped: { all?: ThreadMap; byProject: ReadonlyMap<string, readonly Thread[]> } = { byProject: new Map() };
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
@@ -118,10 +119,18 @@ export class Threads {
     this.all.set(next);
   }
 
+  /** Those that work for others, too, in no order. */
+  inProject(projectId: string, all: ThreadMap = this.all.get()): readonly Thread[] {
+    // Every project asks whenever a thread changes.
+    if (this.#grouped.all !== all)
+      this.#grouped = { all, byProject: Map.groupBy(all.values(), (thread) => thread.projectId) };
+    return this.#grouped.byProject.get(projectId) ?? [];
+  }
+
   /** A project's own threads, bookmarked and pinned ones first. */
   ofProject(projectId: string, all: ThreadMap = this.all.get()): Thread[] {
-    return [...all.values()]
-      .filter((thread) => thread.projectId === projectId && (thread.pinned || !isOrchestrationChildThread(thread)))
+    return this.inProject(projectId, all)
+      .filter((thread) => thread.pinned || !isOrchestrationChildThread(thread))
       .sort(
         (a, b) =>
           rank(a) - rank(b) ||

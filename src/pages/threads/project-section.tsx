@@ -1,11 +1,12 @@
 import { Ellipsis, Plus, Search } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useCallback, useState } from 'react';
 import type { Project } from '../../lib/types/project.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { DeleteProject } from './delete-project.tsx';
+import { DistantProject } from './distant-project.tsx';
 import { projectEntries } from './project-entries.ts';
 import { ProjectLook } from './project-look.tsx';
 import { ProjectMark } from './project-mark.tsx';
@@ -15,11 +16,9 @@ import { ThreadLines, useThreadOrder } from './thread-lines.tsx';
 import { useThreadSearch } from './use-thread-search.ts';
 
 export function ProjectSection({ project, openId }: { project: Project; openId: string | null }) {
-  const workspace = useWorkspace();
-  const { editing } = workspace.navigation;
-  const edit = useSelected(editing, (edited) => (edited?.id === project.id ? edited.kind : null));
-  const endEdit = () => editing.set(null);
-  const search = useThreadSearch(project.id);
+  const isEdited = useSelected(useWorkspace().navigation.editing, (edited) => edited?.id === project.id);
+  const [wasNear, setNear] = useState(false);
+  const onNear = useCallback(() => setNear(true), []);
   return (
     <section
       aria-label={project.name}
@@ -27,6 +26,23 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
       data-among={project.pinned ? 'pinned' : 'rest'}
       {...useThreadOrder()}
     >
+      {wasNear || isEdited ? (
+        <NearProject project={project} openId={openId} />
+      ) : (
+        <DistantProject project={project} onNear={onNear} />
+      )}
+    </section>
+  );
+}
+
+function NearProject({ project, openId }: { project: Project; openId: string | null }) {
+  const workspace = useWorkspace();
+  const { editing } = workspace.navigation;
+  const edit = useSelected(editing, (edited) => (edited?.id === project.id ? edited.kind : null));
+  const endEdit = () => editing.set(null);
+  const search = useThreadSearch(project.id);
+  return (
+    <>
       {edit === 'rename' ? (
         <div className="project">
           <ProjectMark project={project} />
@@ -45,7 +61,7 @@ export function ProjectSection({ project, openId }: { project: Project; openId: 
       {edit === 'look' && <ProjectLook project={project} onClose={endEdit} />}
       {edit === 'settings' && <ProjectSettings project={project} onClose={endEdit} />}
       {edit === 'delete' && <DeleteProject project={project} onClose={endEdit} />}
-    </section>
+    </>
   );
 }
 

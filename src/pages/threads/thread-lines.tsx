@@ -5,7 +5,6 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { useStore } from '../state/store.ts';
 import type { ThreadHit } from '../state/thread-search.ts';
-import type { ThreadMap } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
@@ -13,7 +12,7 @@ import { ThreadItem } from './thread-item.tsx';
 import type { useThreadSearch } from './use-thread-search.ts';
 
 /** How many threads of a project stand in the list before somebody asks for more. */
-const PAGE = 12;
+export const PAGE = 12;
 
 /** For the section that holds the lines. */
 export function useThreadOrder(): HTMLAttributes<HTMLElement> {
@@ -39,7 +38,7 @@ export function ThreadLines({
   const workspace = useWorkspace();
   const all = useStore(workspace.threads.all);
   const threads = workspace.threads.ofProject(projectId, all);
-  const workers = calledWorkers(projectId, all, openId);
+  const workers = calledWorkers(workspace.threads.inProject(projectId, all), openId);
   const [wanted, setShown] = useState(PAGE);
   const [older, setOlder] = useState<'unknown' | 'loading' | 'none'>('unknown');
 
@@ -122,14 +121,10 @@ export function ThreadLines({
 }
 
 /** By their lead: threads that work for another one have a line of their own while they need the reader, or are open. */
-function calledWorkers(projectId: string, all: ThreadMap, openId: string | null): ReadonlyMap<string, Thread[]> {
+function calledWorkers(threads: readonly Thread[], openId: string | null): ReadonlyMap<string, Thread[]> {
   return Map.groupBy(
-    [...all.values()].filter(
-      (thread) =>
-        thread.projectId === projectId &&
-        !thread.pinned &&
-        isOrchestrationChildThread(thread) &&
-        (needOf(thread) || thread.id === openId),
+    threads.filter(
+      (thread) => !thread.pinned && isOrchestrationChildThread(thread) && (needOf(thread) || thread.id === openId),
     ),
     ({ coordinatorThreadId = '' }) => coordinatorThreadId,
   );

@@ -12,8 +12,11 @@ export function moveThroughItems(event: KeyboardEvent<HTMLElement>): void {
     return;
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>('.item')];
   const at = items.indexOf(event.target);
-  const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: items.length - 1 }[event.key];
-  if (next === undefined) return;
+  const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: items.length - 1 }[event.key];
+  if (to === undefined) return;
   event.preventDefault();
-  items[next]?.focus();
+  const next = items[to];
+  next?.focus();
+  // It stood for lines that are drawn only now.
+  if (next?.isConnected === false) moveThroughItems(event);
 }
