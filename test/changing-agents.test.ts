@@ -101,6 +101,40 @@ test('an agent that fails says why, and the thread goes on with another one', as
   expect(model.lastRequest.text).toContain('My favourite colour is teal');
 });
 
+test('a thread keeps its model while one of another agent is looked at', async () => {
+  using home = new TestHome();
+  configureCodex(join(home.folder, '.codex'), model.url);
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[home.makeFolder('ledger-api')]],
+    environment: model.claudeEnvironment,
+  });
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  const begin = async (agent: string, name: RegExp) => {
+    await choose(page, 'Agent', agent);
+    await choose(page, 'Model', name);
+    model.script({ text: 'Here I am.' });
+    await say(page, `Begin with ${agent}`);
+    await conversationIn(page).getByText('Here I am.').waitFor();
+  };
+  await begin('Claude Code', /^Haiku/);
+  await page.getByRole('button', { name: 'New thread', exact: true }).click();
+  await begin('Codex CLI', /^GPT-5.5/);
+  for (const [agent, name] of [
+    ['Claude Code', /^Haiku/],
+    ['Codex CLI', /^GPT-5.5/],
+    ['Claude Code', /^Haiku/],
+  ] as const) {
+    await page.getByRole('button', { name: new RegExp(`Begin with ${agent}`) }).click();
+    await page.getByRole('combobox', { name: 'Agent' }).getByText(agent).waitFor();
+    expect(await page.getByRole('combobox', { name: 'Model' }).textContent()).toMatch(name);
+  }
+  const kept = await page.evaluate(async () =>
+    (await api.invoke('thread:listRecent')).map(({ settings }) => settings?.modelId),
+  );
+  expect(new Set(kept)).toEqual(new Set(['gpt-5.5', 'haiku']));
+});
+
 test('a new thread takes an agent that is still there', async () => {
   using home = new TestHome();
   const { program, PATH } = installAgents(home);

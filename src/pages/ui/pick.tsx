@@ -27,8 +27,9 @@ export function Pick<T extends string | number>({
   return (
     <Select.Root
       value={value}
-      onValueChange={(next) => {
-        if (next !== null) onChange(next);
+      onValueChange={(next, { reason }) => {
+        // When the choices change, the component falls back to the value it began with, which nobody chose.
+        if (next !== null && reason === 'item-press') onChange(next);
       }}
       onOpenChange={(open) => {
         if (open) onOpen?.();
