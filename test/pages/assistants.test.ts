@@ -135,6 +135,23 @@ test('what an interview agreed is saved from its card', async () => {
   await soon(() => callsOf(page, 'assistant:postSetup')).toEqual([['notes']]);
 });
 
+test('Orvo is asked to speak first once the app knows with which model', async () => {
+  const page = await host.open({ scenario: 'assisted' });
+  await page.evaluate(() => {
+    delete standIn.world.threads.find(({ id }) => id === 'orvo')?.settings;
+    standIn.save();
+  });
+  await page.reload();
+  await section(page).getByRole('button', { name: 'Orvo' }).waitFor();
+  await page.evaluate(() => standIn.held.set('thread:updateSettings', Promise.withResolvers()));
+  await open(page, 'Orvo');
+  await soon(() => callsOf(page, 'thread:updateSettings')).toHaveLength(1);
+  await page.waitForTimeout(300);
+  expect(await callsOf(page, 'assistant:startOrvoSetup')).toEqual([]);
+  await page.evaluate(() => standIn.held.get('thread:updateSettings')?.resolve());
+  await soon(() => callsOf(page, 'assistant:startOrvoSetup')).toHaveLength(1);
+});
+
 test('a conversation with Orvo tells who speaks, leads to the work, and takes replies to whoever did it', async () => {
   const page = await host.open({ scenario: 'assisted' });
   await open(page, 'Orvo');

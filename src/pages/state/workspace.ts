@@ -1,4 +1,5 @@
 import { createContext, createRef, useContext } from 'react';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { NotificationClick } from '../../lib/types/notification.ts';
@@ -97,6 +98,7 @@ export class Workspace {
   readonly features: FeatureSet;
   /** Where a new thread is being made. */
   readonly #beginning = new Map<string, Promise<void>>();
+  readonly #settling = new SingleFlight<void>();
 
   constructor(api: PageApi, features: readonly Feature[]) {
     this.api = api;
@@ -164,11 +166,12 @@ export class Workspace {
   async load(): Promise<void> {
     this.loading.set({ state: 'loading' });
     try {
+      const threads = this.threads.load();
       const [last] = await Promise.all([
         this.api.invoke('app:getOpenThread'),
         this.settings.load().then(() => followAppearance(this.settings, this.api)),
-        this.projects.load(),
-        this.threads.load(),
+        this.projects.load(threads),
+        threads,
       ]);
       await this.#openThreadOfLastTime(last);
       this.loading.set({ state: 'ready' });
@@ -351,14 +354,20 @@ export class Workspace {
 
   /** A thread that was made before any agent had answered gets its model once one has; answers the thread as it is then. */
   async settleModel(thread: Thread): Promise<Thread> {
-    const settings = thread.settings?.modelId ? undefined : settingsForNew(this, thread.projectId);
-    if (settings) await this.threads.changeSettings(thread, { ...thread.settings, ...settings });
+    // The page shows the model before the main process knows it: whoever comes meanwhile waits, too.
+    await this.#settling.run(thread.id, async () => {
+      const settings = thread.settings?.modelId ? undefined : settingsForNew(this, thread.projectId);
+      if (settings) await this.threads.changeSettings(thread, { ...thread.settings, ...settings });
+    });
     return this.threads.get(thread.id) ?? thread;
   }
 
   /** Fails with the next step when there is nobody to do the thread's next turn. */
   async requireModel(thread: Thread): Promise<Thread> {
-    if (thread.settings?.modelId) return thread;
+    if (thread.settings?.modelId) {
+      await this.settleModel(thread);
+      return thread;
+    }
     await this.harnesses.load();
     // Agents that were found a moment ago may have been missing when their models were asked for.
     for (let asked = 0; asked < 2 && !this.catalogs.list.get().length; asked += 1)
