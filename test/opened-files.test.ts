@@ -18,9 +18,10 @@ test('a file given to the app opens in the editor it belongs to, and Ctrl Tab go
   const editor = (path: string) => page.getByRole('textbox', { name: `Text of ${path}` });
   await page.getByRole('textbox', { name: 'Message' }).waitFor();
 
-  launch(home, { paths: [inProject] });
+  const { output } = launch(home, { paths: [inProject, 'lettre.txt'] });
   await editor('src/totals.ts').getByText('total = 1').waitFor();
   await app.screenshot('opened-in-project');
+  await expect.poll(() => output.join('')).toContain(`There is no ${join(home.folder, 'lettre.txt')}.`);
 
   launch(home, { paths: [alone] });
   await editor(alone).getByText('Dear Ada').click();

@@ -52,6 +52,7 @@ test.for(['dark', 'light'] as const)('an update is followed from its download to
   await page.getByText('Round invoice totals, Drop the legacy column').waitFor();
   await page.getByText('“npm run dev” still runs in a terminal').waitFor();
   await page.getByText('src/money.ts is not saved').waitFor();
+  await page.getByText('This is still in the way').waitFor();
   await picture('question');
   await page.getByRole('button', { name: 'Stop it and install' }).click();
   await page.getByRole('button', { name: 'Version 0.2.0 installs' }).waitFor();

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -11,6 +11,7 @@ import { ensureDir } from '../base/stored-files.ts';
 import { instanceSlot, occupySlot, slotProfile } from '../instances/extra-instances.ts';
 import { LOGS_DIRECTORY } from '../base/log-paths.ts';
 import { Logger } from '../base/logger.ts';
+import { parseOpenedPathArguments } from '../workspaces/open-with-service.ts';
 import { installOpenWithHandling } from '../workspaces/opened-paths.ts';
 import { showDesktopNotice } from './desktop-notice.ts';
 import { readLaunchOptions } from './launch-options.ts';
@@ -32,6 +33,8 @@ export async function startApplication(): Promise<void> {
   });
   const openWith = installOpenWithHandling(shell.app);
   const launch = { argv: process.argv, cwd: process.cwd(), hasDisplay: hasDisplay() };
+  for (const path of parseOpenedPathArguments(launch.argv, launch.cwd))
+    if (!existsSync(path)) process.stderr.write(`There is no ${path}.\n`);
   try {
     if (!(await shell.app.requestSingleInstanceLock(launch))) {
       process.stdout.write(`${APP_NAME} is already running; its window comes to the front.\n`);
