@@ -189,6 +189,20 @@ describe('the web on Chromium', () =>
         for (const type of ['move', 'down', 'up'] as const) await input.mouse({ type, x, y, ...more });
       };
 
+      test('what was typed into a page waits until its server runs again', async () => {
+        const { navigation, mainFrame } = await bench().open();
+        const pageState = JSON.stringify({ typed: [[0, 'who', 'Ada']] });
+        site.routes['/typed'] = (_, response) => response.destroy();
+        const entries = [{ url: at('/typed'), title: 'Typed', pageState }];
+        await navigation.restore({ entries, index: 0 });
+        await expect.poll(() => navigation.showsErrorPage).toBe(true);
+        expect(navigation.history.entries[0]?.pageState).toBe(pageState);
+        site.routes['/typed'] = '<title>Typed</title><input id=who>';
+        navigation.reload();
+        await expect.poll(() => mainFrame.evaluate('globalThis.who?.value')).toBe('Ada');
+        await expect.poll(() => navigation.history.entries[0]?.pageState).toContain('Ada');
+      });
+
       test('an extension for all sites reads no file of the disk', async () => {
         const { session, folder } = bench();
         const key = generateExtensionKey();

@@ -55,6 +55,8 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   #sendsForm = false;
   /** How the person has left the page. */
   #left: PageLeft = {};
+  /** How a page was left that comes back, until it has come: its server may be slow, or not run yet. */
+  #returning: string | undefined;
   /** While the page is asked whether it may be left. */
   #leaving: Leaving | undefined;
   #response: { status: number; statusText: string } | undefined;
@@ -107,11 +109,13 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       const entries = [...this.entries.slice(0, this.index + 1), { url, title: '' }];
       return this.restore({ entries, index: entries.length - 1 });
     }
+    if (url !== this.url) this.#returning = undefined;
     await this.#carryOut(url, async ({ session }) => {
       const { errorText, loaderId } = await this.#navigate(session, url);
       if (errorText?.includes(ABORTED)) throw new NavigationError(url, ABORTED);
       if (loaderId) await this.#untilStopped();
       if (errorText && !errorText.includes(HTTP_ERROR)) throw this.#failure ?? new NavigationError(url, errorText);
+      await this.#putBack();
     });
   }
 
@@ -122,6 +126,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.title = active.title;
     this.entries = entries;
     this.index = index;
+    this.#returning = active.pageState;
     await this.#carryOut(active.url, async ({ session }, isWanted) => {
       try {
         await this.#replay(session, entries, index, isWanted);
@@ -130,7 +135,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       }
       if (!isWanted()) throw new NavigationError(active.url, ABORTED);
       await this.#command(() => session.send('Page.reload', {}));
-      await this.#putBack(active.pageState);
+      await this.#putBack();
     });
   }
 
@@ -149,6 +154,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
         ? this.restore({ entries: this.entries, index })
         : this.#carryOut(entry.url, async ({ session }) => {
             this.#isOwn = true;
+            this.#returning = undefined;
             await session.send('Page.navigateToHistoryEntry', { entryId });
           });
     done.catch(() => {});
@@ -223,7 +229,10 @@ export class Navigation extends NavigationBase implements ViewNavigation {
 
   async #reload(ignoreCache: boolean): Promise<void> {
     if (this.answersForm && !(await this.#dialogs.askToSendAgain(this.url))) return;
-    await this.#carryOut(this.url, ({ session }) => this.#command(() => session.send('Page.reload', { ignoreCache })));
+    await this.#carryOut(this.url, async ({ session }) => {
+      await this.#command(() => session.send('Page.reload', { ignoreCache }));
+      await this.#putBack();
+    });
   }
 
   async #carryOut(url: string, job: (page: PageTarget, isWanted: () => boolean) => Promise<void>): Promise<void> {
@@ -293,11 +302,11 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     await this.#command(() => session.send('Page.navigateToHistoryEntry', { entryId }));
   }
 
-  async #putBack(pageState = ''): Promise<void> {
-    const kept = parseJson(pageState);
-    const left = Array.isArray(kept) ? { scroll: kept } : kept;
-    if (!isRecord(left)) return;
-    const [scroll, typed] = [left['scroll'] ?? [0, 0], left['typed'] ?? []].map((each) => JSON.stringify(each));
+  async #putBack(): Promise<void> {
+    if (this.#returning === undefined || this.showsErrorPage) return;
+    const left = leftIn(this.#returning);
+    this.#returning = undefined;
+    const [scroll, typed] = [left.scroll ?? [0, 0], left.typed ?? []].map((each) => JSON.stringify(each));
     const source = `shell.enter(${typed}); scrollX || scrollY || scrollTo(...${scroll})`;
     await this.#frames.main.evaluate(source, { world: SHELL_WORLD }).catch(() => {});
   }
@@ -345,8 +354,9 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     if (this.#sourceUrl === SOURCE + this.url) this.url = this.#sourceUrl;
     this.showsErrorPage = unreachableUrl !== undefined;
     this.answersForm = this.#sendsForm;
-    this.pageState = this.#failureTold = this.#failure = undefined;
-    this.#left = {};
+    this.#failureTold = this.#failure = undefined;
+    this.pageState = this.#returning;
+    this.#left = leftIn(this.#returning);
     if (this.showsErrorPage && status < 400) this.#failureTold = this.#tellFailure(session, this.url);
     else this.signals.committed.emit({ url: this.url, status, statusText });
     void this.readHistory();
@@ -373,6 +383,11 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.signals.request.emit(request);
     return !request.defaultPrevented;
   }
+}
+
+function leftIn(pageState = ''): PageLeft {
+  const kept = parseJson(pageState);
+  return Array.isArray(kept) ? { scroll: kept as [number, number] } : isRecord(kept) ? kept : {};
 }
 
 function standIn(title: string): StandIn {
