@@ -119,7 +119,7 @@ test('fields take real keys, and each answer says what they kept', async () => {
 });
 
 test('a person who steps in keeps their words apart, and an agent waits until their hands rest', async () => {
-  const { use, open } = conversation();
+  const { context, use, open } = conversation();
   const { tabId } = await open('/fields');
   const { surface, mainFrame } = bench.browser.tabs.requireTab(String(tabId)).view as ChromiumView;
   const typing = use('type', { selector: '#notes', text: 'x'.repeat(200) });
@@ -135,6 +135,17 @@ test('a person who steps in keeps their words apart, and an agent waits until th
   await next;
   const values = '[document.querySelector("#name").value.replace("Ada Lovelace", ""), notes.value]';
   expect(await mainFrame.evaluate(values)).toEqual(['old', 'later']);
+
+  const turn = new AbortController();
+  const late = bench.agent.executeUtility(
+    'type',
+    { selector: '#notes', text: 'y'.repeat(200) },
+    { ...context, ended: turn.signal },
+  );
+  const ended = expect(late).rejects.toThrow(/ended the turn .* of 200/);
+  await vi.waitFor(async () => expect(await mainFrame.evaluate('notes.value')).toMatch(/^yy/), 20_000);
+  turn.abort();
+  await ended;
 });
 
 test('no read gives a password back', async () => {

@@ -15,6 +15,8 @@ export class AgentPage {
   readonly cursor: AgentCursor;
   /** A page has one focus and one pointer: of calls that come at once, each has them alone. */
   readonly inTurn = createWorkQueue(1);
+  /** False once the turn that acts on the page has ended, or the user has taken the page back. */
+  isWanted = (): boolean => true;
   /** The digest of the last picture, by conversation and by what was captured. */
   readonly lastScreenshots = new Map<string, string>();
 

@@ -97,6 +97,8 @@ export class BrowserAgent {
     const act = async (): Promise<UnknownRecord | undefined> => {
       if (!isRead) await page.handsRest(context.ended);
       await confirm?.();
+      page.isWanted = () =>
+        !context.ended?.aborted && (!attached || this.pages.resolveTarget(context, 'user')?.tab === tab);
       return perform
         ? tab.view.surface.whilePainting(async () => perform(call))
         : runSteps(input, (op, step) => this.#execute(op, step, context, attached ? tab : undefined));

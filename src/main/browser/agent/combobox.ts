@@ -33,7 +33,7 @@ export async function chooseCombobox(
   // A picker that is only a button has no filter.
   const fieldRef = textOf(before, 'fieldRef');
   if (query !== '' && fieldRef) {
-    const typing = await typeWithKeys({ document, selector: refSelector(fieldRef) }, query);
+    const typing = await typeWithKeys(page, { document, selector: refSelector(fieldRef) }, query);
     if (typing['typed'] !== true)
       return refusal(`the picker could not be typed into: ${textOf(typing, 'reason') ?? 'unknown reason'}`);
   }

@@ -65,7 +65,8 @@ export const PAGE_OPERATIONS = new Map<string, (call: OperationCall) => Answer |
 
 async function type({ page, input }: OperationCall): Promise<Answer> {
   const text = requiredInputString(input, 'text', true);
-  return typeWithKeys(await markAgentTarget(page, agentTarget(page.view, input)), text, input['append'] === true);
+  const target = await markAgentTarget(page, agentTarget(page.view, input));
+  return typeWithKeys(page, target, text, input['append'] === true);
 }
 
 async function press({ page: { view }, input }: OperationCall): Promise<Answer> {

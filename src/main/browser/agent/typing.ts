@@ -1,6 +1,7 @@
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, textOf } from '../../../lib/wire-readers.ts';
 import type { AgentTarget } from './agent-document.ts';
+import type { AgentPage } from './agent-page.ts';
 import { pressAgentKey } from './keyboard.ts';
 
 const MAX_TYPED_KEYSTROKES = 200;
@@ -9,6 +10,7 @@ const NO_KEYSTROKES = /\p{Cc}/u;
 
 /** As a hand would, so that the page hears every key; the answer says what the field has kept. */
 export async function typeWithKeys(
+  { view, isWanted }: AgentPage,
   { document, selector }: AgentTarget,
   text: string,
   append = false,
@@ -21,12 +23,13 @@ export async function typeWithKeys(
   const keys = characters.splice(0, takesKeys ? MAX_TYPED_KEYSTROKES : 0);
   for (const [index, key] of keys.entries()) {
     // The rest would land where the person is now, among their own words. An error also ends the steps that follow.
-    if (document.view.input.pressedAt > begun) throw new Error(steppedIn(index, text));
-    await pressAgentKey(document.view, key);
+    if (view.input.pressedAt > begun) throw new Error(stopped('The user stepped in on this page', index, text));
+    if (!isWanted()) throw new Error(stopped('The user ended the turn or took the page back', index, text));
+    await pressAgentKey(view, key);
   }
   // What the field held is selected.
   const empties = text === '' && !append && numberOf(field, 'previousLength') !== 0;
-  if (empties && takesKeys) await pressAgentKey(document.view, 'Backspace');
+  if (empties && takesKeys) await pressAgentKey(view, 'Backspace');
   else if (empties || characters.length > 0)
     await document.run('type', { selector, text: characters.join(''), append: append || keys.length > 0 });
 
@@ -47,5 +50,5 @@ export async function typeWithKeys(
   };
 }
 
-const steppedIn = (typed: number, text: string): string =>
-  `The user stepped in on this page, so typing stopped after ${typed} of ${Array.from(text).length} characters. Read the page again before you go on.`;
+const stopped = (why: string, typed: number, text: string): string =>
+  `${why}, so typing stopped after ${typed} of ${Array.from(text).length} characters. Read the page again before you go on.`;
