@@ -39,6 +39,19 @@ test('a list that was read before a thread changed does not undo the change', as
   expect(threads.get('t')?.status).toBe('completed');
 });
 
+test('the threads of an archived project go with it', () => {
+  let tell: (kind: string, id: string, archived: boolean) => void = () => {};
+  const api = {
+    on: (channel: string, listener: typeof tell) => {
+      if (channel === 'archive:changed') tell = listener;
+    },
+  };
+  const threads = new Threads(api as unknown as PageApi, new Notices());
+  threads.put([thread('gone', 1), { ...thread('stays', 1), projectId: 'other' }]);
+  tell('project', 'p', true);
+  expect([...threads.all.get().keys()]).toEqual(['stays']);
+});
+
 test('a thread that found no room is lost with the reason', async () => {
   let fail: (failure: { message: string; projectId: string; threadId: string }) => void = () => {};
   const api = {

@@ -45,8 +45,9 @@ export class Threads {
     api.on('thread:deleted', ({ id }) => this.#forget(id));
     api.on('thread:operationError', (failure) => void this.#report(failure));
     api.on('archive:changed', (kind, id, archived) => {
-      if (kind === 'thread' && archived) this.#forget(id);
-      else void notices.attempt(() => this.load());
+      if (!archived) return void notices.attempt(() => this.load());
+      if (kind === 'thread') this.#forget(id);
+      else this.#keep(({ projectId }) => projectId !== id);
     });
   }
 
@@ -375,9 +376,11 @@ export class Threads {
   /** Who works for it goes along, and comes back with it. */
   #forget(id: string): void {
     this.#crews.delete(id);
-    const kept = [...this.all.get()].filter(
-      ([each, { coordinatorThreadId }]) => each !== id && coordinatorThreadId !== id,
-    );
+    this.#keep((thread) => thread.id !== id && thread.coordinatorThreadId !== id);
+  }
+
+  #keep(matches: (thread: Thread) => boolean): void {
+    const kept = [...this.all.get()].filter(([, thread]) => matches(thread));
     if (kept.length < this.all.get().size) this.all.set(new Map(kept));
   }
 
