@@ -35,7 +35,7 @@ export function RunMenu({ thread }: { thread: Thread }) {
   }, [api, projectId]);
 
   const run = (action: ProjectAction, values: Record<string, string> = {}) => {
-    terminalsOf(workspace).open(thread.id, { command: { name: nameOf(action), script: action.script, values } });
+    terminalsOf(workspace).open(thread, { command: { name: nameOf(action), script: action.script, values } });
     void api.invoke('projectActions:markRun', projectId, action.id).catch(() => undefined);
   };
   const putFirst = ({ id }: ProjectAction) => {

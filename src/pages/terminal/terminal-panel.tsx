@@ -1,13 +1,14 @@
 import { Plus, X } from 'lucide-react';
-import { lazy, Suspense, useEffect } from 'react';
+import { lazy, Suspense, useEffect, useEffectEvent } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { vantlesOf } from '../vantles/vantles.ts';
 import { RunMenu } from './run-menu.tsx';
 import { endTerminal } from './running-commands.ts';
-import { nameOfTerminal, terminalsOf } from './terminals.ts';
+import { machineOf, nameOfTerminal, terminalsOf } from './terminals.ts';
 import './terminal.css';
 
 const TerminalView = lazy(() => import('./terminal-view.tsx'));
@@ -19,16 +20,17 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
   const tabs = useStore(terminals.tabs).filter((tab) => tab.threadId === thread.id);
   const chosen = useStore(terminals.shown).get(thread.id);
   const shown = tabs.find((tab) => tab.id === chosen) ?? tabs[0];
-  useEffect(() => {
-    if (!terminals.tabs.get().some((tab) => tab.threadId === thread.id)) terminals.open(thread.id);
-  }, [terminals, thread.id]);
+  const machine = machineOf(thread);
+  const machines = useStore(vantlesOf(workspace).registry)?.vantles;
+  const showWhereItWorks = useEffectEvent(() => terminals.showWhereItWorks(thread));
+  useEffect(() => showWhereItWorks(), [thread.id, machine]);
   if (!shown) {
     return (
       <div className="dock-state">
         <StateLine
           mark="todo"
           action={
-            <button type="button" className="plain" onClick={() => terminals.open(thread.id)}>
+            <button type="button" className="plain" onClick={() => terminals.open(thread)}>
               New terminal
             </button>
           }
@@ -50,12 +52,17 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
             onClick={() => terminals.show(thread.id, tab.id)}
           >
             {nameOfTerminal(tab, index)}
+            {tab.vantleId !== machine && (
+              <span className="fact">
+                on {machines?.find(({ id }) => id === tab.vantleId)?.name ?? 'a removed Vantle'}
+              </span>
+            )}
             {tab.exitCode !== undefined && <span className="fact">ended</span>}
           </button>
         ))}
         <span className="push" />
         <RunMenu thread={thread} />
-        <IconButton label="New terminal" icon={Plus} onClick={() => terminals.open(thread.id)} />
+        <IconButton label="New terminal" icon={Plus} onClick={() => terminals.open(thread)} />
         <IconButton label="End this terminal" icon={X} onClick={() => void endTerminal(workspace, shown.id)} />
       </div>
       <Suspense fallback={<WorkingLine>Opening the terminal</WorkingLine>}>

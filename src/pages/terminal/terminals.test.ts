@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { Terminals } from './terminals.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -31,4 +32,16 @@ test('a command out of sight goes on when its dialog is closed, and is never run
   await vi.waitFor(() => expect(terminals.handoff.get()).toBeNull());
   await terminals.startHandoff(running, { cols: 80, rows: 24 });
   expect(invoke.mock.calls.map(([channel]) => channel)).toEqual(['pty:createCommand']);
+});
+
+test('the terminal in front is one on the machine that the thread works on', () => {
+  vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} });
+  const terminals = new Terminals({ invoke: vi.fn(), on: vi.fn() } as unknown as PageApi);
+  const on = (vantleId: string) => ({ id: 't', settings: { vantleId } }) as Thread;
+  const shown: (string | undefined)[] = [];
+  for (const vantleId of ['local', 'attic', 'attic', 'local']) {
+    terminals.showWhereItWorks(on(vantleId));
+    shown.push(terminals.partsOf('t').find(({ isShown }) => isShown)?.name);
+  }
+  expect(shown).toEqual(['Shell 1', 'Shell 2', 'Shell 2', 'Shell 1']);
 });

@@ -2,6 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { TerminalHandoff } from '../../lib/types/harness.ts';
 import type { TerminalStart } from '../../lib/types/terminal.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { Store } from '../state/store.ts';
 import type { DockPart, UnseenRun } from '../feature.ts';
@@ -20,6 +21,8 @@ export interface TerminalCommand {
 export interface TerminalTab {
   id: string;
   threadId: string;
+  /** The machine it runs on, wherever the thread has gone since. */
+  vantleId: string;
   /** Where the shell starts, below the folder the thread works in. */
   directory?: string;
   /** A command of the project in place of a shell. */
@@ -30,6 +33,8 @@ export interface TerminalTab {
 
 export const nameOfTerminal = ({ command }: TerminalTab, index: number): string =>
   command?.name ?? `Shell ${index + 1}`;
+
+export const machineOf = ({ settings }: Thread): string => settings?.vantleId ?? LOCAL_VANTLE_ID;
 
 export interface TerminalSize {
   cols: number;
@@ -58,6 +63,7 @@ const STORAGE_KEY = 'terminals';
 const KEPT: (keyof TerminalTab | keyof TerminalCommand)[] = [
   'id',
   'threadId',
+  'vantleId',
   'directory',
   'command',
   'name',
@@ -77,7 +83,7 @@ export function openTerminal(workspace: Workspace, what?: Pick<TerminalTab, 'dir
   const thread = workspace.currentThread();
   if (!hasTerminals(thread)) return;
   workspace.navigation.openDock('terminal');
-  terminalsOf(workspace).open(thread.id, what);
+  terminalsOf(workspace).open(thread, what);
 }
 
 export class Terminals {
@@ -97,10 +103,20 @@ export class Terminals {
     });
   }
 
-  open(threadId: string, what: Pick<TerminalTab, 'command' | 'directory'> = {}): void {
+  open(thread: Thread, what: Pick<TerminalTab, 'command' | 'directory'> = {}): void {
     const id = `terminal-${crypto.randomUUID()}`;
-    this.tabs.update((tabs) => [...tabs, { id, threadId, ...what }]);
-    this.show(threadId, id);
+    this.tabs.update((tabs) => [...tabs, { id, threadId: thread.id, vantleId: machineOf(thread), ...what }]);
+    this.show(thread.id, id);
+  }
+
+  /** A command meant for the thread's files must not run on the machine it has left. */
+  showWhereItWorks(thread: Thread): void {
+    const tabs = this.tabs.get().filter(({ threadId }) => threadId === thread.id);
+    const there = tabs.filter(({ vantleId }) => vantleId === machineOf(thread));
+    const shown = this.shown.get().get(thread.id) ?? tabs[0]?.id;
+    if (there.some(({ id }) => id === shown)) return;
+    if (there[0]) this.show(thread.id, there[0].id);
+    else this.open(thread);
   }
 
   show(threadId: string, id: string): void {
@@ -233,6 +249,7 @@ function keptTabs(): TerminalTab[] {
         (tab): tab is TerminalTab =>
           typeof tab?.id === 'string' &&
           typeof tab.threadId === 'string' &&
+          typeof tab.vantleId === 'string' &&
           (tab.command || tab.exitCode === undefined),
       )
     : [];
