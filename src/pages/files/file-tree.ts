@@ -1,10 +1,14 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import type { EditedFiles } from './edited-files.ts';
 import { restOf, type FilePlace } from '../state/file-place.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
+import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
 import { folderOf } from './path-names.ts';
+
+const LOOK_AGAIN_MS = 4_000;
 
 export interface CopiedEntry {
   place: FilePlace;
@@ -24,6 +28,7 @@ export class FileTree {
   readonly #edited: Pick<EditedFiles, 'moved' | 'forget'>;
   readonly #folders = new Map<string, readonly ProjectFileEntry[]>();
   readonly #open = new Set<string>();
+  readonly #patience = new Patience();
 
   constructor(api: PageApi, notices: Notices, place: FilePlace, edited: Pick<EditedFiles, 'moved' | 'forget'>) {
     this.#api = api;
@@ -33,16 +38,35 @@ export class FileTree {
   }
 
   /** Names changed in these folders; in any of them when there are too many to name. */
-  refresh(folders: readonly string[] | null = null): void {
-    for (const folder of folders ?? [...this.#folders.keys()]) {
-      if (folder === '' || this.#open.has(folder)) void this.#read(folder);
-      else this.#folders.delete(folder);
-    }
+  async refresh(folders: readonly string[] | null = null): Promise<void> {
+    const seen = (folders ?? [...this.#folders.keys()]).filter((folder) => {
+      const isSeen = folder === '' || this.#open.has(folder);
+      if (!isSeen) this.#folders.delete(folder);
+      return isSeen;
+    });
+    await Promise.all(seen.map((folder) => this.#read(folder)));
   }
 
-  async load(): Promise<void> {
-    if (this.#folders.has('')) this.refresh();
-    else await this.#read('');
+  load(): Promise<void> {
+    return this.#folders.has('') ? this.refresh() : this.#read('');
+  }
+
+  /** Another machine tells of no changes, nor of its return: it is asked until the answer is called. */
+  follow(): () => void {
+    let isLooking = false;
+    const look = async (): Promise<void> => {
+      isLooking = true;
+      await this.load();
+      isLooking = false;
+      if (this.failure.get()) this.#patience.failed();
+      else this.#patience.succeeded();
+    };
+    void look();
+    if (!parseRemoteScopeKey(this.#place.scopeBucketId)) return () => undefined;
+    const timer = setInterval(() => {
+      if (!document.hidden && !isLooking && this.#patience.isDue()) void look();
+    }, LOOK_AGAIN_MS);
+    return () => clearInterval(timer);
   }
 
   isOpen({ kind, path }: ProjectFileEntry): boolean {

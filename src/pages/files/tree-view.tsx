@@ -38,10 +38,11 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   const [naming, setNaming] = useState<Naming | null>(null);
   const actions = useEntryActions(folder, setNaming);
   const drop = useTreeDrop(folder, (path) => rows?.find((entry) => entry.path === path));
-  useEffect(() => {
-    void tree.load();
+  useEffect(
+    () => tree.follow(),
     // The folder of a project may go while somebody looks, and be found again.
-  }, [tree, projectPath, isMissing]);
+    [tree, projectPath, isMissing],
+  );
   const index = Math.max(0, rows?.findIndex((row) => row.path === at) ?? 0);
   const paste = useEffectEvent((event: ClipboardEvent) => {
     if (document.activeElement === scroller.current) void actions.paste(rows?.[index], event.clipboardData);

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubLocalStorage } from '../../../test/support/local-storage.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { Notices } from '../state/notices.ts';
 import { unsavedPathsIn } from './unsaved-texts.ts';
 import { WorkFolders } from './work-folder.ts';
@@ -46,6 +47,21 @@ test('what was typed in a scope is named before it goes, and goes with that scop
   expect([unsavedPathsIn('p pay '), unsavedPathsIn('p')]).toEqual([['a.txt'], ['a.txt', 'a.txt']]);
   folders.forgetScope({ projectId: 'p', scopeBucketId: 'pay' });
   expect([unsavedPathsIn('p pay '), unsavedPathsIn('p'), folders.unsaved()]).toEqual([[], ['a.txt'], ['a.txt']]);
+});
+
+test('the files of another machine are there again once it is', async () => {
+  const { disk, of } = openFolders();
+  vi.stubGlobal('document', { hidden: false });
+  const { tree } = of(remoteScopeKey('attic', 't'));
+  disk.isThere = false;
+  const leave = tree.follow();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(tree.failure.get()).not.toBeNull();
+  disk.isThere = true;
+  await vi.advanceTimersByTimeAsync(180_000);
+  expect([tree.failure.get(), tree.rows.get()]).toEqual([null, [ENTRY]]);
+  leave();
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test('a folder that cannot be read does not pass for an empty one', async () => {

@@ -47,9 +47,9 @@ export class WorkFolders {
     this.opened.all.subscribe(this.#announceUnsaved);
     // The page before this one may have left some.
     this.#announceUnsaved();
-    api.on('projectFiles:changed', ({ directories, ...place }) =>
-      this.#known.get(keyOfPlace(place))?.tree.refresh(directories),
-    );
+    api.on('projectFiles:changed', ({ directories, ...place }) => {
+      void this.#known.get(keyOfPlace(place))?.tree.refresh(directories);
+    });
     api.on('thread:deleted', ({ id }) => this.#forget(id));
     api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && this.#forget(projectId));
   }
