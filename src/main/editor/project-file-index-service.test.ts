@@ -28,6 +28,11 @@ test('a question that waits for a tree that is given up answers nothing, and the
   await expect(lost).rejects.toThrow('Project file index disposed');
   expect(await names('p')).toEqual(['a.ts', 'new']);
   index.dispose('p');
+
+  changes.length = 0;
+  for (let opened = 0; opened < 2; opened += 1) await index.prewarm('p', root);
+  expect(changes).toEqual([['p', null]]);
+  index.dispose('p');
 });
 
 test('a thread that ends or hangs fails who waits, and no one after', async () => {

@@ -67,7 +67,10 @@ export class ProjectFileIndexService {
 
   /** Watches and lists a tree that will be searched soon. */
   async prewarm(projectId: string, root: string): Promise<void> {
+    const isNew = !this.#generations.has(projectId);
     await this.#inTurn({ kind: 'prewarm', projectId, root }).catch(() => {});
+    // Whoever has read the tree before it was watched may have missed something.
+    if (isNew) this.#options.onChange(projectId, null);
   }
 
   invalidate(projectId: string): void {
