@@ -144,7 +144,8 @@ export class FollowedTurn {
   }
 
   /** Goes on until the turn is over, through every loss of the connection. */
-  follow(): void {
+  follow({ isFound = false } = {}): void {
+    if (isFound) void this.#reach.seek();
     void this.#follow();
   }
 

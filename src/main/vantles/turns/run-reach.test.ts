@@ -15,6 +15,9 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
     vi.setSystemTime(Date.now() + seconds * 1_000);
     await reach.missed(lost);
   }
+  const found = new RunReach({ ...parts, asksHere: () => false });
+  await found.seek();
+  await found.missed(lost);
   reach.heard();
   await reach.missed(new Error('connect ECONNREFUSED /home/me/service.sock'));
   expect(told).toEqual([
@@ -22,6 +25,8 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
     'Attic is out of reach. The agent goes on there.',
     'Attic is out of reach. The agent was last heard of a minute ago.',
     'Attic is out of reach. The agent was last heard of 3 minutes ago.',
+    'Connecting to Attic…',
+    'Attic is out of reach. Nothing was heard of the agent since the app started.',
     undefined,
     'Attic is out of reach. The agent was last heard of a moment ago.',
   ]);

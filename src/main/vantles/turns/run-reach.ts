@@ -28,7 +28,7 @@ export interface RunReachParts {
 /** Tells what is known of a run while its Vantle is out of reach. */
 export class RunReach {
   readonly #parts: RunReachParts;
-  #heardAt = Date.now();
+  #heardAt: number | undefined = Date.now();
   #isLost = false;
   #note: string | undefined;
   #pauseMs = RECONNECT_MS;
@@ -44,6 +44,14 @@ export class RunReach {
   /** Until the next try. */
   get pauseMs(): number {
     return this.#pauseMs;
+  }
+
+  /** The run went on without the app, and whether it still does is not known until it is heard. */
+  async seek(): Promise<void> {
+    this.#heardAt = undefined;
+    this.#isLost = true;
+    const name = await this.#parts.name();
+    if (this.#isLost) this.#show(`Connecting to ${name}…`);
   }
 
   heard(): void {
@@ -63,6 +71,8 @@ export class RunReach {
     if (!this.#isLost) return;
     if (isRefused)
       return this.#show(`No word from ${name}. ${reason} The next try is in ${this.#pauseMs / 1_000} seconds.`);
+    if (this.#heardAt === undefined)
+      return this.#show(`${name} is out of reach. Nothing was heard of the agent since the app started.`);
     const minutes = Math.floor((Date.now() - this.#heardAt) / MINUTE_MS);
     if (minutes === 0 && !serviceNotRunning(reason)) {
       const work = asksHere() ? 'It goes on until it has to ask this computer.' : 'The agent goes on there.';

@@ -208,7 +208,7 @@ export class VantleChat {
   async restore(thread: Pick<Thread, 'projectId' | 'id'>): Promise<void> {
     if (this.#isDisposed || this.#live.has(thread.id) || this.#starting.has(thread.id)) return;
     const binding = await this.#unfinished(thread);
-    if (binding && !this.#live.has(thread.id)) this.#follow(binding);
+    if (binding && !this.#live.has(thread.id)) this.#follow(binding, { isFound: true });
   }
 
   /** Refuses a prompt while the turn before it works, and takes in the end of one that ended unseen. */
@@ -287,7 +287,7 @@ export class VantleChat {
     this.#live.clear();
   }
 
-  #follow(binding: VantleTurnBinding): FollowedTurn {
+  #follow(binding: VantleTurnBinding, found?: { isFound: boolean }): FollowedTurn {
     const { engine, service } = this.#parts;
     const { projectId, threadId, root, session, createdAt, settings } = binding;
     const { harnessId = DEFAULT_AGENT_ID } = settings;
@@ -316,7 +316,7 @@ export class VantleChat {
     });
     this.#live.set(threadId, turn);
     publish({ type: 'session.status', sessionId: session.id, status: { state: 'working', startedAt: createdAt } });
-    turn.follow();
+    turn.follow(found);
     return turn;
   }
 
