@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import {
   classifyProviderIssue,
   isUsageResetWaitIssue,
@@ -45,7 +45,6 @@ export function RunningLine({
   turn: Turn | undefined;
   cards: readonly WaitingCard[];
 }) {
-  const workspace = useWorkspace();
   const status = useStore(conversation.status);
   const isSending = useStore(conversation.isSending);
   const busy = isThreadBusyStatus(thread.status);
@@ -89,10 +88,23 @@ export function RunningLine({
           rate={silentMs < USUAL_SILENCE_MS ? conversation.rateAt(now) : undefined}
         />
       </span>
-      <button type="button" className="quiet" onClick={() => void workspace.stopTurn(thread)}>
-        Stop
-      </button>
+      <StopButton key={thread.id} thread={thread} />
     </Strip>
+  );
+}
+
+function StopButton({ thread }: { thread: Thread }) {
+  const workspace = useWorkspace();
+  const [isStopping, setIsStopping] = useState(false);
+  const stop = async () => {
+    setIsStopping(true);
+    await workspace.stopTurn(thread);
+    setIsStopping(false);
+  };
+  return (
+    <button type="button" className="quiet" disabled={isStopping} onClick={() => void stop()}>
+      {isStopping ? 'Stopping' : 'Stop'}
+    </button>
   );
 }
 

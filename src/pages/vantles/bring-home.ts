@@ -21,7 +21,8 @@ export interface WorkThere {
   obstacle?: string;
 }
 
-const backHome = (thread: Thread): Thread => ({
+/** The thread as it is once it has come back to this computer. */
+export const backHome = (thread: Thread): Thread => ({
   ...thread,
   ...(thread.settings && { settings: { ...thread.settings, vantleId: LOCAL_VANTLE_ID } }),
 });

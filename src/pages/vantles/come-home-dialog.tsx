@@ -14,33 +14,31 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { bringHome, lookAtWork, type WorkThere } from './bring-home.ts';
+import { backHome, bringHome, lookAtWork, type WorkThere } from './bring-home.ts';
 import { CopyFolderDialog } from './copy-folder-dialog.tsx';
 import { vantlesOf } from './vantles.ts';
 
 type Way = 'bring' | 'copy' | 'leave';
 
-/** Asks what becomes of the files on another machine when their thread comes back to this computer. */
-export function ComeHomeDialog({
-  thread,
-  vantleId,
-  root,
-  name,
-  onClose,
-}: {
+/** Where a thread comes from, which the thread itself soon knows no more. */
+export interface Departure {
   thread: Thread;
   vantleId: string;
   /** The folder there. */
   root: string;
   /** Of the machine. */
   name: string;
-  onClose: () => void;
-}) {
+}
+
+/** Asks what becomes of the files on another machine when their thread comes back to this computer. */
+export function ComeHomeDialog({ from, onClose }: { from: Departure; onClose: () => void }) {
+  const { thread, vantleId, root, name } = from;
   const workspace = useWorkspace();
   const vantles = vantlesOf(workspace);
   const found = useAnswer(thread.id, () => lookAtWork(workspace, thread));
   const work = found?.value;
-  const step = useStore(checkoutOf(workspace, placeOfThread(thread)).busy);
+  const stepThere = useStore(checkoutOf(workspace, placeOfThread(thread)).busy);
+  const stepHere = useStore(checkoutOf(workspace, placeOfThread(backHome(thread))).busy);
   const [chosen, setWay] = useState<Way>();
   const [message, setMessage] = useState(thread.title);
   const [copyTo, setCopyTo] = useState<string>();
@@ -100,10 +98,8 @@ export function ComeHomeDialog({
       {found?.failure !== undefined && <FailedAnswer of={found} />}
       {work && <p className="why">{[standOf(work, name), work.obstacle].filter(Boolean).join(' ')}</p>}
       <Choices label="What becomes of the work there" value={way} onChange={setWay} choices={ways} />
-      {step && (
-        <StateLine mark="run">
-          {step} on {name}
-        </StateLine>
+      {(stepThere || stepHere) && (
+        <StateLine mark="run">{stepThere ? `${stepThere} on ${name}` : `${stepHere} on this computer`}</StateLine>
       )}
       {commits && <TextLine label="Commit message" value={message} onChange={setMessage} />}
     </FormDialog>

@@ -6,7 +6,7 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { ComeHomeDialog } from './come-home-dialog.tsx';
+import { ComeHomeDialog, type Departure } from './come-home-dialog.tsx';
 import { MoveThreadDialog } from './move-thread-dialog.tsx';
 import { PortDialog } from './port-dialog.tsx';
 import { VantleMark } from './vantle-mark.tsx';
@@ -17,7 +17,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const vantles = vantlesOf(workspace);
   const registry = useStore(vantles.registry);
-  const [dialog, setDialog] = useState<{ moveTo: string } | { leave: string } | 'port'>();
+  const [dialog, setDialog] = useState<{ moveTo: string } | { leave: Departure } | 'port'>();
   const { vantleId = LOCAL_VANTLE_ID, vantlePath } = thread.settings ?? {};
   useEffect(() => {
     // Another window may have added it.
@@ -31,7 +31,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
   const name = vantle?.name ?? 'A removed Vantle';
   const comeBack = () => {
     // Where no turn has run yet, nothing is left behind.
-    if (vantlePath) setDialog({ leave: vantlePath });
+    if (vantlePath) setDialog({ leave: { thread, vantleId, root: vantlePath, name } });
     else void vantles.moveThread(thread, LOCAL_VANTLE_ID);
   };
   const entries: MenuEntry[] = [
@@ -56,7 +56,11 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
       <Menu
         align="start"
         entries={entries}
-        about="A Vantle is another machine of yours that agents can work on. They go on there while this one is off."
+        about={
+          isBusy
+            ? 'The thread can go to another machine once its turn is over.'
+            : 'A Vantle is another machine of yours that agents can work on. They go on there while this one is off.'
+        }
         trigger={
           <button type="button" className="quiet branch" title="The machine that this thread works on">
             {vantle?.kind === 'ssh' ? <VantleMark vantle={vantle} /> : <Icon className="i" />}
@@ -68,9 +72,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
       {typeof dialog === 'object' && 'moveTo' in dialog && (
         <MoveThreadDialog thread={thread} vantleId={dialog.moveTo} onClose={close} />
       )}
-      {typeof dialog === 'object' && 'leave' in dialog && (
-        <ComeHomeDialog thread={thread} vantleId={vantleId} root={dialog.leave} name={name} onClose={close} />
-      )}
+      {typeof dialog === 'object' && 'leave' in dialog && <ComeHomeDialog from={dialog.leave} onClose={close} />}
     </>
   );
 }
