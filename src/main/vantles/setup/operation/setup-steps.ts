@@ -77,9 +77,11 @@ export class SetupSteps {
         await this.#ports.installService(vantleId);
         return undefined;
       case 'verify': {
+        const chosen = new Set(configuration.selectedHarnesses.map(({ harnessId }) => harnessId));
         const { harnesses } = assessPreflight(await step.readAgain());
         const faulty = harnesses.filter(
-          ({ supported, health }) => supported && (health === 'missing' || health === 'broken'),
+          ({ harnessId, supported, health }) =>
+            chosen.has(harnessId) && supported && (health === 'missing' || health === 'broken'),
         ).length;
         if (faulty > 0) setDetail(`${faulty} ${faulty === 1 ? 'harness' : 'harnesses'} still need attention.`);
         return undefined;
