@@ -3,6 +3,7 @@ import { parseJson } from '../formats/parse-json.ts';
 import { cutText } from '../text-bounds.ts';
 import { historyMirrorFailureMessage } from '../conversation/transcript.ts';
 import { isRecord } from '../validation.ts';
+import { isReroruvCustomProviderId } from './custom-provider-id.ts';
 
 export const PROVIDER_ISSUE_KINDS = [
   'provider_unavailable',
@@ -176,21 +177,27 @@ function statedReason(text: string): string {
 /** Many harnesses put it before the provider's words. */
 const STATED_STATUS = /^(?:[\w ]*error:?\s+)?([45]\d\d)\b/i;
 
+export interface KnownFailure extends Partial<Pick<ProviderIssue, 'kind' | 'statusCode' | 'retryAt'>> {
+  /** Who was asked. */
+  providerId?: string | undefined;
+}
+
 /** The issue of a failure, alike for all harnesses: what follows from it must not depend on who tells it. */
 export function harnessFailureIssue(
   error: unknown,
   harnessId: string,
   harnessName = harnessId,
-  known: Partial<Pick<ProviderIssue, 'kind' | 'statusCode' | 'retryAt'>> = {},
+  known: KnownFailure = {},
 ): ProviderIssue {
   const raw = errorText(error);
   const stated = Number(STATED_STATUS.exec(raw)?.[1]) || undefined;
   const kind = known.kind ?? classifyProviderIssue(raw, known.statusCode ?? stated);
   const { message, rawError } = presentProviderError(raw);
   const retryAt = known.retryAt ?? (isUsageResetWaitIssue({ kind }) ? parseUsageResetAt(raw) : undefined);
-  const refusal = isRefusedKey(raw)
-    ? REFUSED_KEY_MESSAGE
-    : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
+  const refusal =
+    isReroruvCustomProviderId(known.providerId ?? '') || isRefusedKey(raw)
+      ? REFUSED_KEY_MESSAGE
+      : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
   return {
     kind,
     message: kind === 'authentication' ? refusal : message,

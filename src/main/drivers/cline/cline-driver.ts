@@ -126,7 +126,7 @@ export class ClineDriver extends StatelessCliDriver {
         options.text,
       ]);
       undo.push(prompt.remove);
-      const turn = new ClineTurn(session.id, this.#nextTurnIndex(session));
+      const turn = new ClineTurn(session.id, this.#nextTurnIndex(session), settings.providerId);
       const review = toolReviewOf(projectPath, options, prompt.file ? [...attached, prompt.file] : attached);
       const thinking = CLINE_THINKING_LEVELS[settings.thinkingLevel ?? ''];
       const args = ['--json', ...modelArguments];

@@ -24,6 +24,7 @@ export class ClineTurn {
   readonly refusals = new Set<string | undefined>();
   readonly #sessionId: string;
   readonly #turnIndex: number;
+  readonly #providerId: string | undefined;
   #iteration = 1;
   #message: RunMessage;
   /** Of the current message: what its own request used, and those of its sub-agents. */
@@ -34,9 +35,10 @@ export class ClineTurn {
   #isSignInRefused = false;
   #failure: string | undefined;
 
-  constructor(sessionId: string, turnIndex: number) {
+  constructor(sessionId: string, turnIndex: number, providerId?: string) {
     this.#sessionId = sessionId;
     this.#turnIndex = turnIndex;
+    this.#providerId = providerId;
     this.#message = this.#newMessage(Date.now());
   }
 
@@ -208,12 +210,10 @@ export class ClineTurn {
   }
 
   #issue(error: string): ProviderIssue {
-    return harnessFailureIssue(
-      error,
-      CLINE_HARNESS_ID,
-      'Cline',
-      this.#isSignInRefused ? { kind: 'authentication' } : {},
-    );
+    return harnessFailureIssue(error, CLINE_HARNESS_ID, 'Cline', {
+      providerId: this.#providerId,
+      ...(this.#isSignInRefused && { kind: 'authentication' }),
+    });
   }
 
   #figures(): Pick<AgentMessage, 'tokens' | 'normalizedUsage' | 'contextUsed'> {

@@ -36,6 +36,8 @@ export interface ActiveAppServerTurn {
   readonly host: AppServerHost;
   readonly session: CliSessionRecord;
   readonly nativeThreadId: string;
+  /** Who answers its requests. */
+  readonly providerId?: string | undefined;
   /** Known once Codex works on the turn, which is when it can be steered and stopped. */
   turnId?: string;
   /** Resolves then, or when that will not happen. */

@@ -3,13 +3,14 @@ import {
   type AgentProviderIssueKind,
   classifyProviderIssue,
   harnessFailureIssue,
+  type KnownFailure,
   type ProviderIssue,
 } from '../../../lib/providers/provider-issue.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
 
 export const CODEX_HARNESS_ID = 'codex';
-export const CODEX_SIGN_IN_MESSAGE = 'Codex sign-in expired. Sign in again, then retry this message.';
 
 /** A limit that is due by the clock may not be lifted on every server yet. */
 const PROPAGATION_WINDOW_MS = 10 * 60_000;
@@ -34,7 +35,6 @@ const RETRY_MESSAGES: Partial<Record<AgentProviderIssueKind, string>> = {
   provider_unavailable: 'Codex is temporarily unavailable and is retrying automatically.',
   rate_limit: 'Codex is waiting before retrying the provider request.',
   quota: 'Codex is waiting before retrying the provider request.',
-  authentication: CODEX_SIGN_IN_MESSAGE,
 };
 
 const MONTHS = [
@@ -66,17 +66,23 @@ export function codexFailureText(record: UnknownRecord): string {
 }
 
 /** A request that Codex tries again by itself. */
-export function codexRetryIssue(error: UnknownRecord | undefined, rawError: string): ProviderIssue {
+export function codexRetryIssue(
+  error: UnknownRecord | undefined,
+  rawError: string,
+  providerId?: string,
+): ProviderIssue {
   const info = error?.['codexErrorInfo'];
   const statusCode = codexStatusCode(info);
   const detail = (error && textOf(error, 'additionalDetails')) || rawError;
   const kind = codexRetryIssueKind(info, detail, statusCode);
+  if (kind === 'authentication')
+    return { ...codexIssue(detail, withoutAbsent({ kind, statusCode, providerId })), retryable: false };
   return {
     kind,
     message: RETRY_MESSAGES[kind] ?? 'Codex is retrying the provider request.',
     rawError: detail,
     harnessId: CODEX_HARNESS_ID,
-    retryable: kind !== 'authentication',
+    retryable: true,
     ...(statusCode !== undefined && { statusCode }),
   };
 }
@@ -105,17 +111,21 @@ export function codexUsageLimitIssue(error: UnknownRecord | undefined, message: 
 }
 
 /** The issue of a turn that failed; nothing for a failure that tells no kind. */
-export function codexFailureIssue(error: UnknownRecord | undefined, message: string): ProviderIssue | undefined {
+export function codexFailureIssue(
+  error: UnknownRecord | undefined,
+  message: string,
+  providerId?: string,
+): ProviderIssue | undefined {
   const limit = codexUsageLimitIssue(error, message);
   if (limit) return limit;
   const info = error?.['codexErrorInfo'];
   const statusCode = codexStatusCode(info);
   const kind = codexRetryIssueKind(info, message, statusCode);
   if (kind === 'unknown') return undefined;
-  return codexIssue(message, { kind, ...(statusCode !== undefined && { statusCode }) });
+  return codexIssue(message, withoutAbsent({ kind, statusCode, providerId }));
 }
 
-function codexIssue(message: string, known: Parameters<typeof harnessFailureIssue>[3]): ProviderIssue {
+function codexIssue(message: string, known: KnownFailure): ProviderIssue {
   return harnessFailureIssue(message, CODEX_HARNESS_ID, 'Codex', known);
 }
 

@@ -181,7 +181,7 @@ export class CodexNotifications {
 
   #reportRetry(active: ActiveAppServerTurn, error: UnknownRecord): void {
     active.isWaiting = true;
-    const issue = codexRetryIssue(error, codexFailureText(error));
+    const issue = codexRetryIssue(error, codexFailureText(error), active.providerId);
     this.#emit(active, { type: 'session.status', sessionId: active.session.id, status: { state: 'waiting', issue } });
   }
 
@@ -195,7 +195,11 @@ export class CodexNotifications {
     if (final) units.driver.applyCodexResult(active, { events: final.events });
     const failure = failureOf(turn);
     units.runtime
-      .completeAppServerTurn(active, failure?.text, failure && codexFailureIssue(failure.error, failure.text))
+      .completeAppServerTurn(
+        active,
+        failure?.text,
+        failure && codexFailureIssue(failure.error, failure.text, active.providerId),
+      )
       .catch((error: unknown) => this.#base.log.error('Codex turn could not be closed cleanly:', error));
   }
 

@@ -87,6 +87,7 @@ export class CodexTurnStarter {
       host,
       session,
       nativeThreadId: loaded.threadId,
+      providerId: settings.providerId,
       messageOffset,
       children: new Map(),
       begun: Promise.withResolvers(),

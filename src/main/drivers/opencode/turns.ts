@@ -60,6 +60,11 @@ export class Turn {
     this.root = projectPath;
   }
 
+  /** Who answers its requests. */
+  get providerId(): string | undefined {
+    return this.options?.settings.providerId;
+  }
+
   noteCall(callId: string, call: ToolCall): void {
     this.#callOf(callId).resolve(call);
   }

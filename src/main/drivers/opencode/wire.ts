@@ -1,6 +1,6 @@
 import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
 import { isFreeTierId } from '../../../lib/providers/free-tier.ts';
-import { harnessFailureIssue, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
+import { harnessFailureIssue, type KnownFailure, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { QuestionOption, ToolState } from '../../../lib/types/agent-message.ts';
 import type { ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
@@ -47,11 +47,15 @@ export function withStop({ error, ...state }: ToolState): ToolState {
   return isStopped ? { ...state, status: 'aborted' } : { ...state, ...(error !== undefined && { error }) };
 }
 
-export function openCodeIssue(error: unknown, fallback: string, overrides: Partial<ProviderIssue> = {}): ProviderIssue {
+export function openCodeIssue(
+  error: unknown,
+  fallback: string,
+  { providerId, ...overrides }: Partial<ProviderIssue> & Pick<KnownFailure, 'providerId'> = {},
+): ProviderIssue {
   const raw = errorMessageOf(error) ?? fallback;
   const data = fieldsOf(error, 'data');
   const statusCode = numberOf(data, 'statusCode') ?? numberOf(fieldsOf(error), 'statusCode', 'status');
-  const issue = harnessFailureIssue(raw, OPENCODE_HARNESS_ID, 'OpenCode', withoutAbsent({ statusCode }));
+  const issue = harnessFailureIssue(raw, OPENCODE_HARNESS_ID, 'OpenCode', withoutAbsent({ statusCode, providerId }));
   // A stated reset counts for more than the next attempt.
   return withoutAbsent({ ...issue, ...overrides, retryAt: issue.retryAt ?? overrides.retryAt });
 }

@@ -25,8 +25,8 @@ import {
 } from './pi-subagent-cards.ts';
 import { PI_ID, PI_NAME } from './pi-units.ts';
 
-export function piIssue(error: string): ProviderIssue {
-  return harnessFailureIssue(error, PI_ID, PI_NAME);
+export function piIssue(error: string, providerId?: string): ProviderIssue {
+  return harnessFailureIssue(error, PI_ID, PI_NAME, { providerId });
 }
 
 /** Turns the records of one Pi session into messages and events. */
@@ -87,7 +87,7 @@ export class PiStreamFold {
     this.#failure = undefined;
     if (!failed) return {};
     const rawError = failed.error || 'Pi turn failed';
-    const issue = piIssue(rawError);
+    const issue = piIssue(rawError, failed.providerId);
     const completed = { ...this.#completion(failed), error: issue.message, rawError, issue };
     return { messages: this.#isKnown(failed.id) ? [] : [failed], events: [completed] };
   }

@@ -62,7 +62,9 @@ export class OpenCodeEventReader {
         return this.#readStatus(turn, progress, fieldsOf(data, 'status'));
       case 'session.error':
         if (isAbortError(data['error'])) return;
-        progress.failure ??= openCodeIssue(data['error'], 'The OpenCode session failed');
+        progress.failure ??= openCodeIssue(data['error'], 'The OpenCode session failed', {
+          providerId: turn.providerId,
+        });
         return turn.hasBegun ? undefined : this.#endAfter(turn, progress, BEGINNING_MS);
       case 'session.idle': {
         if (!turn.hasBegun) return;
@@ -92,7 +94,9 @@ export class OpenCodeEventReader {
     progress.completed.add(messageId);
     if (progress.openMessage === messageId) progress.openMessage = undefined;
     const issue =
-      error === undefined || isAbortError(error) ? undefined : openCodeIssue(error, 'OpenCode message failed');
+      error === undefined || isAbortError(error)
+        ? undefined
+        : openCodeIssue(error, 'OpenCode message failed', { providerId: turn.providerId });
     // A failed compaction is no failure of the turn, though the turn may end for it.
     if (issue) Object.assign(progress, { failure: issue, isFailureTold: !compaction });
     this.#host.turns.emit(
@@ -132,7 +136,8 @@ export class OpenCodeEventReader {
       clearTimeout(progress.deadline);
       emit({ type: 'session.status', sessionId: turn.sessionId, status: { state: 'working' } });
     } else if (status['type'] === 'retry') {
-      const retry = { retryable: true, attempt: numberOf(status, 'attempt'), retryAt: numberOf(status, 'next') };
+      const [attempt, retryAt] = [numberOf(status, 'attempt'), numberOf(status, 'next')];
+      const retry = { retryable: true, attempt, retryAt, providerId: turn.providerId };
       this.#host.turns.retry(turn, openCodeIssue(status['message'], 'OpenCode is waiting to retry', retry));
     }
   }

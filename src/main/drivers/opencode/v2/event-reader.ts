@@ -132,7 +132,8 @@ export class OpenCodeV2EventReader {
     } else if (change === 'failed') {
       progress.stepError = data['error'];
     } else if (change === 'scheduled') {
-      const retry = { retryable: true, attempt: numberOf(data, 'attempt'), retryAt: numberOf(data, 'at') };
+      const [attempt, retryAt] = [numberOf(data, 'attempt'), numberOf(data, 'at')];
+      const retry = { retryable: true, attempt, retryAt, providerId: turn.providerId };
       this.#host.turns.retry(turn, openCodeIssue(data['error'], 'OpenCode is waiting to retry', retry));
     } else if (change === 'ended') {
       const ids = { id: `${messageId}:finish`, messageID: messageId };
@@ -209,8 +210,11 @@ export class OpenCodeV2EventReader {
       return turns.end(turn);
     }
     if (change !== 'succeeded' && change !== 'failed') return;
+    const { providerId } = turn;
     const issue =
-      change === 'failed' ? openCodeIssue(data['error'] ?? stepError, 'The OpenCode V2 session failed') : undefined;
+      change === 'failed'
+        ? openCodeIssue(data['error'] ?? stepError, 'The OpenCode V2 session failed', { providerId })
+        : undefined;
     if (messageId === undefined) return turns.end(turn, issue);
     turns.emit({ type: 'message.completed', sessionId, messageId, ...(issue && failureOf(issue)) });
     turns.end(turn);
