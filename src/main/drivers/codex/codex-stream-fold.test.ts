@@ -42,7 +42,7 @@ describe('an item', () => {
       },
       {
         type: 'subagent',
-        activity: { status: 'completed', agent: 'Codex', childSessionId: 't', description: 'Start an agent' },
+        activity: { status: 'completed', agent: 'Codex', childSessionId: 't', description: 'Look' },
       },
     ],
     [

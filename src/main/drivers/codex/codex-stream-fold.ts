@@ -8,6 +8,7 @@ import type {
   TextPart,
   ToolPart,
 } from '../../../lib/types/agent-message.ts';
+import { cutText } from '../../../lib/text-bounds.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
@@ -265,6 +266,8 @@ function pictureIn(entry: unknown): Pick<FilePart, 'mime' | 'url'> | undefined {
   return mime ? { mime, url } : undefined;
 }
 
+const MAX_TASK_LENGTH = 80;
+
 /** What Codex's tools for working with other agents do. */
 const COLLABORATION_LABELS: Readonly<Record<string, string>> = {
   spawnAgent: 'Start an agent',
@@ -282,6 +285,11 @@ const COLLABORATION_LABELS: Readonly<Record<string, string>> = {
   interruptAgent: 'Interrupt an agent',
   listAgents: 'List the agents',
 };
+
+/** Codex gives an agent its work without a title, and several would look alike. */
+function taskOf(prompt = ''): string | undefined {
+  return cutText(prompt.trim().split('\n', 1)[0] ?? '', MAX_TASK_LENGTH, '…') || undefined;
+}
 
 function parseCollaboration({ item, messageId, completed, sessionId }: TurnItem): CodexItemResult {
   const status = textOf(item, 'status') ?? '';
@@ -302,7 +310,11 @@ function parseCollaboration({ item, messageId, completed, sessionId }: TurnItem)
     activity: withoutAbsent({
       status: !completed ? 'running' : isFailed ? 'error' : 'completed',
       agent: textOf(agentStatus, 'name', 'agent') ?? textOf(item, 'agent') ?? 'Codex',
-      description: textOf(item, 'description') ?? COLLABORATION_LABELS[tool] ?? (prompt || tool),
+      description:
+        textOf(item, 'description') ??
+        (/^spawn_?agent$/i.test(tool) ? taskOf(prompt) : undefined) ??
+        COLLABORATION_LABELS[tool] ??
+        (prompt || tool),
       prompt: prompt || undefined,
       harnessId: CODEX_HARNESS_ID,
       childSessionId,
