@@ -166,12 +166,11 @@ export class Workspace {
   async load(): Promise<void> {
     this.loading.set({ state: 'loading' });
     try {
-      const threads = this.threads.load();
       const [last] = await Promise.all([
         this.api.invoke('app:getOpenThread'),
         this.settings.load().then(() => followAppearance(this.settings, this.api)),
-        this.projects.load(threads),
-        threads,
+        this.projects.load(),
+        this.threads.load(),
       ]);
       await this.#openThreadOfLastTime(last);
       this.loading.set({ state: 'ready' });
