@@ -42,6 +42,7 @@ export function ComeHomeDialog({ from, onClose }: { from: Departure; onClose: ()
   const [chosen, setWay] = useState<Way>();
   const [message, setMessage] = useState(thread.title);
   const [copyTo, setCopyTo] = useState<string>();
+  const unsaved = workspace.folders.of(thread).files.unsaved();
   const comeBack = async () => (await vantles.moveThread(thread, LOCAL_VANTLE_ID)) !== undefined;
 
   if (copyTo !== undefined)
@@ -97,6 +98,9 @@ export function ComeHomeDialog({ from, onClose }: { from: Departure; onClose: ()
       {!found && <WorkingLine>Looking at the files on {name}</WorkingLine>}
       {found?.failure !== undefined && <FailedAnswer of={found} />}
       {work && <p className="why">{[standOf(work, name), work.obstacle].filter(Boolean).join(' ')}</p>}
+      {unsaved.length > 0 && (
+        <StateLine mark="review">What you typed in {someOf(unsaved)} is not saved, and would stay there.</StateLine>
+      )}
       <Choices label="What becomes of the work there" value={way} onChange={setWay} choices={ways} />
       {(stepThere || stepHere) && (
         <StateLine mark="run">{stepThere ? `${stepThere} on ${name}` : `${stepHere} on this computer`}</StateLine>
