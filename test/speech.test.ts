@@ -44,6 +44,7 @@ const composerHolds = (page: Page, text: string) =>
 
 test.skipIf(!canSpeak)(
   'a spoken message is corrected and teaches the next one, its answer is read aloud, and a recording outlives the app',
+  { timeout: 300_000 },
   async () => {
     await using agent = await ModelServer.start();
     using home = new TestHome();

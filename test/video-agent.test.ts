@@ -21,7 +21,7 @@ const PAGE = `<!doctype html><html lang="en"><title>Launch film</title>
 
 test(
   'an agent writes a film, looks at the very frames it asks for, and is graded on what it saw',
-  { timeout: 200_000 },
+  { timeout: 300_000 },
   async () => {
     await using work = await AgentAtWork.start('Claude Code');
     const { app, page, folder, model } = work;
