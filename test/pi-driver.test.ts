@@ -95,7 +95,9 @@ describe('hosts', () => {
     const { hostPid } = await agent.driver.moveSessionToHost(home.project, session);
     expect(readPiHosts().pids).toEqual([before, hostPid]);
 
-    expect(await askAllowing('Make a file', { settings })).toMatchObject([{ permission: 'bash' }]);
+    expect(await askAllowing('Make a file', { settings })).toMatchObject([
+      { permission: 'bash', tool: { callID: expect.any(String) as string } },
+    ]);
     expect(model.lastRequest).toMatchObject({
       body: { model: 'large', reasoning_effort: 'high' },
       headers: { authorization: 'Bearer token' },

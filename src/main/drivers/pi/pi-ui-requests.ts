@@ -46,7 +46,9 @@ export class PiUiRequestBoard {
       const childSessionId = textOf(gate, 'childSessionId');
       this.#pending.set(requestId, { ...dialog, kind: 'gate', childSessionId });
       const details = gateDetails(gate, method === 'confirm' ? title : undefined);
-      const permission = { id: requestId, sessionId, permission: name, ...details };
+      // While it is asked for, the conversation doesn't show the call as one that runs.
+      const tool = this.#callOf(sessionId, textOf(gate, 'callId'));
+      const permission = { id: requestId, sessionId, permission: name, ...details, ...(tool && { tool }) };
       return this.#host.emitEvent({ type: 'permission.asked', sessionId, permission });
     }
 

@@ -61,12 +61,13 @@ export function installToolGate(pi: ExtensionAPI, kit: Kit, worker?: AskingWorke
     pi.setActiveTools(wanted.filter((name) => isAllowed(name, allowed)));
   });
 
-  pi.on('tool_call', async ({ toolName, input }, ctx) => {
+  pi.on('tool_call', async ({ toolName, toolCallId, input }, ctx) => {
     const call = { tool: toolName, input: { ...input }, cwd: ctx.cwd };
     const refusal = refusalOf(call, kit);
     if (refusal !== undefined) return { block: true, reason: refusal };
     for (const gate of gatesOf(call, kit)) {
-      const statement = PERMISSION_MARKER + JSON.stringify({ ...gate, childSessionId: worker?.childSessionId });
+      const asker = { callId: toolCallId, childSessionId: worker?.childSessionId };
+      const statement = PERMISSION_MARKER + JSON.stringify({ ...gate, ...asker });
       // Without the signal an open card would hold up a stop.
       const answer = await (worker ?? ctx).ui.input(statement, undefined, { signal: ctx.signal });
       if (answer === GATE_ALLOW) continue;
