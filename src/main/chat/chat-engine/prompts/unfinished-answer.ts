@@ -12,7 +12,8 @@ const MAX_LENGTH = 20_000;
 export function unfinishedAnswer(harnessId: string, messages: readonly AgentMessage[]): string {
   // An unseen prompt that got no answer stands after the answer before it, which was whole.
   const last = messages.findLast(
-    ({ role, unread, visibility }) => !unread && (role === 'user' || visibility !== 'hidden'),
+    ({ role, unread, visibility, parts }) =>
+      !unread && (role === 'user' || (visibility !== 'hidden' && parts.length > 0)),
   );
   if (last?.role !== 'assistant' || findAgent(harnessId)?.keepsUnfinishedAnswers) return '';
   // After a deletion the last answer may be a whole one. The agent knows what it had said before it called a tool.

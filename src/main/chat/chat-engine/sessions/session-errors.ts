@@ -1,3 +1,7 @@
+import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { maskText } from '../../../base/secret-masks.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { forget } from '../engine-state.ts';
 import { reportFailedSession } from './failed-session-reports.ts';
@@ -8,6 +12,7 @@ import { recordTurnUsage } from '../events/usage-events.ts';
 import { isStopped } from '../turns/stops.ts';
 
 const SESSION_FAILED = 'Harness session failed';
+const RECENT_MESSAGES = 10;
 
 export interface SessionFailure {
   error?: string;
@@ -44,6 +49,8 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   forget(state, sessionId, 'request');
   closeCards(host, sessionId);
   const userMessageId = record.activeTurnUserMessageId;
+  const failedAt = Date.now();
+  const reason = host.sessionStatuses.get(sessionId)?.issue?.message ?? error;
   const messages = await captureFailedTurnTranscript(host, record, sessionId);
   try {
     const thread = await threadManager.getThread(projectId, threadId);
@@ -65,9 +72,30 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || SESSION_FAILED);
     if (settled && !paused) void host.turnSettled.run(settled);
     if (!paused) await reportFailedSession(host, record, turnId, error);
+    if (owned && reason) await keepReason(host, record, reason, failedAt);
   } catch (cause) {
     host.log.error('session error recovery failed:', cause);
   } finally {
     if (gatewayId) await units.utilities?.cleanupTurnUtilities(sessionId, gatewayId);
   }
+}
+
+/** Some agents tell of a failure beside their answer, where the next turn would take the last word of it away. */
+async function keepReason(host: ChatEngine, record: SessionRecord, error: string, failedAt: number): Promise<void> {
+  const { projectId, threadId, sessionId, driverId } = record;
+  const { messages } = await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES);
+  const last = messages.findLast(({ visibility, createdAt }) => visibility !== 'hidden' && createdAt <= failedAt);
+  if (!last || last.error || textOfParts(last.parts).includes(error)) return;
+  const reason: AgentMessage = {
+    id: `${sessionId}:failure:${failedAt}`,
+    role: 'assistant',
+    origin: 'provider',
+    visibility: 'conversation',
+    harnessId: driverId,
+    parts: [],
+    error: maskText(threadId, error),
+    createdAt: failedAt,
+    completedAt: failedAt,
+  };
+  await host.threadManager.upsertMessages(projectId, threadId, [reason], sessionId);
 }

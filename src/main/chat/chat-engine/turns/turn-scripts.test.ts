@@ -283,11 +283,13 @@ describe('whatever a harness does, its turn ends once', () => {
     await sent;
     expect({ status: now?.status, errors }).toEqual({ status, errors: [] });
     expectAtRest(running, 'thread');
-    const stored = wordsOf(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread'));
-    for (const text of ['Do it', ...words]) expect(stored).toContain(text);
+    const messages = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
+    for (const text of ['Do it', ...words]) expect(wordsOf(messages)).toContain(text);
     expect(driver.prompts).toHaveLength(1 + continuations);
-    if (words.length > 0)
-      expect([...booked.values()].at(-1), 'its spending is on the books').toBe(status === 'completed');
+    if (words.length === 0) return;
+    expect([...booked.values()].at(-1), 'its spending is on the books').toBe(status === 'completed');
+    const reasons = messages.filter(({ error }) => error !== undefined);
+    expect(reasons, 'why it ended stays in the conversation').toHaveLength(status === 'completed' ? 0 : 1);
   });
 });
 
