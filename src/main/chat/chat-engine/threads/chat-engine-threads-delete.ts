@@ -9,6 +9,7 @@ import { EngineUnit } from '../engine-unit.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { isUnderWay } from '../turns/turn-stop.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
+import { dismissSessionError } from '../sessions/session-status.ts';
 import { resolveThreadPath } from './thread-paths.ts';
 
 /**
@@ -29,10 +30,15 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     messageId: string,
     mode: DeleteMode,
   ): Promise<AgentMessage[]> {
-    const { thread, kept } = await this.#cut(projectId, threadId, messageId, mode);
-    await this.host.threadManager.saveMessages(projectId, threadId, kept);
-    const now = await this.host.threadManager.getThread(projectId, threadId);
-    if (now && !isUnderWay(now.status)) await emptyThreadStream(this.host, projectId, threadId);
+    const { threadManager } = this.host;
+    const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, mode);
+    await threadManager.saveMessages(projectId, threadId, kept);
+    const now = await threadManager.getThread(projectId, threadId);
+    if (now && !isUnderWay(now.status)) {
+      await emptyThreadStream(this.host, projectId, threadId);
+      // Why a turn failed says nothing of the one before it, which is the last one now.
+      if (takesLastTurn(messages, kept)) await dismissSessionError(this.host, projectId, threadId, now.sessionId);
+    }
     await this.#trimSession(thread, kept);
     return presentableMessages(kept);
   }
@@ -169,11 +175,15 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 
 /** Of a turn that runs, nothing can be taken away. One that waits for its provider goes on for as long as its question stands. */
 function endsTurn({ status }: Thread, messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
+  const cut = status === 'working-paused' ? takesLastTurn(messages, kept) : kept.length < messages.length;
+  return isUnderWay(status) && cut;
+}
+
+function takesLastTurn(messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
   const question = messages.findLast(
     ({ role, visibility, unread }) => role === 'user' && visibility !== 'hidden' && !unread,
   );
-  const cut = status === 'working-paused' ? question && !kept.includes(question) : kept.length < messages.length;
-  return isUnderWay(status) && cut === true;
+  return question !== undefined && !kept.includes(question);
 }
 
 /** Some harnesses name their messages with a colon. */

@@ -50,6 +50,29 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   expect(await said()).toEqual(['How, in short?', 'Done.']);
 });
 
+test('with a failed turn its failure is deleted, and the answer before it counts as whole', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const status = async () => (await engine.threadManager.getThread(...ids))?.status;
+  const send = (text: string, userMessageId: string) => engine.sendPrompt(...ids, settings, text, { userMessageId });
+  driver.play(answer('Use a queue.'), (turn) => {
+    turn.accept();
+    turn.fail('Invalid tool schema');
+    turn.idle();
+  });
+  await send('How?', 'question');
+  await expect.poll(status).toBe('completed');
+  await send('Why?', 'why');
+  await expect.poll(status).toBe('failed');
+  await engine.units['threads-delete'].deleteMessages(...ids, 'why', 'down');
+  expect([await status(), await engine.getSessionStatus(...ids)]).toEqual(['completed', null]);
+  await send('When?', 'when');
+  expect(JSON.stringify(driver.prompts.at(-1))).not.toContain('cut off');
+});
+
 test('a message takes the place of one that the agent is still at work on, and leaves what waits for the next turn', async () => {
   const driver = new ScriptedDriver({ holdsTurns: true });
   await using running = await testEngine([driver]);
