@@ -184,6 +184,8 @@ test('what was typed into the settings is there after a look elsewhere, but for 
 test('every setting that can be looked for stands on its page, and gets the focus', async () => {
   const page = await host.open({ scenario: 'busy' });
   await page.keyboard.press('Control+k');
+  // The last line is drawn with all before it.
+  await page.keyboard.press('PageDown');
   const hits = page.getByRole('option').filter({ has: page.locator('.where', { hasText: /^Settings, / }) });
   await hits.first().waitFor();
   const names = await hits.locator('.cut').allTextContents();
