@@ -121,7 +121,9 @@ export class ConversationRecovery {
       sendWaitingMessages: () => sendWaitingMessages(chatEngine),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
-    pipeline.add('before', 'take-over of other instances', watchForInstanceTakeOver(work));
+    const watch = watchForInstanceTakeOver(work);
+    units['turns-send-prompt'].takenOver = watch.takenOver;
+    pipeline.add('before', 'take-over of other instances', watch.stop);
     await reconcileLeftWork(work, this.#leftBehind);
   }
 

@@ -1,3 +1,5 @@
+import { succeeds } from '../../lib/async/succeeds.ts';
+import { withTimeout } from '../../lib/async/timing.ts';
 import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Logger } from '../base/logger.ts';
@@ -9,6 +11,8 @@ import type { RecoveryResult, RestartRecoveryService, WorkingThread } from './re
 const TAKE_OVER_DEBOUNCE_MS = 2_000;
 /** A thread is at work a little before its turn has an owner, and no turn takes this long to begin. */
 const BEGINNING_MS = 60_000;
+/** For the user's words to a thread that is taken over. */
+const LONGEST_WAIT_MS = 15_000;
 
 /** What this process knows of the others on the same configuration root. */
 export interface LiveInstances {
@@ -92,11 +96,17 @@ export async function takeOverWork(
   return mayBegin.map(({ threadId }) => threadId);
 }
 
-/** Answers the way to end the watch. */
-export function watchForInstanceTakeOver(work: InterruptedWork): () => void {
-  const { instances, log = Logger } = work;
+interface TakeOverWatch {
+  /** Settles once the thread has nothing left of an instance that is gone, or that takes too long. */
+  takenOver(threadId: string): Promise<void>;
+  stop(): void;
+}
+
+export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
+  const { instances, recovery, log = Logger } = work;
   let known = instances.liveInstancePids();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let due: PromiseWithResolvers<void> | undefined;
   let isStopped = false;
   const takeOver = async (unownedBefore?: readonly string[]): Promise<void> => {
     try {
@@ -107,18 +117,40 @@ export function watchForInstanceTakeOver(work: InterruptedWork): () => void {
       log.error('Taking over the work of an instance that is gone failed:', error);
     }
   };
-  const stop = instances.onLiveInstanceSetChanged(() => {
+  const look = (): void => {
     const live = instances.liveInstancePids();
     const someoneLeft = known.some((pid) => !live.includes(pid));
     known = live;
     if (!someoneLeft) return;
     clearTimeout(timer);
-    timer = setTimeout(() => void takeOver(), TAKE_OVER_DEBOUNCE_MS).unref();
-  });
-  return () => {
-    isStopped = true;
-    stop();
-    clearTimeout(timer);
+    const earlier = due;
+    const now = Promise.withResolvers<void>();
+    due = now;
+    timer = setTimeout(() => {
+      void takeOver().then(() => {
+        now.resolve();
+        if (due === now) due = undefined;
+      });
+    }, TAKE_OVER_DEBOUNCE_MS).unref();
+    if (earlier) void now.promise.then(earlier.resolve);
+  };
+  const unfollow = instances.onLiveInstanceSetChanged(look);
+  return {
+    async takenOver(threadId) {
+      // One that was killed has told nobody.
+      look();
+      if (!due) return;
+      const isLeft = recovery
+        .findWorkingThreads()
+        .some((thread) => thread.threadId === threadId && thread.ownerPid !== process.pid);
+      if (isLeft) await succeeds(withTimeout(due.promise, LONGEST_WAIT_MS, ''));
+    },
+    stop() {
+      isStopped = true;
+      unfollow();
+      clearTimeout(timer);
+      due?.resolve();
+    },
   };
 }
 

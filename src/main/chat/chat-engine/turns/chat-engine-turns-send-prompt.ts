@@ -47,6 +47,8 @@ const EARLIER_TURN_WAIT_MS = 5_000;
 
 /** Makes a turn of a prompt. */
 export class ChatEngineTurnsSendPrompt extends EngineUnit {
+  /** Settles once what an instance that is gone left in the thread goes on here. */
+  takenOver: (threadId: string) => Promise<void> = async () => {};
   readonly #scopeGate: RunScopeGate;
   /** Two prompts for one thread never start two turns. */
   readonly #threads = new KeyedQueue();
@@ -91,6 +93,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     };
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
+    // The user's words join that work. A turn that they began would hide it.
+    if (origin === 'user' && !request.onlyAtRest) await this.takenOver(threadId);
     await refuseForeignTurn(this.host, projectId, threadId);
     await this.#refuseBusyVantle(projectId, threadId);
     const kept = origin === 'internal' && (await this.#keepForCoordinator(request));

@@ -55,6 +55,8 @@ export async function stopTurn(
   if (byUser) {
     units.messages.touchUserActivity();
     await threadManager.markStoppedByUser(projectId, threadId);
+    // The work of an instance that is gone is written down, and does not go on.
+    await units['turns-send-prompt'].takenOver(threadId);
     if (isUnderWay(thread.status)) await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
     await host.threadStopped.run(projectId, threadId);
   }
