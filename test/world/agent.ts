@@ -140,8 +140,8 @@ export class PlayedAgent extends ScriptedDriver {
   #hear(prompt: TurnSendOptions): void {
     const { text } = prompt;
     console.log(`the agent reads ${JSON.stringify(text)}`);
-    // A reply quotes what it answers.
-    const said = text.replaceAll(/^> .*$/gm, '');
+    // The app quotes what the agent has said, above a reply to it and when it was cut off.
+    const said = text.replaceAll(/\bAnswer to word-\d+/g, '');
     this.journal.change(({ heard, promised }) => {
       for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
       for (const word of wordsIn(said))

@@ -91,6 +91,8 @@ export const DEEDS = {
     });
   }),
   'sends a message again': inOpenThread(2, (world, pick, thread) => {
+    // The agent may read one that is on its way as well, and nobody can tell the two apart.
+    if (world.workspace.open.get()?.conversation.isSending.get()) return;
     void replace(world, pick, thread, ({ id, parts }) => {
       const text = textOfParts(parts);
       world.journal.noteSent(wordsIn(text), thread);
