@@ -2,6 +2,7 @@ import type { UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
 import type { Planning } from '../planning.ts';
 import type { CoordinatorHandoffs } from './coordinator-handoffs.ts';
@@ -114,7 +115,7 @@ export class CoordinatorTurns {
       ({ role, transportParts = [] }) =>
         role === 'user' && transportParts.some((part) => part.type === 'text' && part.text.startsWith(BRIEF_MARK)),
     );
-    const answer = brief === -1 ? undefined : messages.slice(brief).find(({ role }) => role === 'assistant');
+    const answer = brief === -1 ? undefined : messages.slice(brief).find(isAgentsWork);
     if (!answer || (answer.harnessId ?? sessionHarnessId) !== sessionHarnessId) return false;
     this.#briefed.set(threadId, sessionId);
     return true;

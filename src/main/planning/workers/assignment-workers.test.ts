@@ -101,6 +101,14 @@ test('a worker reaches its own task alone, and one that falls silent or fails is
   expect(work.task('c')).toMatchObject({ status: 'running', threadId: c });
   expect(driver.prompts.at(-1)?.text).toMatch(/^Retry the task “Task c”/);
   await expect(work.unit.retryAssignmentWorkerInternal(...HERE, c)).rejects.toThrow('does not have a retryable');
+
+  // It has failed and said nothing, so its agent may know nothing of the task.
+  await work.threads.setStatus(TEST_PROJECT, c, 'interrupted');
+  await work.unit.reconcileUnavailableAssignmentWorkers(work.assignments.getActive(...HERE)!);
+  await work.host.abort(TEST_PROJECT, c);
+  driver.play((turn) => turn.accept());
+  expect(await work.assign('c')).toBe(c);
+  expect(driver.prompts.at(-1)?.text).toMatch(/^# Assignment task: Task c/);
 });
 
 test('a worker that the user stopped waits, and the resume lets its task be handed out again', async () => {

@@ -19,6 +19,7 @@ import { activeTurnChangeSummary } from '../../chat/chat-engine/changes/live-cha
 import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
 import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
+import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import type { WorkerContext } from '../assignments/assignment-partners.ts';
 import { endThread } from '../coordinator/assignment-control.ts';
 import { taskRestedAt } from '../coordinator/coordinator-gate.ts';
@@ -82,7 +83,7 @@ export class AssignmentWorkers {
   async #holdsBrief({ projectId, id, sessionId }: Thread): Promise<boolean> {
     if (!sessionId) return false;
     const messages = await this.#host.threadManager.loadMessageRecords(projectId, id);
-    return messages.some(({ role }) => role === 'assistant');
+    return messages.some(isAgentsWork);
   }
 
   async steer({ assignment, task, worker }: WorkerContext, instruction: string): Promise<AssignmentPlan> {

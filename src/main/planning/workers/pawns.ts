@@ -12,7 +12,7 @@ import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import { SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { isPawnAtRest, pawnThreadsOf } from '../../chat/chat-engine/subagents/pawn-threads.ts';
-import { visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
+import { isAgentsWork, opensTurn, visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
@@ -177,10 +177,10 @@ export class PawnThreads {
     return this.#atWork(projectId, id).length > 0;
   }
 
-  /** Empty when it said nothing. */
+  /** Of its last task; empty when it said nothing. */
   async #pawnFinalMessage(projectId: string, pawnThreadId: string): Promise<string> {
     const messages = await this.#host.threadManager.loadMessages(projectId, pawnThreadId);
-    const last = messages.findLast(({ role }) => role === 'assistant');
+    const last = messages.slice(messages.findLastIndex(opensTurn) + 1).findLast(isAgentsWork);
     return last ? visibleAnswer(last) : '';
   }
 

@@ -7,6 +7,7 @@ import { groupStreamPartsIntoMessages } from '../../../threads/turn-stream.ts';
 import type { StreamedMessage } from '../../../threads/turn-stream.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { readWholeTurnStream, unansweredSinceTs } from '../messages/turn-stream-cache.ts';
+import { isAgentsWork } from '../turns/turn-boundaries.ts';
 
 const RECENT_ROWS = 60;
 
@@ -96,9 +97,10 @@ function streamedPartId(streamed: readonly StreamedMessage[]): string {
   return streamed.find(({ id }) => id === undefined)?.parts[0]?.id ?? '';
 }
 
-function isAnswer({ role, origin, parts }: AgentMessage): boolean {
+function isAnswer(message: AgentMessage): boolean {
+  const { origin, parts } = message;
   return (
-    role === 'assistant' &&
+    isAgentsWork(message) &&
     origin !== 'compaction' &&
     !(parts.length > 0 && parts.every(({ type }) => type === 'compaction'))
   );

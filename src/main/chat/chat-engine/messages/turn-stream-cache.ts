@@ -5,7 +5,7 @@ import { readTurnStreamLog, storageTurnStreamSource, turnStreamPath } from '../.
 import { foldTurnStreamDetailed } from '../../../threads/turn-stream.ts';
 import type { FoldedTurnStream } from '../../../threads/turn-stream.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { opensTurn } from '../turns/turn-boundaries.ts';
+import { isAgentsWork, opensTurn } from '../turns/turn-boundaries.ts';
 import { currentTurnStartTs } from '../turns/turn-start.ts';
 
 const COMPLETED_TURN_ROWS = 120;
@@ -125,7 +125,7 @@ async function completedTurnBoundaries(
     const [start, end] = [prompts[newer - 1], prompts[newer]];
     if (!start || !end) break;
     const between = messages.slice(start.index + 1, end.index);
-    if (between.some(({ role, visibility = 'conversation' }) => role === 'assistant' && visibility === 'conversation'))
+    if (between.some((message) => isAgentsWork(message) && (message.visibility ?? 'conversation') === 'conversation'))
       break;
     spans.unshift({ startTs: start.at, endTs: end.at });
   }

@@ -136,6 +136,21 @@ test('a harness offers its skills and what works without its terminal', async ()
   expect(runCommand.mock.lastCall?.slice(2, 4)).toMatchObject([{ name: 'config' }, 'x=1']);
   const messages = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't');
   expect(messages.filter(({ id }) => id === 'fourth')).toHaveLength(1);
+
+  // So is one whose failure the conversation tells below it.
+  const status = async () => (await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status;
+  await vi.waitFor(async () => expect(await status()).toBe('completed'));
+  runCommand.mockImplementationOnce(async (_project, sessionId) => {
+    driver.emit({ type: 'session.error', sessionId, error: 'Invalid tool schema' });
+    driver.emit({ type: 'session.idle', sessionId });
+  });
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, '/config x=2');
+  await vi.waitFor(async () => {
+    const [newest] = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).slice(-1);
+    expect([await status(), newest?.error]).toEqual(['failed', 'Invalid tool schema']);
+  });
+  expect(await callAgain(engine, failed!)).toBe(true);
+  expect(runCommand.mock.lastCall?.slice(2, 4)).toMatchObject([{ name: 'config' }, 'x=2']);
   expect(driver.prompts).toHaveLength(2);
 });
 

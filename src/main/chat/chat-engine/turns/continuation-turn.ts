@@ -5,6 +5,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { type ContinuationRequest, pendingContinuationRequest } from '../prompts/continuation-request.ts';
 import { isCall } from './chat-engine-turns-steer.ts';
 import { lastStop } from './stops.ts';
+import { isAgentsWork } from './turn-boundaries.ts';
 import type { PromptOptions } from './turn-preparation.ts';
 
 /** Goes on with the thread's work: an ordinary turn that relays everything the user still has no answer to. */
@@ -28,12 +29,13 @@ export async function sendContinuation(
  * False when the newest words called none.
  */
 export async function callAgain(host: ChatEngine, { projectId, id, settings = {} }: Thread): Promise<boolean> {
-  const { messages } = await host.threadManager.loadMessagePage(projectId, id, undefined, 1);
-  const request = pendingContinuationRequest(messages);
-  if (!request || !isCall(messages[0])) return false;
+  const { messages } = await host.threadManager.loadMessagePage(projectId, id, undefined, 2);
+  const call = messages.findLast((message) => message.role === 'user' || isAgentsWork(message));
+  const request = pendingContinuationRequest(call ? [call] : []);
+  if (!request || !isCall(call)) return false;
   await host.sendPrompt(projectId, id, settings, request.text, {
     ...wentWith(request),
-    userMessageId: messages[0]?.id,
+    userMessageId: call?.id,
     since: lastStop(host, id),
   });
   return true;

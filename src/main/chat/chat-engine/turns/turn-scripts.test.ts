@@ -293,6 +293,28 @@ describe('whatever a harness does, its turn ends once', () => {
   });
 });
 
+test('a crash that takes its transcript along leaves what was said, and the reason below it', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  await running.createThread('thread');
+  driver.play(async (turn) => {
+    turn.accept();
+    turn.say('I had begun.');
+    driver.transcripts.delete(turn.sessionId);
+    await turn.wait(1_000);
+    turn.fail('The program ended.');
+    turn.idle();
+  });
+  await say(running.engine, 'thread', 'Do it');
+  await rest(running, 'thread', 'failed');
+  const messages = await running.engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
+  expect(messages.map((message) => message.error ?? wordsOf([message]))).toEqual([
+    'Do it',
+    'I had begun.',
+    'The program ended.',
+  ]);
+});
+
 describe('what the user does meanwhile', () => {
   test.for([
     { name: 'a harness that says so', options: {} },
