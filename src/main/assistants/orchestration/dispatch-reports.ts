@@ -82,10 +82,13 @@ export class OwedReports {
 
   /** What came to rest while nobody could be told. */
   async settleLeftBehind(): Promise<void> {
-    for (const { runThreadId } of (await this.#store.read()).reports) {
-      const status = this.#host.threadManager.findThread(runThreadId)?.status;
-      if (!status || !isUnderWay(status)) await this.settle(runThreadId, status);
-    }
+    const { reports } = await this.#store.read();
+    await Promise.all(
+      reports.map(async ({ runThreadId }) => {
+        const status = this.#host.threadManager.findThread(runThreadId)?.status;
+        if (!status || !isUnderWay(status)) await this.settle(runThreadId, status);
+      }),
+    );
   }
 
   /** Has the agent of the conversation tell the user what became of the work. Never rejects. */
@@ -95,7 +98,9 @@ export class OwedReports {
       const thread = await this.#host.threadManager.getThread(requestingProjectId, requestingThreadId);
       const text = buildOrchestrationReportPrompt(entry, status);
       if (thread?.settings)
-        await this.#host.sendInternalPrompt(requestingProjectId, requestingThreadId, thread.settings, text);
+        await this.#host.sendInternalPrompt(requestingProjectId, requestingThreadId, thread.settings, text, {
+          untilHeard: true,
+        });
       return true;
     } catch (error) {
       this.#host.log.dev('Orchestration dispatch report skipped:', errorText(error));

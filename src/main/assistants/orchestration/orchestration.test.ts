@@ -110,6 +110,32 @@ test('an outcome is told once, and none while the work still waits for somebody'
   expect(it.driver.prompts).toHaveLength(1);
 });
 
+test('an outcome that comes while the agent is at a step stays owed until the agent has it', async () => {
+  await using it = await start();
+  const { driver, engine } = it;
+  const begun = Promise.withResolvers<() => void>();
+  driver.play((turn) => {
+    turn.accept();
+    const end = turn.tool('bash', { command: 'make' });
+    begun.resolve(() => end('made'));
+  });
+  await engine.sendPrompt(TEST_PROJECT, 'caller', { ...MODEL }, 'Build it');
+  const endStep = await begun.promise;
+  const owed = new OwedReports(engine);
+  const from = { requestingProjectId: TEST_PROJECT, requestingThreadId: 'caller' };
+  await owed.add({ ...from, runThreadId: 'run', at: 1, title: 'Add up', vantleName: 'this computer' });
+  const told = owed.settle('run', 'completed');
+  const stored = () => engine.storage.read('orchestration/owed-reports.json');
+  await expect.poll(() => engine.state.stepEndWaiters.size).toBe(1);
+  expect([driver.steers, await stored()]).toMatchObject([[], { reports: [{ runThreadId: 'run' }] }]);
+  endStep();
+  await told;
+  expect([driver.steers, await stored()]).toMatchObject([
+    [{ text: expect.stringContaining('Add up') as string }],
+    { reports: [] },
+  ]);
+});
+
 test.each<[string, UnknownRecord, PermissionLevel, string]>([
   ['continue', { threadId: 'caller', permissionLevel: 'full_access' }, 'full_access', 'of its own thread'],
   [

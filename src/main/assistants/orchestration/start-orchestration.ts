@@ -1,4 +1,5 @@
 import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
+import { inBackground } from '../../chat/chat-engine/turns/turn-signals.ts';
 import type { GatewayExecutors } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import type { Assistants } from '../assistants.ts';
 import { OwedReports } from './dispatch-reports.ts';
@@ -17,7 +18,10 @@ export function startOrchestration(
   const owedReports = new OwedReports(chatEngine);
   // By then the threads that go on after a start are at work again.
   core.onStart('upkeep', 'work for other threads', () => owedReports.settleLeftBehind());
-  core.hooks.threadDeleted.add((_projectId, threadId) => owedReports.settle(threadId));
+  // Whoever deletes a thread doesn't wait until an agent has heard of it.
+  core.hooks.threadDeleted.add((_projectId, threadId) =>
+    inBackground(chatEngine, 'The end of deleted work was not told', () => owedReports.settle(threadId)),
+  );
   return createOrchestrationExecutor({
     chatEngine,
     projectManager,

@@ -147,6 +147,8 @@ const sessionNotes = () =>
 const sessionWaits = () => ({
   completionWaiters: new Map<string, CompletionWaiter>(),
   sessionIdleFinalizationWaiters: new Map<string, IdleWaiter[]>(),
+  /** What follows the step that the session's agent is at. */
+  stepEndWaiters: new Map<string, (() => void)[]>(),
   /** By card id. */
   pendingImageDescriptorDecisions: new Map<string, PendingImageDescriptorDecision>(),
   /** By request id. */

@@ -18,6 +18,7 @@ const WAIT_ENDS: Record<keyof SessionWaits, End> = {
   completionWaiters: (host, sessionId) => rejectCompletionWaiter(host, sessionId, 'The session was closed.'),
   pendingToolCreations: ({ units }, sessionId) => units.permissions.dropSessionCreations(sessionId),
   sessionIdleFinalizationWaiters: releaseIdleWaiters,
+  stepEndWaiters: ({ units }, sessionId) => units['turns-steer'].endStep(sessionId),
 };
 
 /** The session's turn is over, or stands still. */

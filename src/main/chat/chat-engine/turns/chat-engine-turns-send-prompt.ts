@@ -163,10 +163,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const timer = new TurnDispatchTimer(projectId, threadId, host.log);
     await host.threadCreation.awaitReady(threadId);
     timer.mark('threadReady');
-    refuseIfStopped(host, request);
     await this.#assertUnarchived(projectId, threadId);
+    refuseIfStopped(host, request);
     if (origin === 'user') host.units.messages.touchUserActivity();
-    // Whoever has it go on: the stop was of the turn before.
+    // Whoever has it go on: the stop was of the turn before. A stop from now on sets its mark after this.
     await host.threadManager.clearStoppedByUser(projectId, threadId);
     request.settings = validateThreadSettings(request.settings);
     validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
@@ -279,28 +279,33 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       return this.#dispatch(request);
     }
     const message = await storeMessage(host, request);
-    const steers = host.units['turns-steer'];
-    const join = async (): Promise<AgentMessage> => {
-      const isTaken = await steers.reachesTurn(record, driver, () =>
-        deliverWorkPrompt(host, projectId, threadId, message, text, async (delivered) => {
-          await driver.steerPrompt?.(record.projectPath, {
-            sessionId,
-            settings: request.settings,
-            text: delivered,
-            attachments: [...attachments],
-            userMessageId: message.id,
-          });
-        }),
-      );
-      return isTaken ? message : this.#dispatch({ ...request, userMessageId: message.id });
+    const again = async () => {
+      // The user may have chosen another agent meanwhile.
+      const { settings = request.settings } = await requireActiveThread(host, projectId, threadId);
+      return this.#dispatch({ ...request, settings, userMessageId: message.id });
     };
+    const steers = host.units['turns-steer'];
     const endOfStep = steers.endOfStep(sessionId);
-    if (!endOfStep) return join();
-    // A step may take hours, and whoever sends the words may be the call of another agent.
-    void endOfStep
-      .then(join)
-      .catch((error: unknown) => this.#settleFailedDispatch(request, wasStoppedSince(host, request), error));
-    return message;
+    if (endOfStep) {
+      // A stop is meant for them, too.
+      const heard = endOfStep.then(() => (wasStoppedSince(host, request) ? message : again()));
+      if (request.untilHeard) return heard;
+      // A step may take hours, and whoever sends the words may be the call of another agent.
+      heard.catch((error: unknown) => this.#settleFailedDispatch(request, wasStoppedSince(host, request), error));
+      return message;
+    }
+    const isTaken = await steers.reachesTurn(record, driver, () =>
+      deliverWorkPrompt(host, projectId, threadId, message, text, async (delivered) => {
+        await driver.steerPrompt?.(record.projectPath, {
+          sessionId,
+          settings: request.settings,
+          text: delivered,
+          attachments: [...attachments],
+          userMessageId: message.id,
+        });
+      }),
+    );
+    return isTaken ? message : again();
   }
 
   async #startTurn(request: DispatchRequest, thread: Thread, timer: TurnDispatchTimer): Promise<AgentMessage> {

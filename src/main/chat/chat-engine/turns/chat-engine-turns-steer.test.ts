@@ -10,8 +10,8 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 type RunCommand = [HarnessCommand, args: string, ThreadSettings, CommandTurnOptions];
 
 /** A thread whose agent works until the test lets it go. */
-async function working(driver = new ScriptedDriver({ holdsTurns: true })) {
-  const started = await testEngine([driver]);
+async function working(driver = new ScriptedDriver({ holdsTurns: true }), ...others: ScriptedDriver[]) {
+  const started = await testEngine([driver, ...others]);
   const { engine } = started;
   await started.createThread('t');
   const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
@@ -123,6 +123,46 @@ test('words of the app wait for the end of a step, and leave its question to the
   await tell('Another one reports.');
   turn.idle();
   await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toBe('Another one reports.'));
+});
+
+test('words of the app go behind those that the user wrote before, and wait for a question beside the step', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  const { sessionId } = turn;
+  const tell = (text: string) => engine.sendInternalPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, text);
+  const heard = () => driver.steers.map(({ text }) => text);
+  const make = turn.tool('bash', { command: 'make' });
+  await thread.steer('Use clang.', 'm1');
+  await tell('A worker reports.');
+  make('made');
+  await vi.waitFor(() => expect(heard()).toEqual(['Use clang.', 'A worker reports.']));
+
+  const lint = turn.tool('bash', { command: 'lint' });
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'q', questions: [{ prompt: 'Which archive?' }] });
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(1));
+  await tell('Another one reports.');
+  lint('clean');
+  await turn.wait(50);
+  expect([heard().length, engine.pendingQuestions.size]).toEqual([2, 1]);
+  turn.idle();
+});
+
+test('words of the app that wait for an agent reach the one that takes its place', async () => {
+  const next = new ScriptedDriver({ id: 'codex' });
+  await using thread = await working(new ScriptedDriver(), next);
+  const { engine, turn } = thread;
+  turn.tool('bash', { command: 'make' });
+  await engine.sendInternalPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'A worker reports.');
+  // Not every agent goes idle after a failure.
+  turn.fail('The program ended.');
+  turn.release();
+  await vi.waitFor(async () =>
+    expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('failed'),
+  );
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'codex' }, 'Go on.');
+  await vi.waitFor(() =>
+    expect([...next.prompts, ...next.steers].map(({ text }) => text)).toContain('A worker reports.'),
+  );
 });
 
 test('words in place of an answer to a turn that is over open the next one, which hears nothing else', async () => {

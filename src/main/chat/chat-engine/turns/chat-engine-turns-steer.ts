@@ -43,8 +43,6 @@ type Words = Omit<PromptOptions, 'origin' | 'visiblePrompt'>;
 export class ChatEngineTurnsSteer extends EngineUnit {
   /** Messages that open a turn right now. They keep their marks until it has them, and nobody else takes them. */
   readonly #leaving = new Set<string>();
-  /** By session, what follows the step that its agent is at. */
-  readonly #afterStep = new Map<string, (() => void)[]>();
 
   /**
    * Resolves with the user's message, which may still be held back then. Without a running turn the words open one, and
@@ -138,7 +136,16 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const root = this.rootSessionIdForSteer(sessionId);
     const isAsking = this.host.units['questions-ask'].openQuestions(root).some(({ transferred }) => !transferred);
     if (!isAsking && !hasOpenTool(this.host, root)) return undefined;
-    return new Promise((resolve) => this.#afterStep.set(root, [...(this.#afterStep.get(root) ?? []), resolve]));
+    const { stepEndWaiters: waiters } = this.host.state;
+    return new Promise((resolve) => waiters.set(root, [...(waiters.get(root) ?? []), resolve]));
+  }
+
+  /** Whoever waits for it looks again whether the next step has begun. */
+  endStep(rootSessionId: string): void {
+    const { stepEndWaiters: waiters } = this.host.state;
+    const waiting = waiters.get(rootSessionId) ?? [];
+    waiters.delete(rootSessionId);
+    for (const goOn of waiting) goOn();
   }
 
   /** Whether something waits for the thread's agent to be between two steps. */
@@ -155,8 +162,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   /** Nothing happens when none is held. Never rejects: the words stay in the conversation whatever becomes of them. */
   async flushHeldSteers(sessionId: string, mode: 'mid-turn' | 'after-turn'): Promise<void> {
     const root = this.rootSessionIdForSteer(sessionId);
-    for (const goOn of this.#afterStep.get(root) ?? []) goOn();
-    this.#afterStep.delete(root);
+    await this.#deliverHeld(root, mode);
+    // The user's words go first.
+    this.endStep(root);
+  }
+
+  async #deliverHeld(root: string, mode: 'mid-turn' | 'after-turn'): Promise<void> {
     const record = this.host.sessionRegistry.get(root);
     const { transcripts } = this.host.threadManager;
     const thread = record && this.host.threadManager.findThread(record.threadId);

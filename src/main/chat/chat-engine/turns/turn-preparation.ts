@@ -88,6 +88,8 @@ export interface DispatchRequest extends OnItsWay {
   command?: CalledCommand | undefined;
   /** Refused instead of joining a turn that began meanwhile: what interrupts it would undo the user's newest wish. */
   onlyAtRest?: boolean;
+  /** The sender waits until the agent has the words, which may take as long as its step. */
+  untilHeard?: boolean;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;
   /** Runs once the message stands in the conversation, and before an agent is asked. */
