@@ -160,7 +160,7 @@ test('after a restart failed workers are tried again, and the coordinator is wok
   const retryAssignmentWorkerInternal = vi.fn((_project: string, _thread: string, worker: string) =>
     worker === a ? Promise.reject(new Error('No')) : assignments.tasks.markWorkerSteered(id, worker),
   );
-  const reconcileUnavailableAssignmentWorkers = async () => {};
+  const reconcileUnavailableAssignmentWorkers = vi.fn(async () => {});
   const workers = { retryAssignmentWorkerInternal, reconcileUnavailableAssignmentWorkers };
   Object.assign(host.units, { 'assignment-workers': workers });
   const fail: AssignmentTaskReport = { status: 'failed', summary: 'Provider is gone', evidence: [], reportedAt: 1 };
@@ -169,6 +169,12 @@ test('after a restart failed workers are tried again, and the coordinator is wok
     ['b', b],
   ] as const)
     await unit.reportTask(id, task, worker!, fail, `fail-${task}`);
+
+  // A workflow that cannot go on holds up nothing that comes after it.
+  reconcileUnavailableAssignmentWorkers.mockRejectedValueOnce(new Error('No'));
+  const restores = vi.spyOn(unit, 'restoreCoordinatorHandoffQueues');
+  await resumePendingWork(host);
+  expect(restores).toHaveBeenCalledOnce();
 
   await threads.markStoppedByUser(...HERE);
   await resumePendingWork(host);

@@ -18,7 +18,6 @@ import { ensureSession } from './thread-session.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 
-/** The user may be asked something before a turn can begin, and the other threads don't wait for the answer. */
 const LONGEST_START_MS = 10_000;
 const SPEC_CONTRACT_CONTINUATION =
   'Continue to implement the approved specification. It is the contract: go on with what is still open, and check what is done against it.';
@@ -39,11 +38,17 @@ export interface FallbackResume {
   sessionId: string;
 }
 
+/**
+ * Never rejects. The user may be asked something before a turn can begin, and the threads behind it don't wait for the answer.
+ */
+export async function atMostAStart(resumes: Promise<unknown>): Promise<void> {
+  await succeeds(withTimeout(resumes, LONGEST_START_MS, ''));
+}
+
 /** Threads whose turn ended with the process that ran it, one after another. What was said before is kept in any case. */
 export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly Thread[]): Promise<void> {
   const resumes = await resumesWork(host);
-  for (const thread of threads)
-    await succeeds(withTimeout(resumeRecovered(host, thread, resumes), LONGEST_START_MS, ''));
+  for (const thread of threads) await atMostAStart(resumeRecovered(host, thread, resumes));
 }
 
 /** A turn may have ended well, and the app with it, before the messages that waited for that began the next one. */
@@ -51,7 +56,7 @@ export async function sendWaitingMessages(host: ChatEngine): Promise<void> {
   if (!(await resumesWork(host))) return;
   const threads = await host.threadManager.listAllThreads(HAS_WAITING_MESSAGES);
   for (const thread of threads.filter(({ status }) => status === 'completed'))
-    await succeeds(withTimeout(host.units['turns-steer'].settleWaiting(thread), LONGEST_START_MS, ''));
+    await atMostAStart(host.units['turns-steer'].settleWaiting(thread));
 }
 
 const resumesWork = async ({ storage }: ChatEngine): Promise<boolean> =>

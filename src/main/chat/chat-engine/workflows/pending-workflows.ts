@@ -2,6 +2,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import { DRIVES_WORKFLOW } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { atMostAStart } from '../threads/thread-resume.ts';
 import { sendContinuation } from '../turns/continuation-turn.ts';
 import { claimWorkflowForDrive } from './workflow-drive.ts';
 
@@ -16,10 +17,20 @@ export async function resumePendingWork(host: ChatEngine): Promise<void> {
     if (!resumes) return;
     await spec?.recoverReadyInitialSpecs();
     for (const thread of await host.threadManager.listAllThreads(DRIVES_WORKFLOW))
-      await resumePendingWorkflow(host, thread);
+      await atMostAStart(resumeOrLog(host, thread));
     await assignment?.restoreCoordinatorHandoffQueues();
   } catch (error) {
     host.log.error('Achievement recovery failed:', error);
+  }
+}
+
+/** One that cannot go on holds up none of the others. */
+async function resumeOrLog(host: ChatEngine, thread: Thread): Promise<void> {
+  try {
+    await resumePendingWorkflow(host, thread);
+  } catch (error) {
+    const details = { projectId: thread.projectId, threadId: thread.id };
+    host.log.error('A workflow could not go on after the start:', details, error);
   }
 }
 
