@@ -132,12 +132,12 @@ test('what an agent saves while the user types stands beside the user’s words,
   film.select({ kind: 'caption', index: 0 });
   const type = (text: string) => film.change(({ captions }) => void (captions[0] = said(text, 2)), 'words');
   type('Welcome h');
-  // The first is new, the second was moved, and the last went.
-  put(validateVideoStudio({ captions: [said('Intro', 0), said('Welcome', 3)], captionStyle: 'karaoke' }));
+  // The first is new, the second has made room for it, and the last went.
+  put(validateVideoStudio({ captions: [said('Intro', 2), said('Welcome', 3)], captionStyle: 'karaoke' }));
   await film.save();
   expect(film.state.get()).toMatchObject({
     refusal: null,
-    document: { captionStyle: 'karaoke', captions: [said('Intro', 0), { text: 'Welcome h', start: 3 }] },
+    document: { captionStyle: 'karaoke', captions: [said('Intro', 2), { text: 'Welcome h', start: 3 }] },
   });
   expect(film.selection.get()).toEqual({ kind: 'caption', index: 1 });
 

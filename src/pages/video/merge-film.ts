@@ -19,8 +19,10 @@ export function findCaption(
   captions: readonly VideoCaption[],
   { text, start }: VideoCaption,
 ): VideoCaption | undefined {
-  const alike = captions.filter((each) => each.text === text);
-  return [...alike, ...captions].find((each) => each.start === start) ?? alike[0];
+  const away = (each: VideoCaption): number => Math.abs(each.start - start);
+  // Another one may stand at its old time by now.
+  const [alike] = captions.filter((each) => each.text === text).toSorted((one, other) => away(one) - away(other));
+  return alike ?? captions.find((each) => each.start === start);
 }
 
 /** Captions have no names, and never overlap. */
