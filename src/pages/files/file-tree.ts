@@ -47,8 +47,11 @@ export class FileTree {
     await Promise.all(seen.map((folder) => this.#read(folder)));
   }
 
-  load(): Promise<void> {
-    return this.#folders.has('') ? this.refresh() : this.#read('');
+  async load(): Promise<void> {
+    // What could not be read took the lists of the open folders with it.
+    await this.refresh(this.#folders.has('') ? null : ['', ...this.#open]);
+    if (this.failure.get()) this.#patience.failed();
+    else this.#patience.succeeded();
   }
 
   /** Another machine tells of no changes, nor of its return: it is asked until the answer is called. */
@@ -58,8 +61,6 @@ export class FileTree {
       isLooking = true;
       await this.load();
       isLooking = false;
-      if (this.failure.get()) this.#patience.failed();
-      else this.#patience.succeeded();
     };
     void look();
     if (!parseRemoteScopeKey(this.#place.scopeBucketId)) return () => undefined;

@@ -20,11 +20,11 @@ afterEach(() => {
 const ENTRY = { name: 'a.txt', path: 'a.txt', kind: 'file' };
 
 function openFolders() {
-  const disk = { isThere: true };
-  const invoke = async (channel: string) => {
+  const disk = { isThere: true, folders: new Map([['', [ENTRY]]]) };
+  const invoke = async (channel: string, _projectId: string, path: string) => {
     if (!disk.isThere) throw new Error("ENOENT: no such file or directory, realpath '/home/ada/shop'");
     return channel === 'projectFiles:list'
-      ? [ENTRY]
+      ? disk.folders.get(path)
       : { path: 'a.txt', content: 'one', revision: '1', size: 3, modifiedAt: 0 };
   };
   const api = { invoke, on: () => () => undefined, send: () => undefined } as unknown as PageApi;
@@ -53,13 +53,17 @@ test('the files of another machine are there again once it is', async () => {
   const { disk, of } = openFolders();
   vi.stubGlobal('document', { hidden: false });
   const { tree } = of(remoteScopeKey('attic', 't'));
-  disk.isThere = false;
+  const source = { name: 'src', path: 'src', kind: 'directory' };
+  const inside = { name: 'b.txt', path: 'src/b.txt', kind: 'file' };
+  disk.folders.set('', [source, ENTRY]).set('src', [inside]);
   const leave = tree.follow();
+  await tree.toggle('src');
+  disk.isThere = false;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(tree.failure.get()).not.toBeNull();
   disk.isThere = true;
   await vi.advanceTimersByTimeAsync(180_000);
-  expect([tree.failure.get(), tree.rows.get()]).toEqual([null, [ENTRY]]);
+  expect([tree.failure.get(), tree.rows.get()]).toEqual([null, [source, inside, ENTRY]]);
   leave();
   expect(vi.getTimerCount()).toBe(0);
 });
