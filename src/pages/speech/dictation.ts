@@ -106,6 +106,7 @@ export class Dictation {
     const isWanted = () => this.take.get() === writing;
     try {
       const { id } = await recording.finish();
+      if (!isWanted()) return;
       this.#cue('recordingStopped');
       const { finalTranscript } = await this.#writeDown(id, thread);
       if (!isWanted()) return;
