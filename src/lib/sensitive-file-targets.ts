@@ -271,7 +271,7 @@ export function sensitiveFileTargets(
           if (/^(?:sh|bash|zsh|dash|fish|pwsh|powershell)$/.test(executable)) embedded = 'shell';
           else if (isScript || /^python[\d.]*(?:\.exe)?$/.test(executable)) embedded = 'program';
         }
-        if (isScript && (token === '-e' || token === '--eval')) embedded = 'program';
+        if (isScript && /^(?:-e|-pe?|-r|--eval|--print)$/.test(token)) embedded = 'program';
         if (token === '-e' || token === '--regexp' || VALUE_OPTIONS.has(token)) skipValue = true;
         if (/^(?:-e.*|--regexp(?:=.*)?|--files?|-f)$/s.test(token)) skipPattern = false;
         const [, name = '', value = ''] = /^([^=]+)=(.*)$/s.exec(token) ?? [];

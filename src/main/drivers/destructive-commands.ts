@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { type ShellSegment, shellSegments } from '../../lib/commands/shell-segments.ts';
 import { stepEffect } from '../../lib/commands/shell-steps.ts';
 import { CLEAN_PREVIEW, commandName } from '../../lib/commands/shell-targets.ts';
@@ -6,7 +7,7 @@ import { withOwnValues } from './own-values.ts';
 /** The rest of one simple command; bounded, for agents write commands of any length. */
 export const REST = String.raw`[^;&|\n]{0,1000}?`;
 const WRAPPERS =
-  'if|elif|while|until|then|do|else|coproc|sudo|doas|pkexec|runuser|env|xargs|parallel|exec|execdir|ok|okdir|command|builtin|nohup|setsid|timeout|nice|ionice|chrt|stdbuf|strace|ltrace|watch|unshare|systemd-run|caffeinate|time|eval|busybox|toybox';
+  'if|elif|while|until|then|do|else|coproc|sudo|doas|pkexec|runuser|env|xargs|parallel|exec|execdir|ok|okdir|cmd(?:\\.exe)?\\s+/[ck]|command|builtin|nohup|setsid|timeout|nice|ionice|chrt|stdbuf|strace|ltrace|watch|unshare|systemd-run|caffeinate|time|eval|busybox|toybox';
 /** These name a file, a machine or a mask before the command. */
 const WRAPPERS_WITH_OPERAND = 'flock|chroot|ssh|taskset';
 /** The word behind an option may be its value or the command; both are tried. */
@@ -68,9 +69,9 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   `\\brsync\\s${REST}--del`,
   String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:\bprune|\bvolume\s+(?:rm|remove))\b`,
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down)\s${REST}(?<=\s)(?:-\w*v\b|--volumes)`,
-  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+delete|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+destroy|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish)\b`,
+  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+delete|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:apply\s${REST}(?<=\s)-)?destroy|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish)\b`,
   `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|gh)${OPTIONS_BEFORE}(?:\\s+[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset)(?![\\w])`,
-  String.raw`\b(?:curl|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
+  String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
   // Decoded only while it runs.
   String.raw`(?:\beval|\b(?:${SHELL})\s+-\w*c)\s+["']?(?:\$\(|${'`'})[^)${'`'}\n]{0,1000}\b(?:base64|xxd|openssl)\b`,
@@ -86,18 +87,22 @@ const FORCED_BRANCH = new RegExp(
   'm',
 );
 
+const LOADS = new RegExp(`^${DOWNLOAD}$`, 'i');
+const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
   /(?<![\w/-])unlink(?![\w./-])|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
 
 const DATABASE_PROGRAM =
-  /^(?:.*\/)?(?:psql|mysql|mariadb|sqlite3?|sqlcmd|duckdb|mongosh?|redis-cli|clickhouse(?:-client)?|cockroach|bq)$/;
+  /^(?:.*\/)?(?:psql|mysql|mariadb|sqlite3?|sqlcmd|duckdb|mongo(?:sh)?|redis-cli|clickhouse(?:-client)?|cockroach|bq)$/;
 /** Data that a statement takes away or overwrites in every row. */
 const REMOVING_STATEMENT =
   /\bdelete\s+from\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
 
 const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
+/** Of `sed`, without the letter that runs the result. */
+const REPLACEMENT = /^s([/|#,@])(?:\\.|(?!\1)[^\\\n])*\1(?:\\.|(?!\1)[^\\\n])*\1[gIip\d]*$/;
 const DROPPED_OUTPUT = /\d?>\s?(?:\/dev\/null|&\d)(?=[\s;&|)]|$)/g;
 
 /** It only tells where a program lies. */
@@ -145,26 +150,30 @@ export function isDestructiveCommand(written: string): boolean {
   }));
   // Quotes and escapes inside a name hide it from the patterns.
   if (steps.some(({ name, kind }) => kind === 'cleans' || (kind === 'removes' && name !== 'rmdir'))) return true;
-  if (hasUnknownName(command)) return true;
-  // What a search looks for is no command.
-  const isSearch = segments.some(searches) && steps.every(({ kind }, at) => kind === 'reads' || searches(segments[at]));
-  if (isSearch && !/[$<=]\(|[`>]/.test(command.replace(DROPPED_OUTPUT, ''))) return false;
-  // The text of a here document is only data for a command that writes it to a file.
+  if (hasUnknownName(command) || startsLoadedFile(segments)) return true;
+  const outside = segments.map((segment) => segment.text).join('\n');
+  // The text of a here document is only data for a command that writes it to a file. Behind a quoted word it stays as it is.
   const isData =
     command.includes('<<') &&
-    !/\$\(|`/.test(command) &&
+    !/\$\(|`/.test(/<<-?[ \t]*[^\s'"-]/.test(command) ? command : outside) &&
     segments.length > 0 &&
     steps.every(({ kind }) => kind === 'reads' || kind === 'writes' || kind === 'enters');
-  const text = isData ? segments.map((segment) => segment.text).join('\n') : command;
+  // What is looked for, shown or replaced is no command, unless it goes on to a program that may run it.
+  const staysText =
+    !/<<|[$<=]\(|[`>]|\$'[^']*\\'/.test(command.replace(DROPPED_OUTPUT, '')) &&
+    segments.every((segment, at) => segment.joint !== '|' || steps[at]?.kind === 'reads' || handlesText(segment));
+  const run = staysText ? segments.filter((segment) => !handlesText(segment)) : segments;
+  const text = isData
+    ? outside
+    : run.length < segments.length
+      ? run.map((segment) => `${segment.joint} ${segment.text}`).join('\n')
+      : command;
   if (RUNS_LANGUAGE.test(text) && REMOVING_CALL.test(text)) return true;
-  if (
-    segments.some(({ tokens }) => tokens.some((token) => DATABASE_PROGRAM.test(token))) &&
-    REMOVING_STATEMENT.test(text)
-  )
+  if (run.some(({ tokens }) => tokens.some((token) => DATABASE_PROGRAM.test(token))) && REMOVING_STATEMENT.test(text))
     return true;
   // Behind a wrapper, too, quotes may hide a name.
   const unquoted = /["'\\]/.test(text)
-    ? segments.map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' ')).join('\n')
+    ? run.map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' ')).join('\n')
     : '';
   return [...DESTRUCTIVE_COMMAND_PATTERNS, FORCED_BRANCH].some(
     (pattern) => pattern.test(text) || pattern.test(unquoted),
@@ -181,11 +190,32 @@ function withoutMessages(written: string): string {
   return withoutFirst(withoutFirst(command));
 }
 
-function searches(segment: ShellSegment | undefined): boolean {
-  const [name = '', ...rest] = segment?.tokens ?? [];
+/** It searches, shows or replaces its words, and runs none of them. */
+function handlesText({ tokens }: ShellSegment): boolean {
+  const [name = '', ...rest] = tokens.slice(tokens.findIndex((token) => !BEFORE_COMMAND.has(token)));
+  if (name === 'echo' || name === 'uniq') return true;
+  if (name === 'sed') return rest.some((token) => REPLACEMENT.test(token)) && rest.every(isReplacementOrFile);
   const given = name === 'git' ? rest.slice(1) : rest;
   const isSearch = name.endsWith('grep') || name === 'rg' || (name === 'git' && GIT_READS.test(rest[0] ?? ''));
   return isSearch && !given.some((token) => /^(?:--pre\b|-O|--o[pu]|--ext)/.test(token));
+}
+
+const isReplacementOrFile = (token: string): boolean =>
+  REPLACEMENT.test(token) || /^(?:-[Einr]*e?|-i\.\w+|[\w@./*-]*\.\w+)$/.test(token);
+
+/** What one step fetches from the network and a later one starts runs as unread as through a pipe. */
+function startsLoadedFile(segments: readonly ShellSegment[]): boolean {
+  const loaded = new Set<string>();
+  return segments.some(({ tokens }) => {
+    const [written = '', ...rest] = tokens.slice(tokens.findIndex((token) => !BEFORE_COMMAND.has(token)));
+    const name = basename(written);
+    if (LOADS.test(name))
+      for (const token of rest) loaded.add(basename(token.replace(/^(?:-\w*[oO]|--output(?:-document)?=|\d?>+)/, '')));
+    const isFile = written.includes('/') && loaded.has(name);
+    return (
+      isFile || (RUNS_FILE.test(name) && loaded.has(basename(rest.find((token) => !token.startsWith('-')) ?? '-')))
+    );
+  });
 }
 
 /** The whole name of a command comes out of another one, or out of a variable that is used like `rm`. */

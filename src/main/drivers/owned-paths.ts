@@ -15,6 +15,10 @@ export const SCRATCH_RESERVED_DIRECTORIES = [
   'work',
 ] as const;
 
+/** Tools alone write there, and do so again. */
+const MADE_AGAIN =
+  /[\\/](?:node_modules|__pycache__|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache))$/;
+
 /**
  * Which paths a session may work with on its own. A path counts only when no link lies on the way from the folder
  * that the session owns: behind a link everything could be someone else's.
@@ -108,6 +112,7 @@ export class OwnedPaths {
       this.isWithoutLink(root, resolved === root ? root : parentPath(resolved));
     return (
       this.isAgentCreatedPath(resolved) ||
+      (MADE_AGAIN.test(resolved) && isOwned(this.projectRoot)) ||
       (this.scratchPaths.some(isOwned) && !isWithinAny(this.scratchReserved, resolved)) ||
       (this.workspaceRoots.some(isOwned) && !isWithinAny(this.workspaceReserved, resolved))
     );

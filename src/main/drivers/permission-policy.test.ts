@@ -342,6 +342,9 @@ describe('PermissionPolicy', () => {
       'curl ',
       '<<E\n',
       '> ',
+      ' -name |',
+      '{a,',
+      "sed 's/a",
     ])
       judge({ permission: 'bash', commands: [part.repeat(20_000)] });
     expect(process.cpuUsage(before).user).toBeLessThan(10_000_000);

@@ -16,6 +16,14 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   '.config/gh/hosts.yml',
   '.docker/config.json',
   '.kube/config',
+  '.config/gcloud/**',
+  '.azure/msal_token_cache.*',
+  '.pgpass',
+  '.envrc',
+  '.codex/auth.json',
+  '.claude/.credentials.json',
+  '.pi/agent/auth.json',
+  'opencode/auth.json',
   // The keys that a program was started with.
   'proc/*/environ',
 ];
@@ -25,7 +33,7 @@ const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$/i;
 
 /** They print what the user is signed in with, wherever that is kept. */
 const PRINTED_SECRET = new RegExp(
-  `${GIT}credential(?:-\\w+)?\\s+(?:fill|get)${END}|${START}(?:gh\\s+auth\\s+(?:token|git-credential|status\\s${REST}(?:-t|--show-token))|aws\\s+configure\\s+export-credentials|gcloud\\s+auth\\s${REST}print-\\w+-token|az\\s+account\\s+get-access-token|security\\s+find-\\w+-password|secret-tool\\s+lookup)${END}`,
+  `${GIT}credential(?:-\\w+)?\\s+(?:fill|get)${END}|${START}(?:gh\\s+auth\\s+(?:token|git-credential|status\\s${REST}(?:-t|--show-token))|aws\\s+configure\\s+(?:export-credentials|get\\s+\\S*(?:secret|token)\\S*)|gpg\\s${REST}--export-secret-(?:sub)?keys|gcloud\\s+auth\\s${REST}print-\\w+-token|az\\s+account\\s+get-access-token|security\\s+find-\\w+-password|secret-tool\\s+lookup)${END}`,
   'm',
 );
 
@@ -33,10 +41,15 @@ export const printsSecret = (command: string): boolean => PRINTED_SECRET.test(co
 
 /** They tell that a file is there or who may read it, and nothing of what it holds. */
 const LOOKS =
-  /(?<=^|[;&|(\n]\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)[^;&|\n$`<>()"']*/g;
+  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)[^;&|\n$`<>()"']*/g;
 /** The project's own program starts with these values, as it does for the user. */
 const STARTED_WITH =
   /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
+/** What `find` looks for, where another program gets what it finds. */
+const FOUND =
+  /(?<!\s(?:!|-not)\s{0,9})(?<=\s)-i?name(?=\s)(?=[^;&\n]{0,1000}(?:\s-(?:exec|ok)|\|\s{0,9}(?:xargs|parallel|while)\b))/g;
+/** As in `.env{,.local}`. */
+const BRACES = /([^\s;&|{}"']{0,100})\{([^\s{}"']{1,400})\}([^\s;&|{}"']{0,100})/g;
 const ENTERED = /(?:\bcd|\bpushd|\s-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|()"']+))/g;
 const MAX_FOLDERS = 8;
 const KNOWN_FOLDERS = [
@@ -56,7 +69,14 @@ export function protectedFilesOf(
   const command = withOwnValues(written, KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
     .replace(LOOKS, '')
-    .replace(STARTED_WITH, '');
+    .replace(STARTED_WITH, '')
+    .replace(FOUND, '')
+    .replace(BRACES, (_, before: string, inner: string, after: string) =>
+      inner
+        .split(',', 8)
+        .map((each) => before + each + after)
+        .join(' '),
+    );
   const entered = [...command.matchAll(ENTERED)]
     .slice(0, MAX_FOLDERS)
     .map((found) => found.slice(1).find(Boolean) ?? '');
