@@ -39,17 +39,23 @@ test('a list that was read before a thread changed does not undo the change', as
   expect(threads.get('t')?.status).toBe('completed');
 });
 
-test('the threads of an archived project go with it', () => {
+test('the threads of an archived project go with it, and come back with who works for them', async () => {
   let tell: (kind: string, id: string, archived: boolean) => void = () => {};
+  const lead = thread('lead', 1);
   const api = {
     on: (channel: string, listener: typeof tell) => {
       if (channel === 'archive:changed') tell = listener;
     },
+    invoke: async () => [lead, { ...thread('worker', 1), coordinatorThreadId: 'lead' }],
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
-  threads.put([thread('gone', 1), { ...thread('stays', 1), projectId: 'other' }]);
+  threads.put([lead, { ...thread('stays', 1), projectId: 'other' }]);
+  await threads.loadCrew(lead);
   tell('project', 'p', true);
   expect([...threads.all.get().keys()]).toEqual(['stays']);
+  threads.put([lead]);
+  await threads.loadCrew(lead);
+  expect([...threads.all.get().keys()]).toEqual(['stays', 'lead', 'worker']);
 });
 
 test('a thread that found no room is lost with the reason', async () => {

@@ -375,13 +375,13 @@ export class Threads {
 
   /** Who works for it goes along, and comes back with it. */
   #forget(id: string): void {
-    this.#crews.delete(id);
     this.#keep((thread) => thread.id !== id && thread.coordinatorThreadId !== id);
   }
 
   #keep(matches: (thread: Thread) => boolean): void {
-    const kept = [...this.all.get()].filter(([, thread]) => matches(thread));
-    if (kept.length < this.all.get().size) this.all.set(new Map(kept));
+    const kept = new Map([...this.all.get()].filter(([, thread]) => matches(thread)));
+    for (const id of this.#crews) if (!kept.has(id)) this.#crews.delete(id);
+    if (kept.size < this.all.get().size) this.all.set(kept);
   }
 
   async #change(work: () => Promise<Thread | null>): Promise<void> {
