@@ -146,9 +146,11 @@ test('a history comes back after closing, hibernation and a restart, and ends wi
 });
 
 test('a crash takes no history', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval'] });
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const first = await startTestBrowser();
   await (await first.show(A, url('a'))).navigation.load(url('b'));
+  // The window asks again until it has heard of the page.
+  await first.show(A, url('a'));
   vi.advanceTimersByTime(5_000);
   vi.useRealTimers();
   await first.browser.history.store.flush();

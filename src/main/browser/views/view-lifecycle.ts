@@ -160,7 +160,7 @@ export class ViewLifecycle {
   /** A crash then takes little of where the person was and what they had typed. */
   #keepWhileActive(tab: BrowserTab): void {
     const now = (): string => JSON.stringify(tab.view.navigation.history);
-    let kept = now();
+    let kept = '';
     clearInterval(this.#keeper);
     this.#keeper = setInterval(() => {
       if (now() === kept) return;
