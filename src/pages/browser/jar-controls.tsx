@@ -68,7 +68,9 @@ export function DownloadsButton({ projectId }: { projectId: string }) {
   const { api, notices } = useWorkspace();
   const downloads = useDownloads(projectId);
   const isLoading = downloads?.some(({ state, paused }) => state === 'progressing' && !paused);
-  const hasFailed = downloads?.at(-1)?.state === 'interrupted';
+  const last = downloads?.at(-1);
+  // One that was paused waits for its user, also after a restart.
+  const hasFailed = last?.state === 'interrupted' && !last.paused;
   const open = (at: [number, number]): void =>
     void notices.attempt(() => api.invoke('browser:downloadsMenu', projectId, ...at));
   return (
