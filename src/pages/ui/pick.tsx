@@ -1,6 +1,6 @@
 import { Select } from '@base-ui/react/select';
 import { ChevronDown } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useRef, type ReactNode } from 'react';
 import { Mark } from './mark.tsx';
 import type { Choice } from './segments.tsx';
 
@@ -24,19 +24,31 @@ export function Pick<T extends string | number>({
   children?: ReactNode;
   className?: string;
 }) {
+  /** Letters choose on the closed button, too. */
+  const isTyping = useRef(false);
   return (
     <Select.Root
       value={value}
       onValueChange={(next, { reason }) => {
         // When the choices change, the component falls back to the value it began with, which nobody chose.
-        if (next !== null && reason === 'item-press') onChange(next);
+        if (next !== null && (reason === 'item-press' || isTyping.current)) onChange(next);
       }}
       onOpenChange={(open) => {
         if (open) onOpen?.();
       }}
       modal={false}
     >
-      <Select.Trigger className={className} aria-label={label} title={label}>
+      <Select.Trigger
+        className={className}
+        aria-label={label}
+        title={label}
+        onKeyDownCapture={({ key, ctrlKey, altKey, metaKey }) => {
+          isTyping.current = key.length === 1 && !ctrlKey && !altKey && !metaKey;
+        }}
+        onKeyUp={() => {
+          isTyping.current = false;
+        }}
+      >
         {children ?? <b>{choices.find((choice) => choice.value === value)?.label ?? 'Choose'}</b>}
         <ChevronDown className="i" />
       </Select.Trigger>
