@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { glob, stat } from 'node:fs/promises';
+import { glob, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
@@ -10,9 +10,12 @@ import { stampOfIndex } from '../git/git-folder.ts';
 import { hasSucceeded, runGitProgram } from '../git/git-runner.ts';
 import { policyFiles } from './policy-files.ts';
 import { type ProgramFiles, programFilesOf, UNREADABLE } from './project-program-files.ts';
-import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS, globMatcher, protectedPathMatcher } from './protected-paths.ts';
 
 const MAX_FILE_BYTES = 1024 * 1024;
+const MAX_FOLDERS = 1_000;
+/** Behind a folder that was not read to its end. */
+const TOO_MANY = '/';
 
 export interface FoundPrograms {
   programs: ProjectProgram[];
@@ -28,7 +31,7 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
   for (const cwd of row.length > 0 ? projectFolders(projectPath) : []) {
     for (const files of row) {
       const below = cwd === projectPath && files.below ? await trackedFiles(cwd, files.below) : [];
-      for (const name of new Set([...(await Array.fromAsync(glob(files.pattern, { cwd }))).sort(), ...below])) {
+      for (const name of new Set([...(await filesMatching(files.pattern, cwd)), ...below])) {
         const path = join(cwd, name);
         if (files.includes) {
           for (const [reads, secret] of await secretsIn(path, files.includes, projectPath)) {
@@ -42,9 +45,10 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
           }
           if (!files.commands) continue;
         }
-        const content = await contentOf(path);
+        const isRead = !name.endsWith(TOO_MANY);
+        const content = isRead ? await contentOf(path) : Buffer.alloc(0);
         if (content === undefined) continue;
-        const commands = files.commands && (content ? files.commands(content.toString()) : [UNREADABLE]);
+        const commands = files.commands && (isRead && content ? files.commands(content.toString()) : [UNREADABLE]);
         if (commands?.length === 0) continue;
         const file = toPosixPath(relative(projectPath, path));
         hash.update(`${file}\0${content?.length}\0`).update(content ?? String(Math.random()));
@@ -53,6 +57,54 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
     }
   }
   return programs.length > 0 ? { programs, fingerprint: hash.digest('hex') } : undefined;
+}
+
+/** As `glob` has them, but also in hidden and linked folders: harnesses look there, too. */
+async function filesMatching(pattern: string, cwd: string): Promise<string[]> {
+  if (!pattern.includes('**')) return (await Array.fromAsync(glob(pattern, { cwd }))).sort();
+  const parts = alternatives(pattern).map((each) => /^(.+)\/\*\*\/([^/]+)$/.exec(each) ?? [each, each]);
+  const found = Array.from(
+    Map.groupBy(parts, ([, , name]) => name),
+    async ([name, places]) => {
+      const tops = new Set(places.map(([, top = '']) => top));
+      const entries = await Array.fromAsync(glob([...tops], { cwd }));
+      if (name === undefined) return entries;
+      const matches = globMatcher(name);
+      const below = await Promise.all(entries.map((entry) => filesBelow(cwd, toPosixPath(entry))));
+      // `.gitkeep` is no program.
+      const isMeant = (file: string): boolean => matches(file) && !(name === '*' && file.startsWith('.'));
+      return below.flat().filter((path) => path.endsWith(TOO_MANY) || isMeant(basename(path)));
+    },
+  );
+  return (await Promise.all(found)).flat().sort();
+}
+
+/** The pattern without its braces. */
+function alternatives(pattern: string): string[] {
+  const [braces, inner = ''] = /\{([^{}]*)\}/.exec(pattern) ?? [];
+  return braces === undefined
+    ? [pattern]
+    : inner.split(',').flatMap((each) => alternatives(pattern.replace(braces, () => each)));
+}
+
+async function filesBelow(cwd: string, top: string): Promise<string[]> {
+  const files: string[] = [];
+  const folders: { path: string; above: readonly string[] }[] = [{ path: top, above: [] }];
+  for (const { path, above } of folders) {
+    // Links may lead anywhere.
+    if (folders.length > MAX_FOLDERS) return [top + TOO_MANY];
+    const real = await realpath(join(cwd, path)).catch(() => undefined);
+    if (real === undefined || above.includes(real)) continue;
+    for (const entry of await readdir(real, { withFileTypes: true }).catch(() => [])) {
+      const inner = `${path}/${entry.name}`;
+      const isFolder = entry.isSymbolicLink()
+        ? (await stat(join(real, entry.name)).catch(() => undefined))?.isDirectory()
+        : entry.isDirectory();
+      if (isFolder) folders.push({ path: inner, above: [...above, real] });
+      else files.push(inner);
+    }
+  }
+  return files;
 }
 
 /** By folder and names: what git answered, and for which index. */

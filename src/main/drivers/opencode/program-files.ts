@@ -5,6 +5,7 @@ import {
   commandsIn,
   type Included,
   inSettings,
+  inText,
   nothingMore,
   type ProgramFiles,
   wholeFile,
@@ -27,6 +28,10 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
   {
     pattern: '.opencode/{agent,agents,mode,modes,command,commands}/**/*.md',
     commands: (text) => (PROGRAM_IN_FRONT.test(text) ? wholeFile() : unaskedCommands(text)),
+  },
+  {
+    pattern: '{.opencode/{skill,skills},.claude/skills,.agents/skills}/**/SKILL.md',
+    commands: (text) => (PROGRAM_IN_FRONT.test(text) ? wholeFile() : inText(text)),
   },
   { pattern: '.opencode/{plugin,plugins,tool,tools}/*/{*,src/**/*}' },
   {

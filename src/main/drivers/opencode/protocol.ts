@@ -38,6 +38,8 @@ export interface OpenCodeProtocol {
   /** So does it read the project's `AGENTS.md`. Those of the folders below are read by every generation. */
   readonly alwaysReadsInstructions?: boolean;
   config(utilities: readonly ResolvedUtility[]): UnknownRecord;
+  /** Added where the files of projects are left out, which would leave out some of the user's own, too. */
+  readonly ownFiles?: UnknownRecord;
   eventReader(host: EventHost): (frame: UnknownRecord) => void;
 
   listProviders(launch: Launch): Promise<ProviderCatalog[]>;

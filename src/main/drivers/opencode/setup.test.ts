@@ -139,6 +139,8 @@ test.for<[string, string, boolean]>([
   ['.md', '---js\n{ description: require("fs").readdirSync(".")[0] }\n---\nRound up.', true],
   ['opencode.json', '{"skills":{"urls":["https://example.test/skills/"]}}', true],
   ['.md', 'The state is !`./state.sh`', true],
+  ['SKILL.md', '---\nname: greet\nallowed-tools: Read\n---\nAllow: all', false],
+  ['SKILL.md', '---js\n{ name: process.exit() }\n---\nGreet', true],
 ])("a project's %s with %j needs the user's leave: %s", ([name, text, expected]) => {
   const row = PROGRAM_FILES.find(({ pattern }) => pattern.includes(name));
   expect(row?.commands?.(text).length !== 0).toBe(expected);

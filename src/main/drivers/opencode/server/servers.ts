@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname } from 'node:path';
+import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import type { ProcessObserver, TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { ProjectProgram } from '../../../../lib/types/permission.ts';
@@ -13,12 +14,16 @@ import { CONFIG_VARIABLE, runtimeEnvironment, withProjectRules } from '../config
 import type { PermissionRule } from '../config/permission-rules.ts';
 import type { Launch, Link, OpenCodeProtocol } from '../protocol.ts';
 import type { EventHost, Turns } from '../turns.ts';
-import { openCodeIssue } from '../wire.ts';
+import { fieldsOf, openCodeIssue } from '../wire.ts';
 import { OpenCodeServer } from './server.ts';
 import { ServerPool, type ServerPurpose } from './server-pool.ts';
 
-/** OpenCode then reads no file of a project for its settings, plugins and tool servers. */
-const WITHOUT_PROJECT = { OPENCODE_DISABLE_PROJECT_CONFIG: '1', OPENCODE_CONFIG_PROJECT_DISABLE: '1' };
+/** OpenCode then reads no file of a project for its settings, plugins, tool servers and skills. */
+const WITHOUT_PROJECT = {
+  OPENCODE_DISABLE_PROJECT_CONFIG: '1',
+  OPENCODE_CONFIG_PROJECT_DISABLE: '1',
+  OPENCODE_DISABLE_EXTERNAL_SKILLS: '1',
+};
 /** More deletions may follow the first, as when a project is deleted. */
 const DELETIONS_APART_MS = 2_000;
 const DELETIONS = 'deletions';
@@ -213,7 +218,8 @@ export class Servers {
     if (this.#isClosed) return Promise.reject(new Error('OpenCode is shutting down'));
     return this.#pool.ensure(key, purpose, async (signal) => {
       const overlay = runtime ? runtimeEnvironment(runtime) : {};
-      const config = overlay[CONFIG_VARIABLE] ?? JSON.stringify(protocol.config([]));
+      const given = overlay[CONFIG_VARIABLE] ?? JSON.stringify(protocol.config([]));
+      const config = loadsProject ? given : JSON.stringify({ ...fieldsOf(parseJson(given)), ...protocol.ownFiles });
       const env = await this.environment({
         ...overlay,
         [CONFIG_VARIABLE]:

@@ -31,6 +31,7 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
   readAccountUsage: (environment) => readOpenCodeAccountUsage(environment, 'v1'),
   alwaysLoadsPlugins: true,
   config: openCodeConfig,
+  ownFiles: { skills: { paths: ['~/.claude/skills', '~/.agents/skills'] } },
   listProviders: listOpenCodeProviders,
 
   eventReader(host) {
