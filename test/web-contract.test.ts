@@ -189,18 +189,28 @@ describe('the web on Chromium', () =>
         for (const type of ['move', 'down', 'up'] as const) await input.mouse({ type, x, y, ...more });
       };
 
-      test('what was typed into a page waits until its server runs again', async () => {
-        const { navigation, mainFrame } = await bench().open();
-        const pageState = JSON.stringify({ typed: [[0, 'who', 'Ada']] });
+      test('what was typed into a page waits until its server runs again, and gives way to newer words', async () => {
+        const { navigation, mainFrame, input } = await bench().open();
+        const pageState = JSON.stringify({
+          typed: [
+            [0, 'who', 'Ada'],
+            [1, 'town', 'Bath'],
+          ],
+        });
         site.routes['/typed'] = (_, response) => response.destroy();
         const entries = [{ url: at('/typed'), title: 'Typed', pageState }];
         await navigation.restore({ entries, index: 0 });
         await expect.poll(() => navigation.showsErrorPage).toBe(true);
         expect(navigation.history.entries[0]?.pageState).toBe(pageState);
-        site.routes['/typed'] = '<title>Typed</title><input id=who>';
+        const slow = Promise.withResolvers<void>();
+        site.routes['/slow'] = (_, response) => void slow.promise.then(() => response.end());
+        site.routes['/typed'] = '<title>Typed</title><input id=who><input id=town><img src=/slow>';
         navigation.reload();
-        await expect.poll(() => mainFrame.evaluate('globalThis.who?.value')).toBe('Ada');
-        await expect.poll(() => navigation.history.entries[0]?.pageState).toContain('Ada');
+        await expect.poll(() => mainFrame.evaluate('globalThis.who?.focus(), document.activeElement?.id')).toBe('who');
+        await input.insertText('Grace');
+        slow.resolve();
+        await expect.poll(() => mainFrame.evaluate('[who.value, town.value]')).toEqual(['Grace', 'Bath']);
+        await expect.poll(() => navigation.history.entries[0]?.pageState).toMatch(/Grace.*Bath/);
       });
 
       test('an extension for all sites reads no file of the disk', async () => {

@@ -207,6 +207,9 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     const isRedirect = paused.redirectedRequestId !== undefined;
     const isOwn = isMain && this.#isOwn && !isRedirect;
     if (isMain) this.#isOwn = false;
+    // Whoever follows a link while the page is still coming back has left it.
+    if (isMain && !isOwn && !isRedirect && request.url + (request.urlFragment ?? '') !== this.url)
+      this.#returning = undefined;
     return isOwn || this.#allows(request.url + (request.urlFragment ?? ''), frame, isRedirect) ? undefined : 'refuse';
   }
 

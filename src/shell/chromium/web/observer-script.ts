@@ -175,6 +175,8 @@ export const OBSERVER_SCRIPT = `(() => {
 
   // A password stays one while the page shows it as text.
   const secrets = new WeakSet();
+  // What the person enters while a page is still coming back is newer than what was there.
+  const touched = new WeakSet();
   const noteSecrets = () => document.querySelectorAll('[type=password], [autocomplete*=password], [autocomplete*=cc-], [autocomplete=one-time-code]').forEach(each => secrets.add(each));
   const fieldsNow = () => [...document.querySelectorAll('input:not([type=hidden], [type=file], [type=submit], [type=button], [type=reset], [type=image]), textarea, select')];
   const stateOf = each => each.matches('[type=checkbox], [type=radio]')
@@ -194,7 +196,7 @@ export const OBSERVER_SCRIPT = `(() => {
     const missing = typed.filter(([at, name, value]) => {
       const field = fields[at];
       if (!field || (field.id || field.name) !== name) return true;
-      if (secrets.has(field) || stateOf(field)[0] === value) return false;
+      if (secrets.has(field) || touched.has(field) || stateOf(field)[0] === value) return false;
       field[typeof value === 'boolean' ? 'checked' : 'value'] = value;
       for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true, composed: true }));
       return false;
@@ -205,7 +207,11 @@ export const OBSERVER_SCRIPT = `(() => {
   }
   if (window === top) {
     let soon;
-    for (const type of ['input', 'change']) on(type, () => { clearTimeout(soon); soon = setTimeout(tellTyped, 200); });
+    for (const type of ['input', 'change']) on(type, ({ target }) => {
+      touched.add(target);
+      clearTimeout(soon);
+      soon = setTimeout(tellTyped, 200);
+    });
     for (const type of ['pointerdown', 'focusin']) on(type, noteSecrets);
   }
 
