@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { chromium } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -75,6 +75,11 @@ describe.skipIf(!TestDesktop.isAvailable())(
           window.onClose((event) => {
             if (++asked < 3) event.preventDefault();
           });
+          // The browser takes this key for itself, and asks the page as it does before it closes.
+          await expect.poll(() => window.isFocused()).toBe(true);
+          desktop.xdotool('key', 'XF86Reload');
+          await pause(1_000);
+          expect(asked).toBe(0);
           for (const count of [1, 2, 3]) {
             await expect.poll(() => window.isFocused()).toBe(true);
             desktop.xdotool('key', 'alt+F4');

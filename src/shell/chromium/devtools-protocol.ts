@@ -182,6 +182,8 @@ export interface Events extends WebEvents {
   'Inspector.targetCrashed': Nothing;
   'Inspector.workerScriptLoaded': Nothing;
   'Page.frameNavigated': { readonly frame: Frame };
+  'Page.frameStartedNavigating': { readonly frameId: string; readonly url: string; readonly navigationType: string };
+  'Page.frameStoppedLoading': { readonly frameId: string };
   'Page.javascriptDialogOpening': {
     readonly type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
     readonly url: string;

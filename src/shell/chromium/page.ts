@@ -50,6 +50,8 @@ export class ChromiumPage extends PageBase implements PageContents {
   #withheld: readonly KeyChord[] = [];
   /** The next document is the program's wish, not the page's: nobody is asked. */
   #expected = true;
+  /** The browser has begun to leave the document. */
+  #isLeaving = false;
 
   constructor(id: number, options: PageOptions, services: PageServices) {
     super(id, options.url);
@@ -120,8 +122,16 @@ export class ChromiumPage extends PageBase implements PageContents {
       (responsive) => (responsive ? this.signals.responsive : this.signals.unresponsive).emit(),
     );
     this.#host = { ...page, browser, watchdog };
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === targetId) this.#isLeaving = !/sameDocument/i.test(navigationType);
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === targetId) this.#isLeaving = false;
+    });
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === targetId) this.#setAddress(frame.url + (frame.urlFragment ?? ''));
+      if (frame.id !== targetId) return;
+      this.#isLeaving = false;
+      this.#setAddress(frame.url + (frame.urlFragment ?? ''));
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === targetId) this.#setAddress(url);
@@ -221,7 +231,8 @@ export class ChromiumPage extends PageBase implements PageContents {
   #answerDialog(type: string): void {
     const leaving = type === 'beforeunload' && this.#expected;
     this.#host?.session.tell('Page.handleJavaScriptDialog', { accept: leaving });
-    if (type === 'beforeunload' && !leaving) this.closeRequested.emit();
+    // A key or menu that the page can't keep from the browser, as in a frame, may ask for a reload: the page stays, and so does its window.
+    if (type === 'beforeunload' && !leaving && !this.#isLeaving) this.closeRequested.emit();
   }
 
   #applyZoom(): void {

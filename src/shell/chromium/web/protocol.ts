@@ -116,8 +116,6 @@ export interface WebEvents {
   'Page.frameDetached': { readonly frameId: string; readonly reason: 'remove' | 'swap' };
   'Page.frameRequestedNavigation': { readonly frameId: string; readonly url: string; readonly disposition: string };
   'Page.frameStartedLoading': { readonly frameId: string };
-  'Page.frameStartedNavigating': { readonly frameId: string; readonly url: string; readonly navigationType: string };
-  'Page.frameStoppedLoading': { readonly frameId: string };
   'Page.screencastFrame': {
     readonly data: string;
     /** In seconds. */
