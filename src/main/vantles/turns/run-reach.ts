@@ -49,9 +49,8 @@ export class RunReach {
   /** The run went on without the app, and whether it still does is not known until it is heard. */
   async seek(): Promise<void> {
     this.#heardAt = undefined;
-    this.#isLost = true;
     const name = await this.#parts.name();
-    if (this.#isLost) this.#show(`Connecting to ${name}…`);
+    if (this.#heardAt === undefined && !this.#isLost) this.#show(`Connecting to ${name}…`);
   }
 
   heard(): void {

@@ -47,7 +47,7 @@ test('a deleted thread leaves no record of its turn, also while its Vantle is ou
   expect(await chat.release(TEST_PROJECT, 'thread')).toBe(false);
 });
 
-test('a turn whose Vantle is gone for good is over once the user says so', async () => {
+test('a turn whose Vantle is out of reach goes on unless the user says otherwise', async () => {
   await using running = await testEngine([]);
   const { engine } = running;
   await running.createThread('thread');
@@ -58,15 +58,29 @@ test('a turn whose Vantle is gone for good is over once the user says so', async
   const run = { vantleId: 'attic', runId: 'run', root: '/barn', session, settings: {}, finished: false, resolved: [] };
   await bindings.write({ ...place, ...run, vantleLabel: 'Attic', vantleAppearance: {}, askedAt: 1, createdAt: 1 });
   const never = () => new Promise<never>(() => {});
-  const stop = () => Promise.reject(new Error('No route to host.'));
+  const events = () => Promise.reject(new Error('No route to host.'));
+  const back = Promise.withResolvers<[]>();
+  const runs = vi.fn(() => back.promise);
+  const stop = vi.fn(never);
   const chat = new VantleChat({
     engine,
-    service: { events: never, remove: never, stop },
+    service: { events, runs, remove: never, stop },
   } as unknown as VantleChatParts);
   const thread = (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))!;
   await chat.restore(thread);
-  await expect(chat.stop(thread)).rejects.toThrow(untoldRefusal('Attic', 'No route to host.'));
+  await vi.waitFor(() => expect(engine.sessionStatuses.get('vantle-1')?.note).toContain('out of reach'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const refused = expect(chat.stop(thread)).rejects.toThrow(untoldRefusal('Attic', 'The Vantle is out of reach.'));
+    await vi.waitFor(() => expect(runs).toHaveBeenCalled());
+    await vi.advanceTimersByTimeAsync(5_000);
+    await refused;
+  } finally {
+    vi.useRealTimers();
+  }
+  back.resolve([]);
   expect(await bindings.read(place)).toMatchObject({ finished: false });
+  expect(stop).not.toHaveBeenCalled();
   await chat.stop(thread, { untold: true });
   expect(await bindings.read(place)).toMatchObject({ finished: true });
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');

@@ -177,13 +177,15 @@ export class VantleChat {
     const { vantleId, runId } = binding;
     const followed = this.#live.get(thread.id);
     if (untold) return (followed ?? this.#follow(binding)).abandon();
-    const told = this.#parts.service.stop(vantleId, runId).catch(unlessMissing);
-    // Whoever knows that nobody answers there need not wait for as long as an answer may take.
-    await (followed?.isOutOfReach ? withTimeout(told, STOP_PATIENCE_MS, 'The Vantle is out of reach.') : told).catch(
-      async (error: unknown) => {
-        throw new Error(untoldRefusal(await this.#nameOf(binding), errorText(error)), { cause: error });
-      },
-    );
+    // Nothing takes back a stop that waits for its Vantle. It would end a turn that the user has meanwhile chosen to keep.
+    const found = this.#runOf(binding);
+    try {
+      // Whoever knows that nobody answers there need not wait for as long as an answer may take.
+      await (followed?.isOutOfReach ? withTimeout(found, STOP_PATIENCE_MS, 'The Vantle is out of reach.') : found);
+      await this.#parts.service.stop(vantleId, runId).catch(unlessMissing);
+    } catch (error) {
+      throw new Error(untoldRefusal(await this.#nameOf(binding), errorText(error)), { cause: error });
+    }
     for (let poll = 0; poll < STOP_POLLS && (await this.#runOf(binding))?.status === 'running'; poll += 1)
       await sleep(STOP_POLL_MS);
     await this.#conclude(thread);
