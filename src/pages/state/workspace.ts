@@ -414,6 +414,8 @@ export class Workspace {
         if (!isUntoldRefusal(reason)) throw error;
         const text = `${reason} What it says from now on is lost, and it is stopped once that machine is back.`;
         const { promise, resolve } = Promise.withResolvers<boolean>();
+        // It takes the place of one that is still open, as when Stop is pressed twice.
+        this.asked.get()?.decline?.();
         this.asked.set({ title, text, confirm, run: () => resolve(true), decline: () => resolve(false) });
         return (await promise) ? work(true) : undefined;
       }
