@@ -54,7 +54,7 @@ test(
     write(
       work,
       'ledger-api/.claude/settings.json',
-      JSON.stringify({ disableAllHooks: true, permissions: { allow: ['Bash'] } }),
+      JSON.stringify({ disableAllHooks: true, permissions: { allow: ['Bash', 'Edit'] } }),
     );
     write(
       work,
@@ -79,6 +79,18 @@ test(
     expect(work.heard).not.toContain('quince-7');
     await refuse(work);
     await work.answered('Looked.');
+
+    const file_path = join(work.folder, '.env.local');
+    await work.ask('Add a key', { tool: 'Write', input: { file_path, content: 'A=1' } }, { text: 'Added.' });
+    await card.getByText(`touch ${mark}`).waitFor();
+    await card.getByRole('button', { name: /^Allow once/ }).click();
+    await card
+      .getByText(/\.env\.local/)
+      .first()
+      .waitFor();
+    expect(existsSync(file_path)).toBe(false);
+    await refuse(work);
+    await work.answered('Added.');
   },
 );
 

@@ -4,13 +4,14 @@ import { controlResponseLine } from './claude-control.ts';
 /** No command waits longer for the hooks of others. After a minute the program would go on as if it had asked nobody. */
 const LATEST_ANSWER_MS = 10_000;
 
+const SHELL_TOOLS: readonly unknown[] = ['Bash', 'Monitor', 'PowerShell'];
 /** By it the program tells when the hooks of others start and end. */
 export const HOOK_EVENTS = '--include-hook-events';
 /**
  * Told before the first message, they have the program put each shell command before the app: also one that a rule of the
  * user or the project allows, that only reads, or that would run in a sandbox, and also where settings turn hooks off.
  */
-export const COMMAND_HOOKS = { PreToolUse: [{ matcher: 'Bash', hookCallbackIds: ['commands'] }] };
+export const COMMAND_HOOKS = { PreToolUse: [{ matcher: SHELL_TOOLS.join('|'), hookCallbackIds: ['commands'] }] };
 export const ASK = { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' } };
 
 /** Answers after all other hooks: one that rewrites a command and allows it would not be heard any more. */
@@ -42,7 +43,7 @@ export class ClaudeCommandHook {
     const asked = type === 'control_request' && isRecord(request) ? request : {};
     const isQuestion = asked['subtype'] === 'hook_callback';
     // The program has heard all that it waits for by then.
-    if (asked['subtype'] === 'can_use_tool' && asked['tool_name'] === 'Bash') {
+    if (asked['subtype'] === 'can_use_tool' && SHELL_TOOLS.includes(asked['tool_name'])) {
       this.#inBackground = this.#running.size;
       this.#running.clear();
     }

@@ -14,8 +14,10 @@ export const questionArguments = (loadsProject: boolean): string[] => [
 ];
 /** Settings by which the program asks where it would otherwise decide by itself. */
 export const ASKING_SETTINGS = {
-  // It reads inside a project without asking, unless a rule names the file.
-  permissions: { ask: DEFAULT_PROTECTED_PATTERNS.map((pattern) => `Read(//**/${pattern})`) },
+  // It reads inside a project without asking, and writes where the project's own rules allow it, unless a rule names the file.
+  permissions: {
+    ask: DEFAULT_PROTECTED_PATTERNS.flatMap((pattern) => [`Read(//**/${pattern})`, `Edit(//**/${pattern})`]),
+  },
   // A project says itself what its sandbox leaves open.
   sandbox: { autoAllowBashIfSandboxed: false },
 };
