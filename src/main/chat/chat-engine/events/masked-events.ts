@@ -1,29 +1,54 @@
 import type { AgentEvent, PartDeltaEvent } from '../../../../lib/types/agent-event.ts';
 import { hasSecretMasks, maskContent, maskText, openSecretLength } from '../../../base/secret-masks.ts';
 
+/** An agent that prints a secret does not pause so long within it. */
+const PAUSE_MS = 500;
+/** From so few letters nobody guesses a secret, while the reader of an answer misses them. */
+const HARMLESS_LENGTH = 3;
+
+/** The end of a stream, kept back until it is known not to begin a secret. */
+interface HeldEnd {
+  event: PartDeltaEvent;
+  /** How many of its letters are shown all the same. */
+  shown: number;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
 /** A driver's listener that hands on its parts without the secrets of their thread. */
 export function maskingListener(
   threadOf: (sessionId: string) => string | undefined,
   deliver: (event: AgentEvent) => void,
 ): (event: AgentEvent) => void {
-  /** By session id: the end of a stream, kept back until it is known not to begin a secret. */
-  const held = new Map<string, PartDeltaEvent>();
+  /** By session id. */
+  const held = new Map<string, HeldEnd>();
+  const show = (end: HeldEnd): void => {
+    const delta = end.event.delta.slice(end.shown);
+    end.shown = end.event.delta.length;
+    if (delta !== '') deliver({ ...end.event, delta });
+  };
+  const hold = (end: HeldEnd): void => {
+    held.set(end.event.sessionId, end);
+    if (end.event.delta.length <= HARMLESS_LENGTH) end.timer = setTimeout(show, PAUSE_MS, end).unref();
+  };
   return (event) => {
     if (event.type === 'catalog.updated' || event.type === 'usage.updated') return deliver(event);
     const { sessionId } = event;
     const threadId = threadOf(sessionId);
     const before = held.get(sessionId);
+    clearTimeout(before?.timer);
     held.delete(sessionId);
     if (event.type !== 'message.part.delta' || !hasSecretMasks(threadId)) {
-      if (before) deliver(before);
+      if (before) show(before);
       const isMasked = event.type === 'message.part.updated' && hasSecretMasks(threadId);
       return deliver(isMasked ? { ...event, part: maskContent(threadId, event.part) } : event);
     }
-    const continues = before?.partId === event.partId && before.field === event.field;
-    if (before && !continues) deliver(before);
-    const text = maskText(threadId, (continues ? before.delta : '') + event.delta);
+    const continues = before?.event.partId === event.partId && before.event.field === event.field;
+    if (before && !continues) show(before);
+    const [start, shown] = continues ? [before.event.delta, before.shown] : ['', 0];
+    const text = maskText(threadId, start + event.delta);
+    const known = text.startsWith(start.slice(0, shown)) ? shown : 0;
     const safe = text.length - openSecretLength(threadId, text);
-    if (safe < text.length) held.set(sessionId, { ...event, delta: text.slice(safe) });
-    if (safe > 0) deliver({ ...event, delta: text.slice(0, safe) });
+    if (safe > known) deliver({ ...event, delta: text.slice(known, safe) });
+    if (safe < text.length) hold({ event: { ...event, delta: text.slice(safe) }, shown: Math.max(0, known - safe) });
   };
 }
