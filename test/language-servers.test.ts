@@ -119,7 +119,9 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
   const lineAtWork = () =>
     money.evaluate((element) => {
       const at = getSelection()?.focusNode;
-      return at && element.contains(at) ? at.parentElement?.closest('.cm-line')?.textContent : undefined;
+      // Between two words it is the line itself.
+      const around = at instanceof Element ? at : at?.parentElement;
+      return element.contains(around ?? null) ? around?.closest('.cm-line')?.textContent : undefined;
     });
   await expect.poll(lineAtWork).toContain('addAmounts');
   await press('Shift+F12');

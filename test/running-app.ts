@@ -165,25 +165,26 @@ const portFile = (home: TestHome, slot?: number): string => join(home.profileOf(
 /** An installed build unpacks itself first. */
 const START_MS = 60_000;
 const NEXT_BROWSER_MS = 250;
+const JOIN_MS = 10_000;
 
 /** Joins the window of the app that runs in this home, as soon as there is one. */
 export async function openWindow(home: TestHome, check: () => void = () => {}, slot?: number): Promise<AppWindow> {
-  const browser = await waitFor(async () => {
+  const { browser, page } = await waitFor(async () => {
     check();
     if (!existsSync(portFile(home, slot))) return undefined;
     const [port, path] = readFileSync(portFile(home, slot), 'utf8').split('\n');
     if (!port || !path) return undefined;
     // The file may still tell of a browser that has ended.
-    return chromium
+    const joined = await chromium
       .connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true })
       .catch(() => pause(NEXT_BROWSER_MS, undefined));
+    if (!joined) return undefined;
+    const isWindow = (each: Page): boolean => each.url().startsWith(WORKSPACE);
+    const found = await waitFor(() => joined.contexts()[0]?.pages().find(isWindow), JOIN_MS).catch(() => undefined);
+    if (found) return { browser: joined, page: found };
+    // Whoever joined while a page was crashed never hears that it is back.
+    return joined.close().then(() => undefined);
   }, START_MS);
-  const page = await waitFor(() =>
-    browser
-      .contexts()[0]
-      ?.pages()
-      .find((each) => each.url().startsWith(WORKSPACE)),
-  );
   // What takes a second on a calm machine takes long beside other tests.
   page.setDefaultTimeout(START_MS);
   // Without a listener the test client would answer the page's close question beside the app.
