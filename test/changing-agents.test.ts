@@ -25,13 +25,18 @@ function installAgents(home: TestHome): { program: string; PATH: string } {
   return { program: join(folder, 'claude'), PATH: [folder, dirname(process.execPath), '/usr/bin', '/bin'].join(':') };
 }
 
-test('a thread goes on with another agent, which knows what was said, and back again', async () => {
-  using home = new TestHome();
+/** Claude Code and Codex, each with the scripted model. */
+function startWithBoth(home: TestHome): Promise<RunningApp> {
   configureCodex(join(home.folder, '.codex'), model.url);
-  await using app = await RunningApp.start(home, {
+  return RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: model.claudeEnvironment,
   });
+}
+
+test('a thread goes on with another agent, which knows what was said, and back again', async () => {
+  using home = new TestHome();
+  await using app = await startWithBoth(home);
   const { page } = app;
   const conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
@@ -103,11 +108,7 @@ test('an agent that fails says why, and the thread goes on with another one', as
 
 test('a thread keeps its model while one of another agent is looked at', async () => {
   using home = new TestHome();
-  configureCodex(join(home.folder, '.codex'), model.url);
-  await using app = await RunningApp.start(home, {
-    dialogAnswers: [[home.makeFolder('ledger-api')]],
-    environment: model.claudeEnvironment,
-  });
+  await using app = await startWithBoth(home);
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   const begin = async (agent: string, name: RegExp) => {
