@@ -350,6 +350,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 0],
     ['sleeps until limits have passed', 0, 0],
   ],
+  'a question that a turn left open here, and a kill in another window while a message waits there': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.14, 5_000],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.06, 1_000],
+    ['leaves a message for the next turn', 0.02, 300],
+    ['loses the app', 0, 0],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

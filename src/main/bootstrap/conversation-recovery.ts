@@ -61,12 +61,12 @@ export class ConversationRecovery {
       threadManager,
       {
         isAtWork: async ({ id }) => {
-          if (openCards(chatEngine).some(({ threadId }) => threadId === id)) return true;
           await units['turns-send-prompt'].dispatchSettled(id);
           return [...sessionRegistry.values()].some(
             ({ threadId, activeTurnId }) => threadId === id && activeTurnId !== undefined,
           );
         },
+        isAsking: ({ id }) => openCards(chatEngine).some(({ threadId }) => threadId === id),
         isRemote: ({ settings }) => runsOnVantle(settings),
         isWaiting: ({ id }) => this.retryScheduler.listPending().some(({ threadId }) => threadId === id),
         keepStreamedWork: ({ projectId, id, sessionId }) =>

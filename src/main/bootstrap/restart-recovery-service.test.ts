@@ -63,6 +63,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     'silent',
     'asking',
     'asked first',
+    'asked here',
     'paused',
     'waiting',
     'busy',
@@ -76,7 +77,8 @@ test('each turn that a gone process left is settled by how far it had come', asy
   await leave(engine, 'silent', [], null);
   await leave(engine, 'asking', [said('q1', 20, [text('q1', 'May I?'), call('q1')])]);
   await leave(engine, 'asked first', [], null);
-  for (const id of ['asking', 'asked first'])
+  await leave(engine, 'asked here', [], null);
+  for (const id of ['asking', 'asked first', 'asked here'])
     await engine.threadManager.setStatus(TEST_PROJECT, id, 'awaiting_approval');
   for (const id of ['paused', 'waiting']) {
     await leave(engine, id, []);
@@ -96,6 +98,8 @@ test('each turn that a gone process left is settled by how far it had come', asy
     engine.threadManager,
     {
       isAtWork: async ({ id }) => id === 'busy',
+      // One of them had another process go on with it.
+      isAsking: ({ id }) => ['asked here', 'asking'].includes(id),
       isRemote: () => false,
       isWaiting: ({ id }) => id === 'waiting',
       keepStreamedWork: async () => {},
@@ -107,6 +111,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   expect(left.map(({ threadId }) => threadId).toSorted()).toEqual([
     'answered',
     'asked first',
+    'asked here',
     'asking',
     'busy',
     'calling',
@@ -137,6 +142,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     silent: 'interrupted',
     asking: 'interrupted',
     'asked first': 'interrupted',
+    'asked here': 'awaiting_approval',
     paused: 'interrupted',
     waiting: 'working-paused',
     busy: 'executing',
@@ -175,6 +181,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   const work: InterruptedWork = {
     recovery: new RestartRecoveryService(engine.database, engine.threadManager, {
       isAtWork: async () => false,
+      isAsking: () => false,
       isRemote: () => false,
       isWaiting: ({ id }) => id === 'waiting',
       keepStreamedWork: async () => {},

@@ -18,8 +18,10 @@ export interface WorkingThread {
 
 /** The conversation engine, as far as interrupted turns need it. */
 interface InterruptedConversations {
-  /** This process has a turn under way there, or a card. */
+  /** This process has a turn under way there. */
   isAtWork(thread: Thread): Promise<boolean>;
+  /** A card of this process waits for the user there. */
+  isAsking(thread: Thread): boolean;
   /** The turn runs on another machine and goes on there. */
   isRemote(thread: Thread): boolean;
   /** The turn goes on by itself once its provider or the connection is back. */
@@ -139,6 +141,8 @@ export class RestartRecoveryService {
     if (ownerPid !== null && ownerPid !== process.pid && options.isRunOwnerAlive(ownerPid)) return;
     const thread = await this.#threads.getThread(projectId, threadId);
     if (!thread || !this.#wasCutShort(thread) || (await this.#conversations.isAtWork(thread))) return;
+    // Where another process had a turn, the card is left from an earlier one.
+    if (ownerPid === null && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return;
     if (this.#conversations.isRemote(thread)) {
       result.remote.push(thread);
       return;
