@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createPower } from './power.ts';
 import { SessionBus } from './session-bus.ts';
 import { TestSessionBus } from './test-session-bus.ts';
@@ -99,5 +99,9 @@ test('without buses and programs nothing is raised, and nothing fails', async ()
     env: { PATH: '/nowhere' },
   });
   await power.start();
-  for (const target of ['sleep', 'blank-screen'] as const) power.keepAwake(target, 'Nothing')();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const releases = [power.keepAwake('sleep', 'Nothing'), power.keepAwake('blank-screen', 'Nothing')];
+  vi.runAllTimers();
+  vi.useRealTimers();
+  for (const release of releases) release();
 });

@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Writable } from 'node:stream';
 import type { Unsubscribe } from './event.ts';
 import type { SessionBus } from './session-bus.ts';
 import { Signal } from './signal.ts';
@@ -30,6 +31,8 @@ export interface Power {
   keepAwake(target: WakeTarget, reason: string): () => void;
 }
 
+/** Nothing falls asleep so soon, and whoever begins to work starts programs of their own first. */
+const HOLD_AFTER_MS = 2_000;
 const LOGIN_MANAGER = 'org.freedesktop.login1.Manager';
 const SCREEN_SAVER = {
   destination: 'org.freedesktop.ScreenSaver',
@@ -77,18 +80,21 @@ export function createPower({
 
   /** The lock lives as long as the child, and the child as long as its input. */
   function preventSleep(reason: string): () => void {
-    const child = spawn(
-      'systemd-inhibit',
-      ['--what=sleep:idle', `--who=${appName}`, `--why=${reason}`, '--mode=block', 'cat'],
-      {
-        env,
-        stdio: ['pipe', 'ignore', 'ignore'],
-      },
-    );
-    child.on('error', () => {});
-    child.stdin.on('error', () => {});
-    child.unref();
-    return () => child.stdin.end();
+    let child: ChildProcessByStdio<Writable, null, null> | undefined;
+    const start = setTimeout(() => {
+      child = spawn(
+        'systemd-inhibit',
+        ['--what=sleep:idle', `--who=${appName}`, `--why=${reason}`, '--mode=block', 'cat'],
+        { env, stdio: ['pipe', 'ignore', 'ignore'] },
+      );
+      child.on('error', () => {});
+      child.stdin.on('error', () => {});
+      child.unref();
+    }, HOLD_AFTER_MS).unref();
+    return () => {
+      clearTimeout(start);
+      child?.stdin.end();
+    };
   }
 
   function preventBlankScreen(reason: string): () => void {

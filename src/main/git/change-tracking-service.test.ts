@@ -74,6 +74,26 @@ test('a tracked file that is deleted, and nothing else, is a change', async () =
   expect(tracker.calculateChanges(before, after)).toMatchObject([{ path: 'old/a', kind: 'deleted' }]);
 });
 
+test('every file is captured once, whether the index names it now or did before', async () => {
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project });
+  const tracker = new ChangeTrackingService(new MemoryBlobs());
+  const files = async () =>
+    Object.keys((await tracker.snapshot(project, { includeGitMetadata: true })).files).toSorted();
+  git('init', '-q');
+  for (const path of ['tracked', 'area/new', 'ignored']) write(path, path);
+  write('.gitignore', 'ignored');
+  git('add', 'tracked');
+  const all = ['.gitignore', 'area/new', 'tracked'];
+  expect(await files()).toEqual(all);
+  git('add', '.');
+  expect(await files()).toEqual(all);
+  git('rm', '-q', '--cached', 'tracked');
+  write('area/newer', '');
+  expect(await files()).toEqual(['.gitignore', 'area/new', 'area/newer', 'tracked']);
+  git('add', '-f', 'ignored');
+  expect(await files()).toContain('ignored');
+});
+
 test('only what changed is read again, and what could not be stored is tried again', async () => {
   const blobs = new MemoryBlobs();
   const tracker = new ChangeTrackingService(blobs);

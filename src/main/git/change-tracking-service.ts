@@ -20,7 +20,7 @@ import type { FileScanPool } from './file-scan-pool.ts';
 import { ABSENT, CLOSED, FILE, FOLDER, readStatuses, STATUS_FIELDS } from './file-status.ts';
 import { alignLists, withMissing } from './list-alignment.ts';
 import { excludedTest, GIT_OUTPUT_BYTES, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
-import type { ProjectListing } from './project-listing.ts';
+import type { GitListingOptions, ProjectListing } from './project-listing.ts';
 import { assertReplaceable, removeFile, resolveTrackedPath, writeFileWithin } from './project-restore.ts';
 
 export { CheckpointSafetyError } from './checkpoint-errors.ts';
@@ -121,6 +121,7 @@ export class ChangeTrackingService {
   readonly #limits: CheckpointLimits;
   readonly #excludedNames: ReadonlySet<string>;
   readonly #isExcluded: (path: string) => boolean;
+  readonly #gitListing: GitListingOptions;
   readonly #readStatuses: (root: string, paths: readonly string[]) => Float64Array | Promise<Float64Array>;
   readonly #repositories = new ProjectRepositories();
   readonly #runningScans = new Map<string, Promise<FileScan>>();
@@ -140,6 +141,9 @@ export class ChangeTrackingService {
     }
     this.#excludedNames = new Set([...EXCLUDED_DIRECTORY_NAMES, ...excludedDirectoryNames]);
     this.#isExcluded = excludedTest(this.#excludedNames);
+    // As many bytes for each file as the usual bound leaves for the usual number of files.
+    const maxBytes = Math.max(1, Math.ceil(this.#limits.maxFiles / DEFAULT_LIMITS.maxFiles)) * GIT_OUTPUT_BYTES;
+    this.#gitListing = { isExcluded: this.#isExcluded, maxBytes };
     if (known) {
       this.#revision = known.revision;
       this.#captures.set(known.root, { ...known, skipped: [], unavailable: [], folders: [] });
@@ -154,15 +158,18 @@ export class ChangeTrackingService {
     const projectRoot = await resolveProjectRoot(projectPath);
     await this.#forgetWhatMayBeGone();
     const last = this.#captures.get(projectRoot);
-    const [git, listing, early] = await Promise.all([
-      includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
-      this.#list(projectRoot, includeGitMetadata),
+    const readGit = async () => {
+      const git = includeGitMetadata ? await this.#repositories.metadataOf(projectRoot, this.#gitListing) : undefined;
+      // Nobody could tell later whether a file that is ignored now had existed.
+      const isTold = git !== undefined && (since !== undefined || git.ignored !== undefined);
+      return { git, listing: await this.#list(projectRoot, isTold, git?.paths) };
+    };
+    const [{ git, listing }, early] = await Promise.all([
+      readGit(),
       // While git works: most files are still there.
       last && this.#readStatuses(projectRoot, last.paths),
     ]);
-    // Nobody could tell later whether a file that is ignored now had existed.
-    const { paths } = since || !git || git.ignored ? listing : await this.#list(projectRoot, false);
-    const candidates = align(paths, last, since);
+    const candidates = align(listing.paths, last, since);
     const captured = await this.#capture(
       projectRoot,
       candidates,
@@ -193,7 +200,9 @@ export class ChangeTrackingService {
     await this.#forgetWhatMayBeGone();
     const projectRoot = await resolveProjectRoot(projectPath);
     if (!this.#captures.has(projectRoot)) return (await this.snapshot(projectPath, options)).git;
-    return options.includeGitMetadata ? (await this.#repositories.metadataOf(projectRoot))?.state : undefined;
+    return options.includeGitMetadata
+      ? (await this.#repositories.metadataOf(projectRoot, this.#gitListing))?.state
+      : undefined;
   }
 
   knownFiles(): KnownFiles | undefined {
@@ -349,14 +358,12 @@ export class ChangeTrackingService {
   }
 
   /** Git's list of a working tree, or every file when there is none or git fails. */
-  async #list(projectRoot: string, useGit: boolean): Promise<ProjectListing> {
-    // As many bytes for each file as the usual bound leaves for the usual number of files.
-    const maxBytes = Math.max(1, Math.ceil(this.#limits.maxFiles / DEFAULT_LIMITS.maxFiles)) * GIT_OUTPUT_BYTES;
-    const listing = useGit
-      ? await this.#repositories
-          .listFiles(projectRoot, { isExcluded: this.#isExcluded, maxBytes })
-          .catch(() => undefined)
-      : undefined;
+  async #list(projectRoot: string, useGit: boolean, known?: readonly string[]): Promise<ProjectListing> {
+    const listing = known
+      ? { paths: known, uncovered: [] }
+      : useGit
+        ? await this.#repositories.listFiles(projectRoot, this.#gitListing).catch(() => undefined)
+        : undefined;
     const { paths, uncovered } = listing ?? (await walkProject(projectRoot, this.#excludedNames));
     // The same list again saves comparing it path by path.
     const last = this.#captures.get(projectRoot)?.paths;

@@ -19,9 +19,9 @@ export async function readBranch(folder: string): Promise<string | undefined> {
   return head && (/^ref:\s*refs\/heads\/(.+)/.exec(head)?.[1]?.trim() ?? 'HEAD');
 }
 
-/** False where git would find no repository either. Costs no git process. */
-export async function isInCheckout(folder: string): Promise<boolean> {
-  return (await inCheckoutOf(folder, async (own) => own)) !== undefined;
+/** What git keeps of the checkout that holds the folder; undefined where git would find none either. Costs no git process. */
+export function gitFolderAround(folder: string): Promise<string | undefined> {
+  return inCheckoutOf(folder, async (own) => (await readFile(join(own, 'HEAD'), 'utf8')) && own);
 }
 
 /** Changes with the files that git tracks in the checkout that holds the folder; undefined where it tracks none. Costs no git process. */

@@ -6,7 +6,7 @@ import { isMissing } from '../../lib/error-code.ts';
 import type { CheckpointGitState } from '../../lib/types/checkpoint.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { isRefusal } from './file-status.ts';
-import { isInCheckout } from './git-folder.ts';
+import { gitFolderAround, stampOfIndex } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
 
 /** The files that belong to a project, by their path in it with `/`. */
@@ -68,36 +68,45 @@ function readFolder(root: string, folder: string, uncovered: string[]) {
 
 /** What git knows about the folders of projects. */
 export class ProjectRepositories {
-  readonly #roots = new Map<string, { root: string; foundAt: number }>();
+  readonly #roots = new Map<string, FoundRoot>();
   /** The last list of each project, which most often is the next one too. */
   readonly #lists = new Map<string, ParsedList>();
+  /** By project: those that its index names. */
+  readonly #tracked = new Map<string, { index: string; paths: readonly string[] }>();
 
   /** The working tree a folder belongs to. Only a found one is remembered: a folder may become a repository at any moment. */
   async #rootOf(projectRoot: string): Promise<string | undefined> {
     const known = this.#roots.get(projectRoot);
-    if (known && Date.now() - known.foundAt <= REPOSITORY_ROOT_TTL_MS) return known.root;
+    const gitFolder = await gitFolderAround(projectRoot);
+    // A repository around the project may begin to ignore it.
+    const isLasting = known?.root === projectRoot || Date.now() - (known?.foundAt ?? 0) <= REPOSITORY_ROOT_TTL_MS;
+    if (known && known.gitFolder === gitFolder && isLasting) return known.root;
     this.#roots.delete(projectRoot);
-    if (!(await isInCheckout(projectRoot))) return undefined;
+    if (gitFolder === undefined) return undefined;
     const root = (await runGit(projectRoot, ['rev-parse', '--show-toplevel']).catch(() => '')).trim();
     if (root === '' || (await isIgnoredWhole(projectRoot))) return undefined;
-    this.#roots.set(projectRoot, { root, foundAt: Date.now() });
+    this.#roots.set(projectRoot, { root, gitFolder, foundAt: Date.now() });
     return root;
   }
 
-  /** The commit, what differs from it, and what the ignore rules leave out, each by its path in the project. */
-  async metadataOf(
-    projectRoot: string,
-  ): Promise<{ state: CheckpointGitState; ignored: string[] | undefined } | undefined> {
+  /** The commit, what differs from it, what the ignore rules leave out, and all other files, each by its path in the project. */
+  async metadataOf(projectRoot: string, options: GitListingOptions): Promise<RepositoryState | undefined> {
     const repositoryRoot = await this.#rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
-    const status = await runGit(
-      projectRoot,
-      ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'],
-      STATUS_BYTES,
-    ).catch(() => undefined);
-    if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' }, ignored: undefined };
-    const items = status.split('\0');
     const prefix = prefixOf(repositoryRoot, projectRoot);
+    const index = await stampOfIndex(projectRoot);
+    const [status, tracked] = await Promise.all([
+      runGit(
+        projectRoot,
+        ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'],
+        STATUS_BYTES,
+      ).catch(() => undefined),
+      this.#trackedFiles({ projectRoot, repositoryRoot, index }, options).catch(() => undefined),
+    ]);
+    if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' } };
+    const items = status.split('\0');
+    const marked = (sign: string) =>
+      items.filter((item) => item.startsWith(`${sign} ${prefix}`)).map((item) => item.slice(2 + prefix.length));
     const commit = items.find((item) => item.startsWith('# branch.oid '))?.slice('# branch.oid '.length);
     const lines = items.flatMap(porcelainLine);
     return {
@@ -106,8 +115,28 @@ export class ProjectRepositories {
         head: commit === undefined || commit === '(initial)' ? null : commit,
         porcelainStatus: lines.length > MAX_STATUS_LINES ? '' : lines.join(''),
       },
-      ignored: items.filter((item) => item.startsWith(`! ${prefix}`)).map((item) => item.slice(2 + prefix.length)),
+      ignored: marked('!'),
+      // A file that left the index meanwhile may be in neither list.
+      ...(tracked &&
+        index === (await stampOfIndex(projectRoot)) && {
+          paths: [...marked('?').filter((path) => !options.isExcluded(path)), ...tracked],
+        }),
     };
+  }
+
+  /** Git is asked again only once its index is another. */
+  async #trackedFiles(
+    { projectRoot, repositoryRoot, index }: { projectRoot: string; repositoryRoot: string; index: string | undefined },
+    { isExcluded, maxBytes }: GitListingOptions,
+  ): Promise<readonly string[]> {
+    const known = this.#tracked.get(projectRoot);
+    if (known && known.index === index) return known.paths;
+    const prefix = prefixOf(repositoryRoot, projectRoot);
+    const output = await listWithGit(repositoryRoot, prefix, ['--cached'], maxBytes);
+    const paths = pathsOf(output.toString('utf8'), prefix, isExcluded);
+    if (index === undefined) this.#tracked.delete(projectRoot);
+    else this.#tracked.set(projectRoot, { index, paths });
+    return paths;
   }
 
   /** The tracked files and the new ones that no ignore rule leaves out; nothing outside a repository. */
@@ -118,12 +147,7 @@ export class ProjectRepositories {
     const repositoryRoot = await this.#rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
     const prefix = prefixOf(repositoryRoot, projectRoot);
-    // The project's folder may hold pattern characters.
-    const output = await readGit(
-      repositoryRoot,
-      ['--literal-pathspecs', 'ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', prefix || '.'],
-      maxBytes,
-    );
+    const output = await listWithGit(repositoryRoot, prefix, ['--cached', '--others', '--exclude-standard'], maxBytes);
     const known = this.#lists.get(projectRoot);
     const paths = known?.output.equals(output) ? known.paths : pathsOf(output.toString('utf8'), prefix, isExcluded);
     this.#lists.set(projectRoot, { output, paths });
@@ -179,6 +203,20 @@ export interface GitListingOptions {
   maxBytes: number;
 }
 
+export interface RepositoryState {
+  state: CheckpointGitState;
+  /** Absent when git could not tell. */
+  ignored?: string[];
+  /** The tracked files and the new ones. Absent when git could not tell, or its index changed meanwhile. */
+  paths?: string[];
+}
+
+interface FoundRoot {
+  root: string;
+  gitFolder: string;
+  foundAt: number;
+}
+
 interface ParsedList {
   output: Buffer;
   paths: readonly string[];
@@ -201,6 +239,16 @@ function pathsOf(text: string, prefix: string, isExcluded: (path: string) => boo
 export function excludedTest(names: Iterable<string>): (path: string) => boolean {
   const pattern = new RegExp(`(?:^|/)(?:${[...names].map((name) => RegExp.escape(name)).join('|')})(?:/|$)`);
   return (path) => pattern.test(path);
+}
+
+function listWithGit(
+  repositoryRoot: string,
+  prefix: string,
+  which: readonly string[],
+  maxBytes: number,
+): Promise<Buffer> {
+  // The project's folder may hold pattern characters.
+  return readGit(repositoryRoot, ['--literal-pathspecs', 'ls-files', ...which, '-z', '--', prefix || '.'], maxBytes);
 }
 
 /** Git's standard output. Fails with what git says. */
