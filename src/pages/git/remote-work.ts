@@ -57,13 +57,27 @@ export class RemoteWork {
   }
 
   /** A pull that stopped on conflicts is not pushed. */
-  async pullWith(strategy: PullStrategy, thenPush: boolean): Promise<void> {
+  async pullWith(strategy: PullStrategy, thenPush: boolean, leavesOut = false): Promise<void> {
     const checkout = this.#checkout;
     const { api, projectId, scope } = checkout;
-    const pulled = await checkout.act('Pulling', async () =>
-      valueOf(await api.invoke('git:pullIntegrate', projectId, { strategy }, scope)),
-    );
-    if (pulled && thenPush && checkout.snapshot?.status.conflicted.length === 0) await this.push();
+    let isPulled = false;
+    await checkout.act('Pulling', async () => {
+      const outcome = await api.invoke(
+        'git:pullIntegrate',
+        projectId,
+        { strategy, ...(leavesOut && { leavesOut }) },
+        scope,
+      );
+      if (!outcome.ok && outcome.kind === 'given-up') {
+        checkout.askThen('Leave commits out of this branch?', outcome.error, 'Leave them out', () =>
+          this.pullWith(strategy, thenPush, true),
+        );
+        return;
+      }
+      valueOf(outcome);
+      isPulled = true;
+    });
+    if (isPulled && thenPush && checkout.snapshot?.status.conflicted.length === 0) await this.push();
   }
 
   /** A branch that is on no remote under its own name is published there, and tracks it from then on. */

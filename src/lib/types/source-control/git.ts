@@ -147,6 +147,8 @@ export interface GitPullOptions {
   strategy: PullStrategy;
   remote?: string;
   branch?: string;
+  /** A rebase may leave out what the upstream gave up; without this it does not begin. */
+  leavesOut?: boolean;
 }
 
 export type SyncPeer =
@@ -301,6 +303,7 @@ export type RemoteIssueKind =
   | 'rewritten'
   | 'rejected'
   | 'diverged'
+  | 'given-up'
   | 'no-upstream'
   | 'unknown';
 

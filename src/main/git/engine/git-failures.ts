@@ -5,6 +5,8 @@ import type { GitInvocation, RemoteIssueKind } from '../../../lib/types/source-c
 export const GIT_UNAVAILABLE_MESSAGE = 'Git is not available on this machine. Install git, then try again';
 /** Stands before git's own words when a push is refused for commits that this branch had and gave up. */
 export const REWRITTEN_MESSAGE = 'The remote still has commits that were rewritten or taken back here';
+/** Stands before the commits that a rebase would leave out. */
+export const GIVEN_UP_MESSAGE = 'The remote gave up commits that are still here';
 const DETAIL_LIMIT = 202;
 
 /** An operation declines, or stops where the user takes over; the message names the next step. */
@@ -25,6 +27,7 @@ const REMOTE_ISSUES: readonly (readonly [RemoteIssueKind, RegExp])[] = [
     /could not resolve host|failed to connect|couldn't connect|connection (refused|timed out|reset)|network is unreachable|operation timed out/,
   ],
   ['rewritten', new RegExp(`^${REWRITTEN_MESSAGE.toLowerCase()}`)],
+  ['given-up', new RegExp(`^${GIVEN_UP_MESSAGE.toLowerCase()}`)],
   ['rejected', /\[rejected\].*\((fetch first|non-fast-forward)\)/],
   ['diverged', /not possible to fast-forward|need to specify how to reconcile/],
   ['no-upstream', /no upstream branch|no tracking information|no configured push destination/],

@@ -99,6 +99,24 @@ test('a push or a pull that an amended commit stops is told apart from one that 
   expect(await pull()).toMatchObject({ kind: 'diverged' });
 });
 
+test('a rebase leaves out what a force push took from the remote only when that is said', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1' });
+  const other = repo.publish(at('remote.git')).clone(at('other'));
+  repo.commit('Ours', { b: '1' });
+  repo.git('push', '-q');
+  other.commit('Theirs', { c: '1' });
+  other.git('push', '-qf');
+  repo.commit('New', { d: '1' });
+  const pull = (leavesOut: boolean) =>
+    gitInvocation(() => git.pullIntegrate(repo.path, { strategy: 'rebase', leavesOut }));
+  expect(await pull(false)).toMatchObject({ kind: 'given-up', error: expect.stringContaining('still here: “Ours”.') });
+  expect(repo.subjects()).toEqual(['New', 'Ours', 'Start']);
+  expect(await pull(true)).toMatchObject({ ok: true });
+  expect(repo.subjects()).toEqual(['New', 'Theirs', 'Start']);
+});
+
 test('the token reaches origin’s host alone, and a fetch that hangs holds up no local work', async () => {
   using place = repositories();
   const { repo } = place;

@@ -6,13 +6,14 @@ import type {
   GitSyncResult,
 } from '../../../lib/types/source-control/git.ts';
 import type { GitClient } from './git-client.ts';
-import { GitRefusal, remoteIssueKind, REWRITTEN_MESSAGE } from './git-failures.ts';
+import { GitRefusal, GIVEN_UP_MESSAGE, remoteIssueKind, REWRITTEN_MESSAGE } from './git-failures.ts';
 import { assertRemote, commitOf, isAncestor } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';
 import { PeerSync, type PeerSyncOptions, type ScanReferences } from './peer-sync.ts';
 
 const PULL_FLAGS = { merge: '--no-rebase', rebase: '--rebase', 'ff-only': '--ff-only' };
+const MOST_NAMED = 5;
 
 export interface WithToken {
   token?: string | undefined;
@@ -36,13 +37,19 @@ export class GitServiceSync {
   /** A stop on conflicts answers the conflicted status. */
   pullIntegrate(
     projectPath: string,
-    { strategy, remote, branch, token }: GitPullOptions & WithToken,
+    { strategy, remote, branch, leavesOut, token }: GitPullOptions & WithToken,
   ): Promise<GitStatus> {
     return this.#core.mutate(projectPath, async (git) => {
       const source = remote || branch ? [await assertRemote(git, remote ?? 'origin'), ...(branch ? [branch] : [])] : [];
       const client = await withAuthHeader(git, token);
       try {
-        await this.#core.enqueueRemote(projectPath, () => integrate(client, 'pull', PULL_FLAGS[strategy], ...source));
+        await this.#core.enqueueRemote(projectPath, async () => {
+          if (strategy === 'rebase' && source.length === 0 && !leavesOut) {
+            await client.run('fetch');
+            await refuseLeavingOut(git);
+          }
+          await integrate(client, 'pull', PULL_FLAGS[strategy], ...source);
+        });
       } catch (error) {
         // A merge or a rebase would bring back what was given up here.
         if (remoteIssueKind(errorText(error)) === 'diverged' && source.length === 0) await refuseRewritten(git, error);
@@ -82,6 +89,21 @@ export class GitServiceSync {
       }).run(),
     );
   }
+}
+
+/** What the upstream had and no longer has, a rebase drops from this branch without a word: another's force push would end the work of both. */
+async function refuseLeavingOut(git: GitClient): Promise<void> {
+  const upstream = await git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
+  const last = upstream && (await git.ask('merge-base', '--fork-point', upstream, 'HEAD'));
+  if (!last) return;
+  const gone = await git.read('log', '--cherry-pick', '--right-only', '--format=%s', `${upstream}...${last}`, '--');
+  const subjects = gone.split('\n').filter(Boolean);
+  if (subjects.length === 0) return;
+  const more = subjects.length - MOST_NAMED;
+  const named = subjects.slice(0, MOST_NAMED).map((subject) => `“${subject}”`);
+  throw new GitRefusal(
+    `${GIVEN_UP_MESSAGE}: ${named.join(', ')}${more > 0 ? ` and ${more} more` : ''}. A rebase leaves them out here too; a merge keeps them.`,
+  );
 }
 
 /** Names the cause if the branch once stood where its upstream stands, and left that history: by an amend, a rebase or a reset. */

@@ -86,11 +86,12 @@ export function validatePushOptions(value: unknown): { setUpstream: boolean; rem
 }
 
 export function validatePullIntegrateOptions(value: unknown): GitPullOptions {
-  const options = recordOf(value, 'Pull integrate options', ['strategy', 'remote', 'branch']);
+  const options = recordOf(value, 'Pull integrate options', ['strategy', 'remote', 'branch', 'leavesOut']);
   return {
     strategy: assertEnum(options['strategy'], PULL_STRATEGIES, 'pull strategy'),
     ...optional(options, 'remote', validateRemoteName),
     ...optional(options, 'branch', (branch) => validateBranchName(branch, 'Pull branch')),
+    ...optional(options, 'leavesOut', (leavesOut) => validateBoolean(leavesOut, 'Leaves out')),
   };
 }
 
