@@ -15,7 +15,8 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   const [chosen, setChosen] = useState<GitCommit>();
   const [last] = recent;
   const isMerge = status.conflictState === 'merge';
-  const canAmend = last !== undefined && !isMerge && status.conflicted.length === 0;
+  // In the middle of a rebase the last commit may be somebody else's.
+  const canAmend = last !== undefined && status.conflictState === 'none' && status.conflicted.length === 0;
   const amended = canAmend ? chosen : undefined;
   const amends = amended !== undefined;
   const message = typed ?? (amended ? `${amended.message}\n\n${amended.body}`.trim() : (status.mergeMessage ?? ''));

@@ -116,6 +116,9 @@ test('a commit is deleted, or the branch stays as it was', async () => {
   await expect(git.rebaseAction(repo.path, 'continue')).rejects.toThrow(
     'Resolve and stage the remaining conflicted file',
   );
+  repo.git('add', 'a');
+  const last = repo.git('rev-parse', 'HEAD');
+  await expect(git.amend(repo.path, 'Spare', last)).rejects.toThrow('A rebase is under way, so nothing was amended');
   expect(await git.abortRebase(repo.path)).toMatchObject({ branch: 'main', conflictState: 'none', clean: true });
   expect(repo.git('rev-parse', 'HEAD')).toBe(tip);
   await expect(git.rebaseAction(repo.path, 'skip')).rejects.toThrow(

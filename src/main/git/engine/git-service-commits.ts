@@ -60,6 +60,9 @@ export class GitServiceCommits {
     return this.#core.mutate(projectPath, async (git) => {
       if ((await commitOf(git, 'HEAD')) !== hash)
         throw new GitRefusal('The last commit is another one by now, so nothing was amended');
+      // It belongs to what the branch is moved onto, often to somebody else.
+      if ((await detectConflictState(await gitDirPath(git))) === 'rebase')
+        throw new GitRefusal('A rebase is under way, so nothing was amended. Continue or abort it first');
       await commitWith(git, message, '--amend');
     });
   }
