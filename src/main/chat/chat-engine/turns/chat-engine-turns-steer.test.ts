@@ -294,6 +294,28 @@ test('a stop leaves waiting words in the conversation, marked, until their write
   ]);
 });
 
+test('words beside a card whose action is refused open the next turn', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  const endCall = turn.tool('bash', { command: 'rm -r src' });
+  turn.emit({
+    type: 'permission.asked',
+    sessionId: turn.sessionId,
+    permission: { id: 'p', sessionId: turn.sessionId, permission: 'Bash', patterns: ['rm -r src'], metadata: {} },
+  });
+  await vi.waitFor(() => expect(engine.state.pendingPermissions.has('p')).toBe(true));
+  await thread.steer('Keep the sources.', 'm1');
+  // Agents report the call's end before that of their turn.
+  vi.spyOn(driver, 'replyPermission').mockImplementation(async () => endCall('Refused', 'error'));
+  await engine.replyPermission(TEST_PROJECT, 'p', 'reject');
+  await thread.settled();
+  expect([driver.steers, driver.prompts.map(({ text }) => text), thread.unread()]).toEqual([
+    [],
+    ['Build it.', expect.stringContaining('Keep the sources.')],
+    [],
+  ]);
+});
+
 test('words that meet the end of a turn become the next one, and a harness that is gone is told of', async () => {
   await using thread = await working();
   thread.turn.release();

@@ -175,7 +175,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     if (thread?.sessionId !== root) return;
     if (mode === 'after-turn') return this.#beginNextTurn(thread.id);
     const driver = this.host.units.turns.sessionDriver(root);
-    if (!record || !driver?.steerPrompt) return;
+    // A turn that a refusal ends reads nothing more: the words open the next one.
+    if (!record || !driver?.steerPrompt || isStopped(this.host, root)) return;
     const due = this.#waiting(thread.id, 'step');
     transcripts.setUnread(thread, due, null);
     for (const message of due) {
