@@ -30,8 +30,9 @@ test('the palette does what the menus and the buttons do', async () => {
   await command(page, 'show files');
   await page.getByRole('tabpanel', { name: 'Files' }).waitFor();
   await command(page, 'change permissions');
-  await page.getByRole('option', { name: 'Auto Review' }).waitFor();
-  await page.keyboard.press('Escape');
+  await page.getByRole('option', { name: 'Auto Review' }).click();
+  // On the picker the next letters would choose something else.
+  await hasFocus(message(page));
   await command(page, 'open the plan');
   await page.getByRole('button', { name: 'Choose stages' }).press('Enter');
   await page.getByRole('menuitemcheckbox', { name: 'Brainstorm' }).waitFor();

@@ -11,6 +11,7 @@ import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
 import { useKeys } from '../ui/use-keys.ts';
+import { MessageForm } from '../ui/use-returning-focus.ts';
 import { AttachedFiles } from './attached-files.tsx';
 import { MessageField } from './message-field.tsx';
 import { TurnPickers } from './turn-pickers.tsx';
@@ -75,6 +76,11 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   );
 
   const form = useRef<HTMLFormElement>(null);
+  const attach = () => {
+    // The dialog gives the keyboard back to whatever had it.
+    form.current?.querySelector('textarea')?.focus();
+    pick();
+  };
   useImperativeHandle(workspace.composer, () => ({
     focus: (caret) => {
       const field = form.current?.querySelector('textarea');
@@ -83,7 +89,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     },
     caret: () => form.current?.querySelector('textarea')?.selectionEnd,
     attach: () => {
-      if (!locked) pick();
+      if (!locked) attach();
     },
     picker: (label) =>
       [...(form.current?.querySelectorAll<HTMLElement>('[role="combobox"]') ?? [])].find(
@@ -147,10 +153,12 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
             icon={Paperclip}
             title={`Attach files  ${keys('attach-files')}`}
             disabled={locked}
-            onClick={pick}
+            onClick={attach}
           />
-          <TurnPickers thread={thread} />
-          <Slot name="ComposerPick" props={{ thread }} />
+          <MessageForm value={form}>
+            <TurnPickers thread={thread} />
+            <Slot name="ComposerPick" props={{ thread }} />
+          </MessageForm>
           <span className="send">
             <Slot name="ComposerButton" props={{ thread }} />
             {canSendNext(thread, draft) && !spoken && (

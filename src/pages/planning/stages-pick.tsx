@@ -10,6 +10,7 @@ import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/threa
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
+import { useFocusAfterList } from '../ui/use-returning-focus.ts';
 import { usePlanned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { STAGES } from './stages.ts';
@@ -23,6 +24,7 @@ export const canHaveStages = (thread: Thread): boolean =>
 /** What lies between the next message and finished work. */
 export function StagesPick({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
+  const finalFocus = useFocusAfterList();
   const lifecycle = usePlanned(thread)?.value?.lifecycle;
   /** What was ticked and is not stored yet: the next tick builds on it. */
   const [ticked, setTicked] = useState<readonly EngineeringLifecycleStage[] | null>(null);
@@ -51,7 +53,7 @@ export function StagesPick({ thread }: { thread: Thread }) {
       </Menu.Trigger>
       <Menu.Portal>
         <Menu.Positioner className="floating" sideOffset={4} align="start">
-          <Menu.Popup className="menu">
+          <Menu.Popup className="menu" finalFocus={finalFocus}>
             {ENGINEERING_LIFECYCLE_STAGE_VALUES.map((stage) => (
               <Menu.CheckboxItem
                 key={stage}

@@ -3,6 +3,7 @@ import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { ChevronRight } from 'lucide-react';
 import { memo, useRef, type ReactElement, type ReactNode } from 'react';
 import { Mark } from './mark.tsx';
+import { useFocusAfterList } from './use-returning-focus.ts';
 
 export interface MenuEntry {
   label: string;
@@ -76,16 +77,11 @@ function Submenu({ label, entries }: { label: string; entries: readonly MenuEntr
   );
 }
 
-/**
- * The focus returns to where the menu was called, unless it has gone on. What an entry puts in that place, as a field
- * for a new name, has it already.
- */
+/** Where the menu was called may be gone with what an entry did. */
 function useReturn() {
   const trigger = useRef<HTMLButtonElement & HTMLDivElement>(null);
-  const finalFocus = () => {
-    const { activeElement, body } = document;
-    return trigger.current !== null && (activeElement === body || activeElement?.closest('.menu') !== null);
-  };
+  const focusAfter = useFocusAfterList();
+  const finalFocus = () => trigger.current !== null && focusAfter();
   return { trigger, finalFocus };
 }
 

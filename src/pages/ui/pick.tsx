@@ -3,6 +3,7 @@ import { ChevronDown } from 'lucide-react';
 import { useRef, type ReactNode } from 'react';
 import { Mark } from './mark.tsx';
 import type { Choice } from './segments.tsx';
+import { useFocusAfterList } from './use-returning-focus.ts';
 
 /** One of many choices, opened from its button. */
 export function Pick<T extends string | number>({
@@ -26,6 +27,7 @@ export function Pick<T extends string | number>({
 }) {
   /** Letters choose on the closed button, too. */
   const isTyping = useRef(false);
+  const finalFocus = useFocusAfterList();
   return (
     <Select.Root
       value={value}
@@ -54,7 +56,7 @@ export function Pick<T extends string | number>({
       </Select.Trigger>
       <Select.Portal>
         <Select.Positioner className="floating" sideOffset={4} alignItemWithTrigger={false} align="start">
-          <Select.Popup className="menu">
+          <Select.Popup className="menu" finalFocus={finalFocus}>
             {choices.map((choice) => (
               <Select.Item key={choice.value} value={choice.value} className="entry">
                 <span className="ticked">
