@@ -180,11 +180,19 @@ export class CodexDriverQuestions {
     const { host, session } = active;
     const { promise, resolve } = Promise.withResolvers<unknown>();
     const id = this.#remember({ ...request, host, sessionId: session.id, respond: resolve });
-    const metadata = { ...details, method: request.method };
+    const itemId = textOf(request.params, 'itemId');
+    const callID = `${session.id}:${itemId}`;
     this.#base.emit({
       type: 'permission.asked',
       sessionId: session.id,
-      permission: { id, sessionId: session.id, permission, patterns: permissionPatterns(details), metadata },
+      permission: {
+        id,
+        sessionId: session.id,
+        permission,
+        patterns: permissionPatterns(details),
+        metadata: { ...details, method: request.method },
+        ...(itemId && { tool: { messageID: callID, callID } }),
+      },
     });
     return promise;
   }
