@@ -132,7 +132,7 @@ function Standstill({
   conversation: Conversation;
   turn: Turn | undefined;
 }) {
-  const { api, notices, harnesses, terminals, navigation } = useWorkspace();
+  const { api, notices, harnesses, terminals, navigation, pauses } = useWorkspace();
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const paused = thread.status === 'working-paused';
@@ -153,6 +153,7 @@ function Standstill({
     void notices.attempt(async () => {
       await api.invoke('agent:dismissSessionError', thread.projectId, thread.id);
       conversation.status.set(null);
+      if (paused) await pauses.read(thread);
     });
   const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
   return (

@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
@@ -24,12 +25,13 @@ export class Pauses {
     threads.all.subscribe(() => {
       for (const thread of threads.all.get().values()) {
         if (thread.status === 'working-paused' && this.#read.get(thread.id) !== thread.updatedAt)
-          void this.#ask(thread.projectId, thread.id, thread.updatedAt);
+          void this.read(thread);
       }
     });
   }
 
-  async #ask(projectId: string, threadId: string, updatedAt: number): Promise<void> {
+  /** Asked again where the thread itself stays as it is, as when the person calls off that it goes on. */
+  async read({ projectId, id: threadId, updatedAt }: Thread): Promise<void> {
     this.#read.set(threadId, updatedAt);
     const status = await this.#api.invoke('agent:getSessionStatus', projectId, threadId).catch(() => null);
     const issue = status?.issue;
