@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { shortPath } from '../harnesses/harness-facts.ts';
 import { pathBelow } from './clone.ts';
 import { useStore } from '../state/store.ts';
@@ -19,17 +19,26 @@ function Ask({ onClose }: { onClose: () => void }) {
   const name = written.trim();
   const isPath = /[\\/]|^\.{1,2}$/.test(name);
   const path = parent && name && !isPath ? pathBelow(parent, name) : null;
-  const pick = async () => {
-    const picked = await workspace.notices.attempt(() => workspace.api.invoke('dialog:pickFolder'));
-    if (picked) setParent(picked);
+  /** Answered last, or still being asked. */
+  const place = useRef<Promise<string | null | undefined>>(Promise.resolve(null));
+  const choose = () => {
+    const before = place.current;
+    place.current = workspace.notices
+      .attempt(() => workspace.api.invoke('dialog:pickFolder'))
+      .then((picked) => {
+        if (picked) setParent(picked);
+        return picked ?? before;
+      });
+    return place.current;
   };
   const create = async () => {
-    const project = path && (await workspace.projects.open(path));
+    const at = (await place.current) ?? (await choose());
+    const project = at && (await workspace.projects.open(pathBelow(at, name)));
     if (project) await workspace.newThread(project.id);
     return Boolean(project);
   };
   return (
-    <FormDialog title="New project" confirm="Create" ready={path !== null} onSubmit={create} onClose={onClose}>
+    <FormDialog title="New project" confirm="Create" ready={name !== '' && !isPath} onSubmit={create} onClose={onClose}>
       <TextLine label="Name" autoFocus maxLength={120} value={written} onChange={setWritten} />
       <div className="line">
         Place
@@ -37,7 +46,7 @@ function Ask({ onClose }: { onClose: () => void }) {
           <span className="cut" title={path ?? parent ?? undefined}>
             {parent ? shortPath(path ?? parent) : 'Where its folder is made'}
           </span>
-          <button type="button" className="plain" onClick={() => void pick()}>
+          <button type="button" className="plain" onClick={() => void choose()}>
             Choose
           </button>
         </span>
