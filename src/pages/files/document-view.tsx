@@ -22,7 +22,7 @@ export function DocumentView({ place, path }: { place: FilePlace | undefined; pa
     };
     void read()
       .catch((error: unknown) => {
-        const isGone = errorText(error).includes('ENOENT');
+        const isGone = /ENOENT|does not exist/.test(errorText(error));
         return { reason: isGone ? GONE : sentenceOf(error) };
       })
       .then((answer) => {

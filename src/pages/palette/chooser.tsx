@@ -110,9 +110,11 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
           )}
         </ul>
         {!hits.length && <p className="none">{nothing}</p>}
-        <footer>
-          <span>Enter goes there</span>
-        </footer>
+        {hits.length > 0 && (
+          <footer>
+            <span>Enter goes there</span>
+          </footer>
+        )}
       </section>
     </div>
   );

@@ -11,6 +11,7 @@ import { NewScope } from './new-scope.tsx';
 
 export const ABOUT_SCOPES =
   'A scope is a place where threads work: the project’s folder, or a branch with files of its own.';
+const PROJECT_FOLDER = 'The project’s folder';
 
 /** Where the thread works, and the way to let it work elsewhere. */
 export function ScopeOfThread({ thread }: { thread: Thread }) {
@@ -34,7 +35,7 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
         label: bucket.name,
         checked: bucket.id === scopeBucketId,
         disabled: scopeSwapRefusal({ thread, targetBucketId: bucket.id, buckets: board?.buckets ?? [] }) !== undefined,
-        keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : (checkedOut ?? ''),
+        keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : (checkedOut ?? PROJECT_FOLDER),
         run: () => {
           if (bucket.id !== scopeBucketId) void threads.moveToScope(thread, bucket.id);
         },
@@ -54,8 +55,7 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
           <button type="button" className="quiet branch" title="Where this thread works">
             <GitBranch className="i" />
             <span className="cut">
-              {branch ??
-                (scopeBucketId === DEFAULT_SCOPE_BUCKET_ID ? 'The project’s folder' : (own?.name ?? 'A scope'))}
+              {branch ?? (scopeBucketId === DEFAULT_SCOPE_BUCKET_ID ? PROJECT_FOLDER : (own?.name ?? 'A scope'))}
             </span>
           </button>
         }
