@@ -24,3 +24,25 @@ test('opening the folder of an archived project brings the project back', async 
   expect(await projects.open('/shop')).toBe(project);
   expect(projects.list.get()).toEqual([project]);
 });
+
+test('the branch is read anew when an agent has worked in a project', async () => {
+  vi.stubGlobal('addEventListener', () => {});
+  const heard: ((thread: unknown) => void)[] = [];
+  let branch = 'main';
+  const api = {
+    on: (channel: string, listener: (thread: unknown) => void) =>
+      channel === 'thread:updated' ? heard.push(listener) : undefined,
+    invoke: async (channel: string) => {
+      if (channel === 'project:listBranches') return { p: branch };
+      return channel === 'project:list' ? [{ id: 'p' }] : [];
+    },
+  };
+  const projects = new Projects(api as unknown as PageApi, new Notices());
+  await projects.load();
+  await vi.waitFor(() => expect(projects.branches.get().get('p')).toBe('main'));
+  const tell = (status: string) => heard.forEach((listener) => listener({ id: 't', projectId: 'p', status }));
+  tell('executing');
+  branch = 'fix/prices';
+  tell('completed');
+  await vi.waitFor(() => expect(projects.branches.get().get('p')).toBe('fix/prices'));
+});

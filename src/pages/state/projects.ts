@@ -2,6 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Project, UpdateProjectInput } from '../../lib/types/project.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
+import { isAtWork } from './threads.ts';
 
 export class Projects {
   /** Pinned ones first, each group in the order the reader gave it. */
@@ -34,6 +35,12 @@ export class Projects {
       if (this.#heardOf.has(projectId)) return;
       this.#heardOf.add(projectId);
       reload();
+    });
+    // An agent may leave the folder on another branch.
+    const atWork = new Set<string>();
+    api.on('thread:updated', (thread) => {
+      if (isAtWork(thread)) atWork.add(thread.id);
+      else if (atWork.delete(thread.id)) void this.readBranches();
     });
     addEventListener('focus', reload);
   }
