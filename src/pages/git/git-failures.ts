@@ -33,11 +33,36 @@ const NEXT_STEPS: Partial<Record<RemoteIssueKind, Step>> = {
   },
   'no-upstream': { message: 'This branch is on no remote yet. Push it first.' },
 };
-const NO_IDENTITY: Step = {
-  message: 'Git needs your name and address for a commit.',
-  ways: [['Identity', { kind: 'identity' }]],
-  saysAll: true,
-};
+/** What no kind of failure stands for, by git's words. */
+const KNOWN_WORDS: readonly (readonly [RegExp, Step])[] = [
+  [
+    /Please tell me who you are/,
+    {
+      message: 'Git needs your name and address for a commit.',
+      ways: [['Identity', { kind: 'identity' }]],
+      saysAll: true,
+    },
+  ],
+  [
+    /no such ref was fetched/,
+    {
+      message: 'The remote no longer has this branch. Push it to publish it anew, or switch to another one.',
+      saysAll: true,
+    },
+  ],
+  [
+    /index\.lock': File exists/,
+    {
+      message:
+        'Another git command is at work in this repository. Try again when it is done. If it was broken off, what it locked is free again after ten minutes.',
+      saysAll: true,
+    },
+  ],
+  [
+    /^git commit ended with exit code 1$/,
+    { message: 'A hook of this repository refused the commit and gave no reason.', saysAll: true },
+  ],
+];
 const COMMIT: Way = ['Commit', 'commit'];
 const IN_THE_WAY =
   /(local changes to|untracked working tree) .*would be overwritten by .*:\n((?:[\t ]+\S.*(?:\n|$))+)/g;
@@ -64,8 +89,11 @@ export function valueOf<Value>(outcome: GitInvocation<Value>): Value {
 
 function stepAfter(error: unknown, changed: readonly GitFileChange[] = []): Step | undefined {
   const words = sentenceOf(error);
-  if (words.includes('Please tell me who you are')) return NO_IDENTITY;
-  return stepPastChanges(words, changed) ?? (error instanceof GitFailure ? NEXT_STEPS[error.kind] : undefined);
+  return (
+    KNOWN_WORDS.find(([known]) => known.test(words))?.[1] ??
+    stepPastChanges(words, changed) ??
+    (error instanceof GitFailure ? NEXT_STEPS[error.kind] : undefined)
+  );
 }
 
 /** Git writes over no work that is in no commit, and a rebase begins only without any. */
