@@ -73,6 +73,8 @@ test('a bare failure becomes an issue a person can read', () => {
     harnessId: 'pi',
     retryable: true,
   });
+  const nobody = 'Codex sign-in required. Sign in, then retry this message.';
+  expect(harnessFailureIssue(nobody, 'codex', 'Codex')).toMatchObject({ kind: 'authentication', message: nobody });
   expect(harnessFailureIssue('API Error: 500 Oh no', 'pi')).toMatchObject({ kind: 'provider_unavailable' });
   expect(harnessFailureIssue('Incorrect API key provided', 'pi').message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('unauthorized', 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(REFUSED_KEY_MESSAGE);

@@ -182,6 +182,9 @@ export interface KnownFailure extends Partial<Pick<ProviderIssue, 'kind' | 'stat
   providerId?: string | undefined;
 }
 
+/** In the words of a driver that looked before it started. */
+const NOBODY_SIGNED_IN = 'sign-in required';
+
 /** The issue of a failure, alike for all harnesses: what follows from it must not depend on who tells it. */
 export function harnessFailureIssue(
   error: unknown,
@@ -197,7 +200,9 @@ export function harnessFailureIssue(
   const refusal =
     isReroruvCustomProviderId(known.providerId ?? '') || isRefusedKey(raw)
       ? REFUSED_KEY_MESSAGE
-      : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
+      : raw.includes(NOBODY_SIGNED_IN)
+        ? message
+        : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
   return {
     kind,
     message: kind === 'authentication' ? refusal : message,

@@ -184,7 +184,7 @@ function Standstill({
             void harnesses.signIn(harnessId, terminals.run.bind(terminals), accountId ? { accountId } : undefined)
           }
         >
-          Sign in again
+          Sign in
         </button>
       )}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
