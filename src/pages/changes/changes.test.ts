@@ -92,11 +92,11 @@ test('an undo that failed asks again, and its notice goes with the next that suc
   const [turn] = changes.turns.get() ?? [];
   if (!turn) throw new Error('Nothing is shown');
   await changes.askUndo(turn);
-  refusals.push('Refusing to restore b');
+  refusals.push('Refusing to restore lib/b: it changed after this checkpoint was captured');
   await changes.undo(turn, ['a', 'b']);
   expect([changes.undoing.get()?.paths, notices.list.get().map(({ message }) => message)]).toEqual([
     ['a', 'b'],
-    ['Refusing to restore b'],
+    ['b changed after this turn and stays as it is.'],
   ]);
   await changes.undo(turn, ['a']);
   expect([changes.undoing.get(), notices.list.get()]).toEqual([null, []]);

@@ -3,6 +3,7 @@ import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from '../state/cards.ts';
 import { changedSince } from './changed-since.ts';
+import { nameOf } from '../files/path-names.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
@@ -165,7 +166,7 @@ export class Changes {
       this.#notices.dismiss(FAILED);
       return true;
     } catch (error) {
-      this.#notices.add({ id: FAILED, kind: 'error', message: sentenceOf(error) });
+      this.#notices.add({ id: FAILED, kind: 'error', message: refusalOf(error) });
       await this.read();
       return false;
     } finally {
@@ -184,6 +185,13 @@ export class Changes {
     this.#known = [...(running ? [running] : []), ...turns.filter(({ status }) => status !== 'active')];
     this.turns.set(wholeTurns(this.#known));
   }
+}
+
+/** A file that is as neither side of the turn left it is told as where an undo asks first. */
+function refusalOf(error: unknown): string {
+  const text = sentenceOf(error);
+  const [, path] = /^Refusing to \w+ (.+): it changed after /.exec(text) ?? [];
+  return path ? `${nameOf(path)} changed after this turn and stays as it is.` : text;
 }
 
 export function totalOf(changes: TurnCheckpointSummary['changes']): { added: number; removed: number } {
