@@ -165,7 +165,7 @@ export class RunReceiptService {
           ...facts,
           state: 'no-base',
           checks: ran,
-          reason: 'The repository has no commit yet.',
+          reason: 'There is no commit yet.',
         });
       const { branch: _branch, ...read } = await readReceiptGitFacts(git, { projectPath, baseSha: base ?? head.hash });
       const receipt = shapeRunReceipt({
