@@ -200,6 +200,11 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('changedPathsSince', projectId, projectPath, before);
   }
 
+  /** Files that the user changed in a folder where turns run, so that no turn is credited with them. */
+  noteUserChanges(projectId: string, projectPath: string, paths: readonly string[]): Promise<void> {
+    return this.#run('noteUserChanges', projectId, projectPath, paths);
+  }
+
   async fingerprint(
     projectId: string,
     projectPath: string,

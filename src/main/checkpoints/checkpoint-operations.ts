@@ -6,7 +6,7 @@ import type { CheckpointStore } from './checkpoint-store.ts';
 import { fileAt } from '../database/checkpoint-summary.ts';
 import { maintainOnLaunch } from './launch-maintenance.ts';
 import { scanProject } from './scan-history.ts';
-import { changedPathsSince, completeTurn, runningTurnEvidence } from './turn-completion.ts';
+import { changedPathsSince, completeTurn, noteUserChanges, runningTurnEvidence } from './turn-completion.ts';
 import {
   beginTurn,
   markActive,
@@ -41,6 +41,7 @@ export const CHECKPOINT_OPERATIONS = {
   flush: async (store: CheckpointStore) => store.knownFiles.flush(),
   runningTurnEvidence,
   changedPathsSince,
+  noteUserChanges,
   scanProject,
   pruneUnusedBlobs,
   maintainOnLaunch,

@@ -11,6 +11,7 @@ import type {
 import type { Row } from '../../lib/types/database.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CompleteTurnOptions, LiveForeignClaims, TurnEnd } from './turn-checkpoints.ts';
+import { canonicalPath } from '../base/contained-path.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
@@ -409,9 +410,24 @@ export function changedPathsSince(
     const tracker = store.tracker(projectId);
     const now = await tracker.snapshot(projectPath, { includeGitMetadata: opening.git !== undefined, since: opening });
     return tracker
-      .calculateChanges(opening, now)
+      .calculateChanges(store.userRestores.applyTo(opening), now)
       .map(({ path }) => path)
       .filter((path) => !isExcludedRelativePath(path));
+  });
+}
+
+/** The files are as the user wants them now, whoever works in the folder. */
+export function noteUserChanges(
+  store: CheckpointStore,
+  projectId: string,
+  projectPath: string,
+  paths: readonly string[],
+): Promise<void> {
+  assertId(projectId);
+  return store.withBlobLock(projectId, async () => {
+    const root = await canonicalPath(projectPath);
+    const tracker = store.tracker(projectId);
+    for (const path of paths) store.userRestores.note(root, path, await tracker.capturePath(root, path));
   });
 }
 

@@ -6,7 +6,7 @@ interface Restore {
   file: CheckpointFile | undefined;
 }
 
-/** Files that the user put back or removed by an undo or a redo: no turn that ran meanwhile did that. */
+/** Files that the user changed by an undo, a redo or a git command of the app: no turn that ran meanwhile did that. */
 export class UserRestores {
   readonly #restores = new Map<string, Map<string, Restore>>();
 

@@ -9,7 +9,14 @@ import { registerGitCredentialHandlers, registerGitRemoteOperations } from './gi
 
 /** Makes the app's one git engine and serves its channels. */
 export function startSourceControl(core: Core, resolveGitToken: GitHandlerContext['resolveGitToken']): GitService {
+  const projectIds = new Map<string, string>();
   const gitService = new GitService({
+    followMoves: async (path) => {
+      const projectId = projectIds.get(path);
+      if (projectId === undefined) return undefined;
+      const { size } = await core.checkpointManager.activeTurnThreadIds(projectId);
+      return size > 0 ? (paths) => core.checkpointManager.noteUserChanges(projectId, path, paths) : undefined;
+    },
     conflictFileLimit: async () => (await core.storage.getConfig()).conflictFileMaxBytes,
     scanReferences: (root, deletedPaths, files) =>
       core.backgroundIo({ kind: 'dangling-references', root, deletedPaths, files }),
@@ -23,7 +30,11 @@ export function startSourceControl(core: Core, resolveGitToken: GitHandlerContex
       resolveRoot: core.resolveProjectPath,
       listBranches: gitService.listBranches,
     }),
-    resolveProjectPath: core.resolveProjectPath,
+    resolveProjectPath: async (projectId, scopeBucketId) => {
+      const path = await core.resolveProjectPath(projectId, scopeBucketId);
+      projectIds.set(path, projectId);
+      return path;
+    },
     resolveGitToken,
     refreshThreadBranches: (projectId) => refreshThreadBranches(core, projectId),
   };

@@ -9,6 +9,7 @@ import { GitClient } from './git-client.ts';
 import { GIT_UNAVAILABLE_MESSAGE } from './git-failures.ts';
 import { primaryRemote } from './git-reads.ts';
 import { readStatus } from './git-status.ts';
+import { type FollowMoves, tellingMoves } from './moved-files.ts';
 
 type Task<T> = (git: GitClient) => Promise<T>;
 
@@ -17,6 +18,7 @@ type Task<T> = (git: GitClient) => Promise<T>;
  * A task of the local lane may enter the remote lane, never the other way round, so no two wait for each other.
  */
 export class GitServiceCore {
+  followMoves: FollowMoves | undefined;
   readonly #queues = new KeyedQueue();
   readonly #remoteQueues = new KeyedQueue();
 
@@ -25,7 +27,12 @@ export class GitServiceCore {
   }
 
   change<T>(projectPath: string, task: Task<T>): Promise<T> {
-    return this.#queues.run(projectPath, () => this.wrapError(projectPath, 'mutation', task));
+    return this.#queues.run(projectPath, () =>
+      this.wrapError(projectPath, 'mutation', async (git) => {
+        const tell = await this.followMoves?.(projectPath);
+        return tell ? tellingMoves(git, projectPath, tell, () => task(git)) : task(git);
+      }),
+    );
   }
 
   /** A change that answers the status it leaves. */

@@ -13,6 +13,7 @@ import { GitServiceRepository } from './git-service-repository.ts';
 import { GitServiceStashes } from './git-service-stashes.ts';
 import { GitServiceSync } from './git-service-sync.ts';
 import { readStatus } from './git-status.ts';
+import type { FollowMoves } from './moved-files.ts';
 import type { ScanReferences } from './peer-sync.ts';
 
 interface GitServiceOptions {
@@ -20,6 +21,7 @@ interface GitServiceOptions {
   conflictFileLimit?: () => Promise<number>;
   /** On this thread when absent. */
   scanReferences?: ScanReferences;
+  followMoves?: FollowMoves;
 }
 
 /** Every git operation on a checkout. Each takes the checkout's folder first, and those of one folder run in turn. */
@@ -39,7 +41,9 @@ export class GitService {
   constructor({
     conflictFileLimit = () => Promise.resolve(DEFAULT_MAX_CONFLICT_FILE_BYTES),
     scanReferences = async (...job) => (await import('./dangling-reference-scan.ts')).scanDanglingReferences(...job),
+    followMoves,
   }: GitServiceOptions = {}) {
+    this.#core.followMoves = followMoves;
     this.#conflicts = new GitServiceConflictResolution(this.#core, conflictFileLimit);
     this.#sync = new GitServiceSync(this.#core, scanReferences);
   }
