@@ -176,6 +176,7 @@ export class Checkout {
         ? await this.api.invoke('git:lineCounts', this.projectId, this.scope).catch(() => NO_COUNTS)
         : NO_COUNTS;
     if (!saysTheSame(counts, this.counts.get())) this.counts.set(counts);
+    await this.conflicts.lookAgain();
     this.looks.update((looks) => looks + 1);
   }
 }

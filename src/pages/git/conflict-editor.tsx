@@ -23,14 +23,17 @@ type Props = GitProps & { path: string };
 
 /** A conflicted file, with both sides of each conflict where it stands. */
 export function ConflictEditor(props: Props) {
-  const { checkout, path } = props;
+  const { checkout, snapshot, path } = props;
   const answer = useAnswer(path, () => checkout.conflicts.open(path), useStore(checkout.looks));
   const document = useSelected(checkout.conflicts.documents, (all) => all.get(path));
   if (document && document.conflicts.length > 0) return <Conflicts {...props} document={document} />;
+  const deletedBy = snapshot.status.changes.find((change) => change.path === path)?.deletedBy;
   const why = () => {
+    if (deletedBy)
+      return `The ${deletedBy} side deleted this file, and the ${deletedBy === 'current' ? 'incoming' : 'current'} side changed it.`;
     if (answer?.value?.binary) return 'This file is no text that can be edited here.';
     if (!answer?.value?.truncated)
-      return 'This file holds no conflict markers: it was resolved elsewhere, or one side deleted it.';
+      return 'This file holds no conflict markers: it was resolved elsewhere, or one side moved it.';
     return answer.value.content === ''
       ? 'This file is not in the folder.'
       : 'This file is too large to be edited here.';
@@ -45,7 +48,18 @@ export function ConflictEditor(props: Props) {
         {answer && <StateLine mark={answer.value ? 'todo' : 'fail'}>{answer.failure ?? why()}</StateLine>}
         {answer && <WholeFile checkout={checkout} path={path} isUnchecked={!document} />}
       </div>
+      {document && <TextOfFile path={path} text={document.source} />}
     </>
+  );
+}
+
+/** As it is now, to be read before it is taken for resolved. */
+function TextOfFile({ path, text }: { path: string; text: string }) {
+  const lines = linesFrom(0, text, useColours(text, languageOf(path)));
+  return (
+    <div className="diff scroll" tabIndex={0} role="region" aria-label="Text of the file">
+      <Virtualizer>{lines}</Virtualizer>
+    </div>
   );
 }
 

@@ -32,6 +32,11 @@ export class ConflictWork {
     return analysis;
   }
 
+  /** Agents resolve conflicts too, and nobody may have the file open then. */
+  async lookAgain(): Promise<void> {
+    await Promise.all([...this.documents.get().keys()].map((path) => this.open(path).catch(() => undefined)));
+  }
+
   keepOnly(paths: readonly string[]): void {
     const all = this.documents.get();
     const kept = new Map([...all].filter(([path]) => paths.includes(path)));

@@ -8,6 +8,8 @@ export interface GitFileChange {
   oldPath?: string;
   status: GitChangeStatus;
   staged: boolean;
+  /** Of a conflicted file that only the other side still has. */
+  deletedBy?: ConflictSide;
 }
 
 export interface GitStatus {

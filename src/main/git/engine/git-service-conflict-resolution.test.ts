@@ -90,7 +90,11 @@ test('what the editor can’t show whole is never saved over, and a side is take
   symlinkSync(at('outside'), join(repo.path, '.tdl'));
   await expect(git.prepareConflictWorkFile(repo.path, 'long')).rejects.toThrow('behind a link');
   expect(readdirSync(at('outside'))).toEqual([]);
-  expect((await git.acceptConflictSide(repo.path, 'current', 'latin')).conflicted).toEqual(['dropped', 'long']);
+  const { changes } = await git.acceptConflictSide(repo.path, 'current', 'latin');
+  expect(changes.filter(({ status }) => status === 'conflicted')).toEqual([
+    { path: 'dropped', status: 'conflicted', staged: true, deletedBy: 'incoming' },
+    { path: 'long', status: 'conflicted', staged: true },
+  ]);
   await git.acceptConflictSide(repo.path, 'incoming');
   expect([repo.status(), repo.read('long')]).toEqual([['D  dropped', 'M  long', '?? .tdl'], `3\n${tail}`]);
 });

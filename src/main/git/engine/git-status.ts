@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
+  ConflictSide,
   GitChangeStatus,
   GitConflictState,
   GitFileChange,
@@ -13,6 +14,7 @@ import { gitDirPath } from './git-reads.ts';
 import { readPrResolveSession } from './pr-resolve-session.ts';
 
 const UNMERGED = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU']);
+const DELETED_BY: Readonly<Record<string, ConflictSide>> = { DU: 'current', UD: 'incoming' };
 const STATUS_OF_LETTER: Readonly<Record<string, GitChangeStatus>> = {
   A: 'added',
   C: 'added',
@@ -66,8 +68,10 @@ function parseChanges(entries: readonly string[]): GitFileChange[] {
     const [letters, path] = [entry.slice(0, 2), entry.slice(3)];
     const oldPath = /[RC]/.test(letters) ? fields.next().value : undefined;
     if (letters === '??') changes.push({ path, status: 'untracked', staged: false });
-    else if (UNMERGED.has(letters)) changes.push({ path, status: 'conflicted', staged: true });
-    else {
+    else if (UNMERGED.has(letters)) {
+      const deletedBy = DELETED_BY[letters];
+      changes.push({ path, status: 'conflicted', staged: true, ...(deletedBy && { deletedBy }) });
+    } else {
       for (const side of [0, 1]) {
         const letter = letters.charAt(side);
         const status = STATUS_OF_LETTER[letter] ?? 'modified';
