@@ -58,7 +58,10 @@ function settlementOf(state: ConflictWorkHunkState | undefined, content: string)
 }
 
 /** The file has changed: each conflict that is still the same keeps what the reader did about it. */
-export function carryOver(before: ConflictDocument | undefined, document: ConflictDocument): ConflictDocument {
+export function carryOver(
+  before: Pick<ConflictDocument, 'conflicts'> | undefined,
+  document: ConflictDocument,
+): ConflictDocument {
   const left = [...(before?.conflicts ?? [])];
   const conflicts = document.conflicts.map((conflict) => {
     const isSame = ({ current, incoming }: Conflict) => current === conflict.current && incoming === conflict.incoming;

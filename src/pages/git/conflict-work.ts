@@ -1,6 +1,8 @@
 import type { ConflictAnalysis, ConflictSide } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../files/path-names.ts';
+import { keyOfPlace } from '../state/file-place.ts';
 import { Store } from '../state/store.ts';
+import { unsavedWorkOf } from '../state/unsaved.ts';
 import type { Checkout } from './checkout.ts';
 import {
   carryOver,
@@ -11,7 +13,9 @@ import {
   type Settlement,
 } from './conflict-document.ts';
 
-/** The conflicts of a checkout. What the reader has settled in a file stays while they look at another. */
+type Kept = Pick<ConflictDocument, 'conflicts'>;
+
+/** The conflicts of a checkout. What the reader has settled in a file stays while they look at another, and outlives the app. */
 export class ConflictWork {
   readonly documents = new Store<ReadonlyMap<string, ConflictDocument>>(new Map());
   readonly #checkout: Checkout;
@@ -27,7 +31,10 @@ export class ConflictWork {
       this.keepOnly([...this.documents.get().keys()].filter((other) => other !== path));
     else if (this.documents.get().get(path)?.source !== analysis.content) {
       const document = documentOf(await api.invoke('git:prepareConflictWorkFile', projectId, path, scope));
-      this.documents.update((all) => new Map(all).set(path, carryOver(all.get(path), document)));
+      const kept = unsavedWorkOf(this.#checkout.workspace).all.get().get(this.#keyOf(path))?.content;
+      this.documents.update((all) =>
+        new Map(all).set(path, carryOver(all.get(path) ?? (kept as Kept | undefined), document)),
+      );
     }
     return analysis;
   }
@@ -40,7 +47,10 @@ export class ConflictWork {
   keepOnly(paths: readonly string[]): void {
     const all = this.documents.get();
     const kept = new Map([...all].filter(([path]) => paths.includes(path)));
-    if (kept.size < all.size) this.documents.set(kept);
+    if (kept.size === all.size) return;
+    this.documents.set(kept);
+    const unsaved = unsavedWorkOf(this.#checkout.workspace);
+    for (const path of all.keys()) if (!kept.has(path)) unsaved.put(this.#keyOf(path), null);
   }
 
   settle(path: string, index: number, settlement: Settlement | null): void {
@@ -59,6 +69,12 @@ export class ConflictWork {
     if (!document) return;
     const conflicts = document.conflicts.map((conflict, at) => (at === index ? { ...conflict, ...change } : conflict));
     this.documents.update((all) => new Map(all).set(path, { ...document, conflicts }));
+    const content: Kept = { conflicts };
+    unsavedWorkOf(this.#checkout.workspace).put(this.#keyOf(path), { content, from: '' });
+  }
+
+  #keyOf(path: string): string {
+    return `conflicts ${keyOfPlace(this.#checkout.place)} ${path}`;
   }
 
   async saveDraft(path: string, document: ConflictDocument): Promise<void> {
