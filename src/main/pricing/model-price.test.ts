@@ -113,10 +113,7 @@ it('prices a model by the list that comes with the app only where that provider 
   const storage = { root: '/nowhere', write: async (_path: string, value: unknown) => void written.push(value) };
   const publishedAt = async () => Date.UTC(2026, 11, 11);
   const shipped = { ...SHIPPED_PRICES, publishedAt };
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
   new ModelPricingService({ storage, prices, shipped }).start();
-  vi.runAllTimers();
-  vi.useRealTimers();
   await vi.waitFor(() => expect(written).toHaveLength(1), 20_000);
   expect(prices.pricesOf).toBe('2026-12-11');
   expect(prices.resolvePrice('gpt-5.5', 'openai')).toMatchObject({ id: 'openai/gpt-5.5', inputUsdPer1M: 5 });

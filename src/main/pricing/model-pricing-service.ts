@@ -19,8 +19,6 @@ export const MODEL_PRICING_FILE = 'model-pricing.json';
 const CATALOG_PATH = '/api/models.json';
 const REFRESH_MS = 24 * 60 * 60_000;
 const RETRY_MS = 60 * 60_000;
-/** The shipped list takes half a second to load, once for each release of it. */
-const SHIPPED_DELAY_MS = 5_000;
 
 export interface PriceSnapshot extends PriceList {
   version: string;
@@ -64,11 +62,9 @@ export class ModelPricingService {
     const snapshot = readPriceSnapshot(this.#options.storage.root);
     if (snapshot) this.#apply(snapshot);
     if (this.#options.catalogBase) return this.#schedule(Math.max(0, this.#fetchedAt + REFRESH_MS - Date.now()));
-    this.#timer = setTimeout(() => {
-      this.#takeShipped().catch((error: unknown) =>
-        this.#log.error('The prices that come with the app could not be read:', error),
-      );
-    }, SHIPPED_DELAY_MS).unref();
+    this.#takeShipped().catch((error: unknown) =>
+      this.#log.error('The prices that come with the app could not be read:', error),
+    );
   }
 
   stop(): void {
