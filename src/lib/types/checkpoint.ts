@@ -185,6 +185,8 @@ export interface TurnCheckpointSummary {
   failure?: string;
   skippedFiles?: string[];
   gitHead?: string | null;
+  /** The repository stood at another commit when the turn ended. */
+  gitHeadMoved?: true;
 }
 
 /** One file's change, as text around what differs. */

@@ -526,6 +526,16 @@ test('contents go with the last checkpoint that needs them', async () => {
   expect([blobs() > 0, read('b.txt')]).toEqual([true, 'b']);
 });
 
+test('a summary tells whether there are commits that an undo leaves', async () => {
+  const commit = () => git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'One');
+  git('init', '-q');
+  commit();
+  await turn(() => write({ a: '1' }));
+  expect((await manager.latestSummary('p', 't'))?.gitHeadMoved).toBeUndefined();
+  await turn(() => (write({ a: '2' }), commit()));
+  expect((await manager.latestSummary('p', 't'))?.gitHeadMoved).toBe(true);
+});
+
 test('summaries and differences tell what a card shows', async () => {
   write({ 'a.txt': 'one\ntwo\n', bin: 'a\0' });
   const done = await turn(() => write({ 'a.txt': 'one\n2\n', bin: 'b\0' }));

@@ -117,6 +117,7 @@ export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointS
     ...(failure !== undefined && { failure }),
     ...(skippedFiles && skippedFiles.length > 0 && { skippedFiles }),
     ...(before.git && { gitHead: before.git.head }),
+    ...(before.git && after?.git && before.git.head !== after.git.head && { gitHeadMoved: true as const }),
   };
 }
 

@@ -22,6 +22,7 @@ export function UndoBar({ changes }: { changes: Changes }) {
     <div className="undo" role="alertdialog" aria-label="Undo this turn?">
       <p>
         <b>{paths.length ? `Undo the turn of ${atTime(turn.createdAt)}?` : 'There is nothing to undo.'}</b> {stay}
+        {paths.length > 0 && turn.gitHeadMoved && ' Commits that were made meanwhile stay.'}
       </p>
       <button type="button" className="quiet" onClick={close}>
         {paths.length ? 'Keep everything' : 'Close'}
