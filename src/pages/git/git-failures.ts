@@ -55,7 +55,6 @@ const KNOWN_WORDS: readonly (readonly [RegExp, Step])[] = [
     {
       message:
         'Another git command is at work in this repository. Try again when it is done. If it was broken off, what it locked is free again after ten minutes.',
-      saysAll: true,
     },
   ],
   [
