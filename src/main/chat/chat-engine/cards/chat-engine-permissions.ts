@@ -531,9 +531,23 @@ export class ChatEnginePermissions extends EngineUnit {
 
   /** Whoever tears the session down sees to its harness and its thread. */
   clearPendingPermissionsForSession(sessionId: string): void {
-    for (const card of this.host.state.pendingPermissions.values()) {
-      if (card.request.sessionId === sessionId || card.session.sessionId === sessionId) this.#retract(card);
+    for (const card of this.#cardsOf(sessionId)) this.#retract(card);
+  }
+
+  /** The agents hear that nobody answers. Their cards stay. */
+  refuseAll(sessionId: string): void {
+    for (const card of this.#cardsOf(sessionId)) {
+      if (card.settling || card.settleBrowserAction) continue;
+      Promise.try(() => this.#tellDriver(card, this.#driverOf(card), 'reject')).catch((error: unknown) =>
+        this.host.log.dev('An agent that failed takes no answer any more:', error),
+      );
     }
+  }
+
+  #cardsOf(sessionId: string): PendingPermission[] {
+    return [...this.host.state.pendingPermissions.values()].filter(
+      ({ request, session }) => request.sessionId === sessionId || session.sessionId === sessionId,
+    );
   }
 
   #retract(card: PendingPermission): void {

@@ -14,7 +14,6 @@ import {
 } from '../../../../lib/validation.ts';
 import { validateQuestionAnswers } from '../../../ipc/validation/card-answers.ts';
 import { sideChatOf } from './card-thread.ts';
-import { stopCountdown } from './card-timer.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-suggestion.ts';
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
@@ -166,6 +165,16 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     await this.#deliver(card, this.#requireDriver(card), 'dismissed', undefined, () => this.#reject(card));
   }
 
+  /** The agents hear that nobody answers. Their cards stay. */
+  refuseAll(sessionId: string): void {
+    for (const card of this.openQuestions(sessionId)) {
+      if (card.transferred) continue;
+      this.#reject(card).catch((error: unknown) =>
+        this.host.log.dev('An agent that failed takes no answer any more:', error),
+      );
+    }
+  }
+
   async #reject(card: PendingQuestion): Promise<void> {
     await this.#requireDriver(card).rejectQuestion(card.projectPath, card.request.sessionId, card.harnessRequestId);
   }
@@ -266,10 +275,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     request.secretDrafts = request.questions.map((_question, at) =>
       at === index ? draft : (request.secretDrafts?.[at] ?? {}),
     );
-    request.activeQuestionIndex = next;
-    if (!request.interactedQuestionIndexes.includes(index)) request.interactedQuestionIndexes.push(index);
-    delete request.expiresAt;
-    this.host.units.questions.schedulePendingQuestion(card);
+    this.#moveOn(card, index, next);
     return structuredClone(request);
   }
 
@@ -282,16 +288,12 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     return card;
   }
 
-  /** The countdown holds while somebody works on the card; a question not seen yet starts it anew. */
+  /** The countdown holds while somebody works on the card, and begins anew once they have left. */
   #moveOn(card: PendingQuestion, index: number, next: number | undefined): void {
     const { request } = card;
     if (!request.interactedQuestionIndexes.includes(index)) request.interactedQuestionIndexes.push(index);
-    stopCountdown(card);
+    if (next !== undefined) request.activeQuestionIndex = next;
     delete request.expiresAt;
-    if (next === undefined) return;
-    request.activeQuestionIndex = next;
-    if (request.interactedQuestionIndexes.includes(next)) return;
-    request.expiresAt = Date.now() + card.timeoutMs;
     this.host.units.questions.schedulePendingQuestion(card);
   }
 

@@ -121,7 +121,7 @@ test('what is allowed for good is named on the card, and holds for that alone, i
 
   claude.ask(removal('d', 'other.txt'));
   claude.ask(removal('e', 'old.txt', 'one', { cwd: '/elsewhere' }));
-  expect((await fixture.cards('t-one', 2)).map(({ id }) => id)).toEqual(['d', 'e']);
+  expect((await fixture.cards('t-one', 2)).map(({ id }) => id).toSorted()).toEqual(['d', 'e']);
   codex.ask(removal('f', 'old.txt', 'two'));
   await fixture.cards('t-two', 1);
 

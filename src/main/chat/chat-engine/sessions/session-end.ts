@@ -26,6 +26,13 @@ export function closeCards(host: ChatEngine, sessionId: string): void {
   for (const end of Object.values(CARD_ENDS)) end(host, sessionId);
 }
 
+/** An agent that nobody stops is told that its cards are gone; it would wait for their answers for ever. */
+export function refuseCards(host: ChatEngine, sessionId: string): void {
+  host.units.permissions.refuseAll(sessionId);
+  host.units['questions-ask'].refuseAll(sessionId);
+  closeCards(host, sessionId);
+}
+
 /** Nothing goes on by itself any more for what the user said last: no retry and no correction. */
 export function endRequest(host: ChatEngine, sessionId: string): void {
   forget(host.state, sessionId, 'request');

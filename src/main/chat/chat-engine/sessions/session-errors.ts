@@ -5,7 +5,7 @@ import { maskText } from '../../../base/secret-masks.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { forget } from '../engine-state.ts';
 import { reportFailedSession } from './failed-session-reports.ts';
-import { closeCards } from './session-end.ts';
+import { refuseCards } from './session-end.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 import { captureFailedTurnTranscript } from '../turns/turn-rereads.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
@@ -47,7 +47,7 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   state.pendingMemoryDecisions.delete(sessionId);
   // The next try, if one is scheduled, starts afresh.
   forget(state, sessionId, 'request');
-  closeCards(host, sessionId);
+  refuseCards(host, sessionId);
   const userMessageId = record.activeTurnUserMessageId;
   const failedAt = Date.now();
   const reason = host.sessionStatuses.get(sessionId)?.issue?.message ?? error;

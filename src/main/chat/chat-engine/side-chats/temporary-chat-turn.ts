@@ -11,7 +11,7 @@ import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
 import { isStopped } from '../turns/stops.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
-import { closeCards } from '../sessions/session-end.ts';
+import { refuseCards } from '../sessions/session-end.ts';
 import { chatFilesystemBoundaryInstruction, composeTurnSystemPrompt } from '../prompts/system-prompt.ts';
 import { threadAccountId } from '../threads/thread-session.ts';
 import { isChat, turnAccess } from '../turns/turn-access.ts';
@@ -207,7 +207,7 @@ export async function finishTemporaryTurn(host: ChatEngine, { chat, ended }: Tem
     throw error;
   } finally {
     // Nobody hears their answers any more.
-    closeCards(host, sessionId);
+    refuseCards(host, sessionId);
     chats.refreshTemporaryChatExpiry(chat);
     await recordEphemeralSessionUsage(host, {
       projectId,

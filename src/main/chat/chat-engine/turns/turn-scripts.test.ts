@@ -648,6 +648,25 @@ describe('what the user does meanwhile', () => {
     for (const text of ['Do it', 'And that', 'Both done.']) expect(stored).toContain(text);
   });
 
+  test('an agent that still asks as its turn fails hears that nobody answers', async () => {
+    const driver = new ScriptedDriver();
+    const permission = { id: 'p', sessionId: '', permission: 'bash', patterns: ['rm -r /'], metadata: {} };
+    driver.play(async (turn) => {
+      turn.accept();
+      turn.ask('Shall I?');
+      const { sessionId } = turn;
+      turn.emit({ type: 'permission.asked', sessionId, permission: { ...permission, sessionId } });
+      await turn.wait(2_000);
+      turn.release();
+      turn.fail('Invalid tool schema');
+    });
+    await using running = await testEngine([driver]);
+    await running.createThread('thread');
+    await say(running.engine, 'thread', 'Do it');
+    await rest(running, 'thread', 'failed');
+    expect(driver.replies.map(({ reply }) => reply).toSorted()).toEqual(['reject', 'rejected']);
+  });
+
   test('a harness that dies with its question leaves a thread that can go on', async () => {
     const driver = new ScriptedDriver();
     driver.play((turn) => {

@@ -11,7 +11,7 @@ import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { closeCards } from '../sessions/session-end.ts';
+import { refuseCards } from '../sessions/session-end.ts';
 import { deriveUsageResetRetryAt } from '../prompts/work-prompts.ts';
 import { isStopped } from '../turns/stops.ts';
 
@@ -53,7 +53,7 @@ export function enterRetryWait(host: ChatEngine, sessionId: string, issue: Provi
   host.sessionStatuses.set(sessionId, status);
   host.state.updateRetryWakeWindow(sessionId, shown.retryAt ?? null);
   host.state.sessionWatchdogs.delete(sessionId);
-  closeCards(host, sessionId);
+  refuseCards(host, sessionId);
   host.broadcast({ type: 'session.status', sessionId, status });
   host.units['providers-accounts']
     .handleProviderFailure(sessionId, shown, error)
