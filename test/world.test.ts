@@ -358,6 +358,18 @@ const DAYS: Record<string, readonly Step[]> = {
     ['leaves a message for the next turn', 0.02, 300],
     ['loses the app', 0, 0],
   ],
+  'a question that a turn left open, and a usage limit': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.14, 7_000],
+    ['sends a message', 0.69, 0],
+  ],
+  'a kill as a message is stored, and one more at once': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 6_000],
+    ['loses the app in a write', 0, 0],
+    ['sends a message', 0.74, 1_000],
+    ['sends a message', 0.02, 0],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

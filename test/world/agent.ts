@@ -150,8 +150,8 @@ export class PlayedAgent extends ScriptedDriver {
   }
 }
 
-/** The app may remind an agent of what it was at. */
-const isReminder = ({ text }: TurnSendOptions): boolean => text.startsWith('Continue');
+/** The app may remind an agent of what it was at, below the answer that was cut off. */
+const isReminder = ({ text }: TurnSendOptions): boolean => /(^|User message:\n)Continue/.test(text);
 
 const sessionOf = (requestId: string): string => /^session-\d+/.exec(requestId)?.[0] ?? '';
 

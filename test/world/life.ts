@@ -25,12 +25,15 @@ async function check(): Promise<void> {
   }
 }
 
+/** Whoever lost the app in the middle of something may go on at once. */
+const isHurried = ([, pick]: Step = ['waits', 0, 0]): boolean => pick >= 0.5;
+
 async function live(steps: readonly Step[], from: number): Promise<void> {
   at = from - 1;
   if (!world.projectId) {
     catchUp();
     await world.start();
-    await check();
+    if (!isHurried(steps[from - 1])) await check();
   }
   for (const [deed, pick, pauseMs] of steps.slice(from)) {
     at += 1;

@@ -132,8 +132,8 @@ export class World {
     };
     this.#features.close();
     await this.openWindow();
-    void this.#boot.run(async () => {});
-    await play(1_000);
+    // The person may be faster than what starts behind the first picture.
+    setTimeout(() => void this.#boot.run(async () => {}), 1_000);
     await this.#openProject();
   }
 

@@ -11,7 +11,7 @@ import type { InstanceRegistry } from '../instances/instance-registry.ts';
 import { Logger } from '../base/logger.ts';
 import { RetrySchedulerService } from '../system/retry-scheduler-service.ts';
 import type { BootstrapState } from './boot-state.ts';
-import { reconcileLeftWork, watchForInstanceTakeOver } from './instance-take-over.ts';
+import { awaitTakeOver, reconcileLeftWork, watchForInstanceTakeOver } from './instance-take-over.ts';
 import { RestartRecoveryService } from './restart-recovery-service.ts';
 import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-service.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -43,6 +43,7 @@ export class ConversationRecovery {
   readonly retryScheduler: RetrySchedulerService;
   readonly #options: ConversationRecoveryOptions;
   readonly #recovery: RestartRecoveryService;
+  readonly #settled = Promise.withResolvers<void>();
   #leftBehind: WorkingThread[] = [];
 
   constructor(options: ConversationRecoveryOptions) {
@@ -86,6 +87,9 @@ export class ConversationRecovery {
   /** Before anybody can begin a turn: from then on a thread at work may be one of this process. */
   noteWorkLeftBehind(): void {
     this.#leftBehind = this.#recovery.findWorkingThreads();
+    this.#options.chatEngine.units['turns-send-prompt'].takenOver = async (id) => {
+      if (this.#leftBehind.some(({ threadId }) => threadId === id)) await awaitTakeOver(this.#settled.promise);
+    };
   }
 
   /** Once the window is there. Never rejects. */
@@ -93,6 +97,7 @@ export class ConversationRecovery {
     await this.#settle().catch((error: unknown) =>
       Logger.error('Interrupted conversations could not be settled:', error),
     );
+    this.#settled.resolve();
   }
 
   async #settle(): Promise<void> {
@@ -122,9 +127,9 @@ export class ConversationRecovery {
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
     const watch = watchForInstanceTakeOver(work);
-    units['turns-send-prompt'].takenOver = watch.takenOver;
     pipeline.add('before', 'take-over of other instances', watch.stop);
     await reconcileLeftWork(work, this.#leftBehind);
+    units['turns-send-prompt'].takenOver = watch.takenOver;
   }
 
   async #endOrphans(): Promise<void> {

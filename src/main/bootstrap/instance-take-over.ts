@@ -11,7 +11,6 @@ import type { RecoveryResult, RestartRecoveryService, WorkingThread } from './re
 const TAKE_OVER_DEBOUNCE_MS = 2_000;
 /** A thread is at work a little before its turn has an owner, and no turn takes this long to begin. */
 const BEGINNING_MS = 60_000;
-/** For the user's words to a thread that is taken over. */
 const LONGEST_WAIT_MS = 15_000;
 
 /** What this process knows of the others on the same configuration root. */
@@ -107,6 +106,7 @@ export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
   let known = instances.liveInstancePids();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let due: PromiseWithResolvers<void> | undefined;
+  let left: readonly string[] = [];
   let isStopped = false;
   const takeOver = async (unownedBefore?: readonly string[]): Promise<void> => {
     try {
@@ -123,6 +123,8 @@ export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
     known = live;
     if (!someoneLeft) return;
     clearTimeout(timer);
+    const found = recovery.findWorkingThreads().filter(({ ownerPid }) => ownerPid !== process.pid);
+    left = [...(due ? left : []), ...found.map(({ threadId }) => threadId)];
     const earlier = due;
     const now = Promise.withResolvers<void>();
     due = now;
@@ -139,11 +141,7 @@ export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
     async takenOver(threadId) {
       // One that was killed has told nobody.
       look();
-      if (!due) return;
-      const isLeft = recovery
-        .findWorkingThreads()
-        .some((thread) => thread.threadId === threadId && thread.ownerPid !== process.pid);
-      if (isLeft) await succeeds(withTimeout(due.promise, LONGEST_WAIT_MS, ''));
+      if (due && left.includes(threadId)) await awaitTakeOver(due.promise);
     },
     stop() {
       isStopped = true;
@@ -152,6 +150,11 @@ export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
       due?.resolve();
     },
   };
+}
+
+/** The user's words to a thread that is taken over wait for that, but not for long. */
+export async function awaitTakeOver(takeOver: Promise<void>): Promise<void> {
+  await succeeds(withTimeout(takeOver, LONGEST_WAIT_MS, ''));
 }
 
 async function resume(
