@@ -19,6 +19,8 @@ test('whoever follows a checkout hears which files git moved there, and none tha
   repo.write({ 'app/own': '1' });
   await git.stage(folder, ['app/own']);
   await git.commit(folder, 'Ours');
+  await git.reset(folder, 'soft', 'HEAD~1');
+  await git.commit(folder, 'Ours');
   expect(moved.splice(0)).toEqual([]);
   repo.write({ 'app/later': '1' });
   await git.pullIntegrate(folder, { strategy: 'rebase' });

@@ -1,11 +1,11 @@
 import { join, relative } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
-import type { GitStatus } from '../../../lib/types/source-control/git.ts';
+import type { GitConflictState } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
-import { commitOf } from './git-reads.ts';
-import { readStatus } from './git-status.ts';
+import { commitOf, gitDirPath } from './git-reads.ts';
+import { detectConflictState } from './git-status.ts';
 
 /** Asked before each command that changes a checkout. Whoever wants to know which files it moves there answers a listener. */
 export type FollowMoves = (projectPath: string) => Promise<((paths: string[]) => Promise<void>) | undefined>;
@@ -17,12 +17,12 @@ export async function tellingMoves<T>(
   tell: (paths: string[]) => Promise<void>,
   command: () => Promise<T>,
 ): Promise<T> {
-  const [head, status] = await Promise.all([commitOf(git, 'HEAD'), readStatus(git)]).catch(() => []);
+  const before = await lookAt(git).catch(() => undefined);
   try {
     return await command();
   } finally {
     try {
-      const paths = head && status ? await movedFiles(git, head, status) : [];
+      const paths = before ? await movedFiles(git, before) : [];
       const [root, top] = await Promise.all([canonicalPath(projectPath), canonicalPath(git.directory)]);
       const own = paths.map((path) => join(top, path)).filter((path) => isInside(root, path));
       if (own.length > 0) await tell(own.map((path) => relative(root, path)));
@@ -32,13 +32,34 @@ export async function tellingMoves<T>(
   }
 }
 
-/** Git writes over no work that is in no commit: what was changed before, the command has only committed or left. */
-async function movedFiles(git: GitClient, from: string, before: GitStatus): Promise<string[]> {
-  const [merged, after] = await Promise.all([commitOf(git, 'MERGE_HEAD'), readStatus(git)]);
+interface Look {
+  head: string | undefined;
+  state: GitConflictState;
+  /** Tracked files that are not as the commit has them. */
+  changed: string[];
+}
+
+async function lookAt(git: GitClient): Promise<Look> {
+  const [head, state, changed] = await Promise.all([
+    commitOf(git, 'HEAD'),
+    gitDirPath(git).then(detectConflictState),
+    namesOf(git, 'HEAD'),
+  ]);
+  return { head, state, changed };
+}
+
+/** Git writes over no work that is in no commit: what differed before or does so now was only committed, or taken out of a commit. */
+async function movedFiles(git: GitClient, before: Look): Promise<string[]> {
+  const after = await lookAt(git);
+  const isMerging = after.state === 'merge' && before.state === 'none';
   // A rebase that stands still lacks the branch's own commits, which come back later.
-  if (before.conflictState === 'rebase' || after.conflictState === 'rebase') return [];
-  const range = merged ? `${from}...${merged}` : `${from}..HEAD`;
-  const names = await git.read('diff', '--name-only', '--no-renames', '-z', range, '--');
-  const others = new Set([...before.changes.flatMap(({ path, oldPath }) => [path, oldPath]), ...after.conflicted]);
-  return names.split('\0').filter((path) => path !== '' && !others.has(path));
+  if (!(isMerging || before.head !== after.head) || [before.state, after.state].includes('rebase')) return [];
+  const moved = await namesOf(git, isMerging ? 'HEAD...MERGE_HEAD' : `${before.head}..HEAD`);
+  const others = new Set([...before.changed, ...(isMerging ? await namesOf(git, '--diff-filter=U') : after.changed)]);
+  return moved.filter((path) => !others.has(path));
+}
+
+async function namesOf(git: GitClient, ...range: string[]): Promise<string[]> {
+  const names = await git.read('diff', '--name-only', '--no-renames', '-z', ...range, '--');
+  return names.split('\0').filter(Boolean);
 }
