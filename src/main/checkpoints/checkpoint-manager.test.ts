@@ -205,6 +205,27 @@ describe.each([
     ]);
   });
 
+  test('an undo whose end was never written down is finished later, without the files that changed since', async () => {
+    write({ 'a.txt': 'a', 'b.txt': 'b' });
+    const done = await turn(() => write({ 'a.txt': 'A', 'b.txt': 'B', 'fresh.txt': 'fresh', 'other.txt': 'other' }));
+    const run = vi.spyOn(database, 'run').mockImplementation((sql, ...params) => {
+      if (/turn_checkpoints/.test(sql)) throw new Error('database or disk is full');
+      return Database.prototype.run.call(database, sql, ...params);
+    });
+    await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('disk is full');
+    run.mockRestore();
+    // As if the app had ended before it came to these.
+    write({ 'b.txt': 'B', 'fresh.txt': 'mine' });
+    restart();
+    await manager.finishRestores();
+    expect([read('a.txt'), read('b.txt'), read('fresh.txt')]).toEqual(['a', 'b', 'mine']);
+    const [shown] = await manager.listSummaries('p', 't');
+    expect([shown?.status, shown?.rolledBackPaths]).toEqual(['completed', ['a.txt', 'b.txt', 'other.txt']]);
+    write({ 'a.txt': 'later' });
+    await manager.finishRestores();
+    expect(read('a.txt')).toBe('later');
+  });
+
   test('a turn ends once, and its undo deletes nothing that was there before it', async () => {
     write({ 'a.txt': 'a' });
     const earlier = await turn(() => write({ 'mine.txt': 'm' }));

@@ -140,6 +140,11 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('redoPaths', projectId, threadId, turnId, paths);
   }
 
+  /** What the end of an app, or a full disk, cut short. */
+  finishRestores(): Promise<void> {
+    return this.#run('finishRestores');
+  }
+
   getFileDiff(projectId: string, threadId: string, turnId: string, path: string): Promise<CheckpointFileDiff> {
     return this.#run('getFileDiff', projectId, threadId, turnId, path);
   }

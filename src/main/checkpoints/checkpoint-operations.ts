@@ -1,7 +1,14 @@
 import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { cutToChanges } from './checkpoint-record.ts';
-import { getFileDiff, getLiveFileDiff, redoPaths, rollback, rollbackPaths } from './checkpoint-rollback.ts';
+import {
+  finishRestores,
+  getFileDiff,
+  getLiveFileDiff,
+  redoPaths,
+  rollback,
+  rollbackPaths,
+} from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { fileAt } from '../database/checkpoint-summary.ts';
 import { maintainOnLaunch } from './launch-maintenance.ts';
@@ -35,6 +42,7 @@ export const CHECKPOINT_OPERATIONS = {
   rollback,
   rollbackPaths,
   redoPaths,
+  finishRestores,
   getFileDiff,
   getLiveFileDiff,
   /** Before its thread ends. */

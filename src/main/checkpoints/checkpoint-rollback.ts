@@ -9,6 +9,7 @@ import type {
 import { describeContent, isBinary } from '../git/file-capture.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
+import { processExists } from '../base/process-exists.ts';
 import { isFolder } from '../base/stored-files.ts';
 import { withoutPaths } from './checkpoint-repairs.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -59,17 +60,7 @@ export async function rollbackPaths(
       await store.save(record);
     }
     if (changes.length === 0) throw new Error('Nothing was undone: these files are older than the turn.');
-    return restore(store, record, changes, 'before', (restored) => {
-      const undone = new Set([...(record.rolledBackPaths ?? []), ...restored]);
-      const isWhole = record.changes.every(({ path }) => undone.has(path));
-      return {
-        ...record,
-        rolledBackPaths: [...undone].toSorted(comparePaths),
-        rolledBackAt: Date.now(),
-        // A turn that was opened again goes on.
-        ...(isWhole && record.status !== 'active' && { status: 'rolled_back' }),
-      };
-    });
+    return restore(store, record, changes, 'before');
   });
 }
 
@@ -87,12 +78,40 @@ export async function redoPaths(
     const undone = record.rolledBackPaths ?? [];
     const never = changes.find(({ path }) => !undone.includes(path));
     if (never) throw new Error(`Path has not been undone: ${never.path}`);
-    return restore(store, record, changes, 'after', (restored) => {
-      const rolledBackPaths = undone.filter((path) => !restored.has(path));
-      const status = rolledBackPaths.length === 0 ? 'completed' : 'rolled_back';
-      return { ...record, rolledBackPaths, status: record.status === 'active' ? 'active' : status };
-    });
+    return restore(store, record, changes, 'after');
   });
+}
+
+/** Goes on with what an app was undoing or redoing when it ended, or when a full disk kept it from noting that it had. */
+export async function finishRestores(store: CheckpointStore): Promise<void> {
+  for (const { projectId, turnId } of await store.restoresUnderWay())
+    await store.withBlobLock(projectId, async () => {
+      // One of this process would have ended by now.
+      const left = (await store.restoresUnderWay()).find((each) => each.turnId === turnId);
+      if (!left || (left.pid !== process.pid && processExists(left.pid))) return;
+      const record = await store.get(projectId, left.threadId, turnId);
+      if (!record) return store.forgetRestore(turnId);
+      const changes = record.changes.filter(({ path }) => left.paths.includes(path));
+      await restore(store, record, changes, left.side, true);
+    });
+}
+
+function afterRestore(record: TurnCheckpoint, side: Side, restored: ReadonlySet<string>): TurnCheckpoint {
+  const { changes, status, rolledBackPaths: earlier = [] } = record;
+  if (side === 'after') {
+    const rolledBackPaths = earlier.filter((path) => !restored.has(path));
+    const ended = rolledBackPaths.length === 0 ? 'completed' : 'rolled_back';
+    return { ...record, rolledBackPaths, status: status === 'active' ? 'active' : ended };
+  }
+  const undone = new Set([...earlier, ...restored]);
+  const isWhole = changes.every(({ path }) => undone.has(path));
+  return {
+    ...record,
+    rolledBackPaths: [...undone].toSorted(comparePaths),
+    rolledBackAt: Date.now(),
+    // A turn that was opened again goes on.
+    ...(isWhole && status !== 'active' && { status: 'rolled_back' }),
+  };
 }
 
 async function requireRecord(
@@ -116,13 +135,16 @@ function selectedChanges({ changes }: TurnCheckpoint, paths: readonly string[], 
   });
 }
 
-/** Brings the changed files to one side of the turn, unless one of them is as neither side left it. */
+/**
+ * Brings the changed files to one side of the turn, unless one of them is as neither side left it. What was begun before
+ * leaves such a file alone.
+ */
 async function restore(
   store: CheckpointStore,
   record: TurnCheckpoint,
   changes: readonly CheckpointChange[],
   side: Side,
-  update: (restored: ReadonlySet<string>) => TurnCheckpoint,
+  wasBegun = false,
 ): Promise<TurnCheckpoint> {
   const {
     projectId,
@@ -136,6 +158,7 @@ async function restore(
       : ['redo', 'it changed after it was undone'];
   const present: Record<string, CheckpointFile> = Object.create(null);
   const wanted: Record<string, CheckpointFile> = Object.create(null);
+  const restored = new Set<string>();
   for (const change of changes) {
     const { path } = change;
     const [expected, target] = side === 'before' ? [change.after, change.before] : [change.before, change.after];
@@ -144,9 +167,14 @@ async function restore(
     const content = await tracker.readPath(projectRoot, path);
     const now = typeof content === 'string' ? content : describeContent(content);
     // So it may lie there since a restore that the app did not live to finish.
-    if (typeof now === 'string' ? now === 'absent' && !target : now.hash === target?.hash) continue;
-    if (typeof now === 'string' ? now === 'other' || expected : now.hash !== expected?.hash)
+    if (typeof now === 'string' ? now === 'absent' && !target : now.hash === target?.hash) {
+      restored.add(path);
+      continue;
+    }
+    if (typeof now === 'string' ? now === 'other' || expected : now.hash !== expected?.hash) {
+      if (wasBegun) continue;
       throw new Error(`Refusing to ${verb} ${path}: ${complaint}`);
+    }
     if (typeof now === 'object') present[path] = { path, ...now };
     if (target) wanted[path] = target;
   }
@@ -157,21 +185,26 @@ async function restore(
     createdAt: Date.now(),
     files,
   });
-  const restored = new Set<string>();
-  const note = (path: string) => {
-    restored.add(path);
-    store.userRestores.note(projectRoot, path, wanted[path]);
+  const { id: turnId, threadId } = record;
+  const paths = changes.map(({ path }) => path);
+  const progress = {
+    begin: () => store.noteRestore({ projectId, threadId, turnId, side, paths, pid: process.pid }),
+    restored(path: string) {
+      restored.add(path);
+      store.userRestores.note(projectRoot, path, wanted[path]);
+    },
   };
   try {
-    if (side === 'before') await tracker.restoreBefore(at(wanted), at(present), undefined, note);
-    else await tracker.restoreAfter(at(present), at(wanted), undefined, note);
+    if (side === 'before') await tracker.restoreBefore(at(wanted), at(present), undefined, progress);
+    else await tracker.restoreAfter(at(present), at(wanted), undefined, progress);
   } catch (error) {
     // What was put back before the failure must not count as a change of the user's.
-    if (restored.size > 0) await store.save(update(restored));
+    if (restored.size > 0) await store.saveRestored(afterRestore(record, side, restored));
+    else await store.forgetRestore(turnId);
     throw error;
   }
-  const updated = update(new Set(changes.map(({ path }) => path)));
-  await store.save(updated);
+  const updated = afterRestore(record, side, restored);
+  await store.saveRestored(updated);
   return updated;
 }
 

@@ -47,6 +47,19 @@ export interface LedgerRow {
   owner_pid: number | null;
 }
 
+/** What an undo or a redo is about to do to the files of a turn. */
+export interface RestoreUnderWay {
+  projectId: string;
+  threadId: string;
+  turnId: string;
+  side: 'before' | 'after';
+  paths: readonly string[];
+  /** The process that does it. */
+  pid: number;
+}
+
+const RESTORE_KEY = 'restore:';
+
 /** A project is captured whole around every turn, so the bounds only keep out folders that are no project. */
 const PROJECT_LIMITS: Partial<CheckpointLimits> = { maxFiles: 250_000, maxTotalBytes: 2 * 1024 ** 3 };
 
@@ -159,7 +172,33 @@ export class CheckpointStore {
   }
 
   save(record: TurnCheckpoint): Promise<void> {
-    return this.writeCheckpoint(record.status === 'active' ? withoutOpeningFiles(record) : compactCheckpoint(record));
+    return this.writeCheckpoint(storedForm(record));
+  }
+
+  /** Until `saveRestored` tells how it ended. */
+  noteRestore(restore: RestoreUnderWay): Promise<void> {
+    return this.writeRow('INSERT OR REPLACE INTO maintenance_meta (key, value) VALUES (?, ?)', [
+      RESTORE_KEY + restore.turnId,
+      JSON.stringify(restore),
+    ]);
+  }
+
+  async saveRestored(record: TurnCheckpoint): Promise<void> {
+    await this.#write([upsertOf(storedForm(record)), withoutRestore(record.id)]);
+  }
+
+  async forgetRestore(turnId: string): Promise<void> {
+    await this.#write([withoutRestore(turnId)]);
+  }
+
+  async restoresUnderWay(): Promise<RestoreUnderWay[]> {
+    const rows = await this.queryRows<{ value: string }>(
+      'SELECT value FROM maintenance_meta WHERE key BETWEEN ? AND ?',
+      [RESTORE_KEY, `${RESTORE_KEY}~`],
+      0,
+    );
+    // Only `noteRestore` writes them.
+    return rows.map(({ value }) => JSON.parse(value) as RestoreUnderWay);
   }
 
   /** Stores the record as it is. */
@@ -274,6 +313,14 @@ export class CheckpointStore {
     return new Set(rows.map((row) => row.thread_id));
   }
 }
+
+const storedForm = (record: TurnCheckpoint): TurnCheckpoint =>
+  record.status === 'active' ? withoutOpeningFiles(record) : compactCheckpoint(record);
+
+const withoutRestore = (turnId: string): Statement => ({
+  sql: 'DELETE FROM maintenance_meta WHERE key = ?',
+  params: [RESTORE_KEY + turnId],
+});
 
 function upsertOf(record: TurnCheckpoint): Statement {
   return {

@@ -18,7 +18,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ChangeTrackingService } from './change-tracking-service.ts';
 import type { CheckpointLimits } from './change-tracking-service.ts';
 
@@ -197,6 +197,22 @@ test('a refusal to restore leaves every file as it is', async () => {
     `Refusing to overwrite directory: ${join(project, 'b')}`,
   );
   expect([readFileSync(join(project, 'a'), 'utf8'), existsSync(join(project, 'b/inner'))]).toEqual(['A', true]);
+});
+
+test('a disk that fills up meanwhile leaves every file as it is', async () => {
+  const blobs = new MemoryBlobs();
+  const tracker = new ChangeTrackingService(blobs);
+  for (const path of ['a', 'b']) write(path, 'old');
+  const before = await tracker.snapshot(project);
+  for (const path of ['a', 'b', 'c']) write(path, 'new');
+  const after = await tracker.snapshot(project);
+  let reads = 0;
+  vi.spyOn(blobs, 'get').mockImplementation(async (hash) => {
+    if ((reads += 1) === 4) throw new Error('No space');
+    return blobs.blobs.get(hash);
+  });
+  await expect(tracker.restoreBefore(before, after)).rejects.toThrow('No space');
+  expect(readdirSync(project).map((path) => readFileSync(join(project, path), 'utf8'))).toEqual(['new', 'new', 'new']);
 });
 
 test('fingerprints see a file replaced by one of the same size and times, and share their scan', async () => {

@@ -1,4 +1,4 @@
-import { lstat, realpath } from 'node:fs/promises';
+import { lstat, realpath, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
@@ -21,7 +21,7 @@ import { ABSENT, CLOSED, FILE, FOLDER, readStatuses, STATUS_FIELDS } from './fil
 import { alignLists, withMissing } from './list-alignment.ts';
 import { excludedTest, GIT_OUTPUT_BYTES, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
 import type { GitListingOptions, ProjectListing } from './project-listing.ts';
-import { assertReplaceable, removeFile, resolveTrackedPath, writeFileWithin } from './project-restore.ts';
+import { assertReplaceable, removeFile, resolveTrackedPath, stageFile, type StagedFile } from './project-restore.ts';
 
 export { CheckpointSafetyError } from './checkpoint-errors.ts';
 
@@ -111,6 +111,13 @@ const FINGERPRINT_REUSE_MS = 500;
 const MAX_CAPTURES = 4;
 /** A file that changed so shortly before it was read may change again and show the same times. */
 const CLOCK_STEP_MS = 20;
+
+/** How a restore tells of itself. */
+export interface RestoreProgress {
+  /** Awaited before the first file changes. */
+  begin(): Promise<void>;
+  restored(path: string): void;
+}
 
 /** Whether a path lies in, or is, something that is never captured. */
 export const isExcludedRelativePath = excludedTest(EXCLUDED_DIRECTORY_NAMES);
@@ -289,18 +296,18 @@ export class ChangeTrackingService {
     before: CheckpointSnapshot,
     after: CheckpointSnapshot,
     selected?: ReadonlySet<string>,
-    onRestored?: (path: string) => void,
+    progress?: RestoreProgress,
   ): Promise<CheckpointChange[]> {
-    return this.#restore('before', before, after, selected, onRestored);
+    return this.#restore('before', before, after, selected, progress);
   }
 
   restoreAfter(
     before: CheckpointSnapshot,
     after: CheckpointSnapshot,
     selected?: ReadonlySet<string>,
-    onRestored?: (path: string) => void,
+    progress?: RestoreProgress,
   ): Promise<CheckpointChange[]> {
-    return this.#restore('after', before, after, selected, onRestored);
+    return this.#restore('after', before, after, selected, progress);
   }
 
   async #restore(
@@ -308,7 +315,7 @@ export class ChangeTrackingService {
     before: CheckpointSnapshot,
     after: CheckpointSnapshot,
     selected?: ReadonlySet<string>,
-    onRestored?: (path: string) => void,
+    progress?: RestoreProgress,
   ): Promise<CheckpointChange[]> {
     const [root, otherRoot] = await Promise.all([
       resolveProjectRoot(before.projectRoot),
@@ -333,10 +340,19 @@ export class ChangeTrackingService {
       await assertReplaceable(root, target, hash === undefined ? 'remove' : 'overwrite');
       if (hash !== undefined) await this.#requireBlob(hash);
     }
-    for (const { path, target, hash } of steps) {
-      if (hash === undefined) await removeFile(root, target);
-      else await writeFileWithin(root, target, await this.#requireBlob(hash));
-      onRestored?.(path);
+    const staged = new Map<string, StagedFile>();
+    try {
+      // All that takes room comes first, so that a full disk leaves everything as it is.
+      for (const { target, hash } of steps)
+        if (hash !== undefined) staged.set(target, await stageFile(root, target, await this.#requireBlob(hash)));
+      await progress?.begin();
+      for (const { path, target } of steps) {
+        await (staged.get(target)?.place() ?? removeFile(root, target));
+        staged.delete(target);
+        progress?.restored(path);
+      }
+    } finally {
+      for (const { temporary } of staged.values()) await rm(temporary, { force: true }).catch(() => undefined);
     }
     // An earlier restore may have been killed.
     for (const folder of new Set(steps.map(({ target }) => dirname(target))))

@@ -1,9 +1,9 @@
 import { constants } from 'node:fs';
-import { access, chmod, lstat, mkdir, realpath, unlink, writeFile } from 'node:fs/promises';
+import { access, chmod, lstat, mkdir, realpath, rm, unlink, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { isMissing, whenMissing } from '../../lib/error-code.ts';
 import { isInside } from '../base/contained-path.ts';
-import { writeWhole } from '../base/stored-files.ts';
+import { isFolder, renameOver, temporaryBeside } from '../base/stored-files.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 
 /** The absolute path of a file that is named by its path in the project. */
@@ -32,15 +32,35 @@ export async function removeFile(root: string, target: string): Promise<void> {
   await unlink(target).catch(whenMissing(undefined));
 }
 
-/** Whatever cuts it off, the old content or the new stands there. A file keeps its permissions; a link gives way to a file of its own. */
-export async function writeFileWithin(root: string, target: string, content: Uint8Array): Promise<void> {
+/** The new content of a file, which waits near its place. */
+export interface StagedFile {
+  temporary: string;
+  /** Whatever cuts it off, the old content or the new stands there. A link gives way to a file of its own. */
+  place(): Promise<void>;
+}
+
+/** The file keeps its permissions. Its folder may still be another file that is to go. */
+export async function stageFile(root: string, target: string, content: Uint8Array): Promise<StagedFile> {
   await assertReplaceable(root, target, 'overwrite');
-  await mkdir(dirname(target), { recursive: true });
+  let folder = dirname(target);
+  while (!(await isFolder(folder))) folder = dirname(folder);
+  const temporary = temporaryBeside(target, folder);
   const entry = await statusOf(target);
-  await writeWhole(target, async (temporary) => {
+  try {
     await writeFile(temporary, content, { flag: 'wx' });
     if (entry?.isFile()) await chmod(temporary, entry.mode & 0o7777);
-  });
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+  return {
+    temporary,
+    async place() {
+      await assertReplaceable(root, target, 'overwrite');
+      await mkdir(dirname(target), { recursive: true });
+      await renameOver(temporary, target);
+    },
+  };
 }
 
 /** The folder, or the nearest one above it that exists. Its real place must lie in the project. */

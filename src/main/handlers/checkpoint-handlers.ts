@@ -7,6 +7,7 @@ import { threadIds } from '../ipc/validation/fields.ts';
 /** What pages see and undo of the changes of turns. */
 interface CheckpointHistory {
   settleOrphanedThreadCheckpoints(projectId: string, threadId: string): Promise<unknown>;
+  finishRestores(): Promise<void>;
   listSummaries(projectId: string, threadId: string, limit?: number): Promise<TurnCheckpointSummary[]>;
   latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null>;
   getFileDiff(projectId: string, threadId: string, checkpointId: string, path: string): Promise<CheckpointFileDiff>;
@@ -38,6 +39,9 @@ export function registerCheckpointHandlers({
     await checkpointManager
       .settleOrphanedThreadCheckpoints(...ids)
       .catch((error: unknown) => log.error('Orphaned checkpoint settlement failed (non-fatal):', error));
+    await checkpointManager
+      .finishRestores()
+      .catch((error: unknown) => log.error('An undo that was cut short could not be finished:', error));
     return checkpointManager.listSummaries(...ids, typeof limit === 'number' ? limit : undefined);
   });
   ipc.handle(

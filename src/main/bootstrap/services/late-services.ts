@@ -74,8 +74,15 @@ export function addLateServices(
   boot.add('foundations', 'prices of models', () => usage.modelPricing.start());
   boot.add('upkeep', 'installed editors', () => editorService.warmUp());
   boot.add('services', 'other instances', () => instanceServices.start());
+  const finishRestores = () =>
+    checkpointManager
+      .finishRestores()
+      .catch((error: unknown) => Logger.error('An undo that was cut short could not be finished:', error));
+  const mendWorktrees = () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id));
   boot.add('services', 'interrupted conversations', async () => {
     await unfinishedDeletions.finish();
+    // Agents go on with these files.
+    await finishRestores();
     await recovery.start();
   });
   boot.add('services', 'installed agents', () => {
@@ -91,7 +98,12 @@ export function addLateServices(
       .then(() => chatEngine.units['providers-catalog'].listProviders(INBOX_PROJECT_ID))
       .catch((error: unknown) => Logger.error('The models of the installed agents could not be listed', error));
   });
-  boot.add('services', 'worktrees', () => scopeWorktrees.recover(projectManager.listProjects().map(({ id }) => id)));
+  boot.add('services', 'worktrees', async () => {
+    // Another instance may be killed while this one goes on.
+    const mend = () => void finishRestores().then(mendWorktrees);
+    pipeline.add('before', 'what other instances left half done', instances.onLiveInstanceSetChanged(mend));
+    await mendWorktrees();
+  });
   boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
   boot.add('upkeep', 'writes that were cut short', () =>
     removeAbandonedWrites(storage.root, ['.', '*', cliSessionsFolder('*')]),
