@@ -3,7 +3,7 @@ import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant, MissedRun, SkippedAssistantRun } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { undoneBy } from '../../lib/workspace/thread-needs.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import { faceOf, type ThreadFace } from '../threads/thread-face.ts';
 import { atTime, clock, moment } from '../ui/times.ts';
@@ -35,13 +35,19 @@ export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped
   if (busy) return { mark: 'run', label: 'At work', fact: clock(now - busy.lastActivity), tone: '' };
   if (!assistantKnowledgeComplete(assistant))
     return { mark: 'todo', label: 'Not set up yet', fact: 'Set up', tone: 'ended' };
-  const news = latest.find(({ read, status }) => !read && (status === 'completed' || status === 'failed'));
-  if (news?.status === 'failed') return { mark: 'fail', label: 'A run failed', fact: 'Failed', tone: 'ended' };
-  const undone = news && undoneBy(news);
+  const news = latest.filter(({ read, status }) => !read && SETTLED_THREAD_STATUSES.includes(status));
+  // What a later run of the same task has made good is no trouble any more.
+  const stands = news.filter((run) => run === latest.find((each) => each.assistantTaskId === run.assistantTaskId));
+  if (stands.some(({ status }) => status === 'failed'))
+    return { mark: 'fail', label: 'A run failed', fact: 'Failed', tone: 'ended' };
+  if (stands.some(({ status }) => status === 'interrupted'))
+    return { mark: 'stop', label: 'A run is not finished', fact: 'Not finished', tone: 'ended' };
+  const undone = stands.map(undoneBy).find((each) => each !== undefined);
   if (undone) return { mark: 'review', label: undone, fact: 'Not sent', tone: 'ended' };
-  if (news) return { mark: 'fresh', label: 'News', fact: moment(news.lastActivity, now), tone: 'fresh' };
   if (missed.some(({ assistantId }) => assistantId === assistant.id))
     return { mark: 'review', label: 'A run was missed', fact: 'Missed', tone: 'ended' };
+  const result = news.find(({ status }) => status === 'completed');
+  if (result) return { mark: 'fresh', label: 'News', fact: moment(result.lastActivity, now), tone: 'fresh' };
   if (assistant.paused) return { mark: 'stop', label: 'Paused', fact: 'Paused', tone: 'past' };
   const [next] = plannedRuns(assistant, threads.filter(isTask), skipped, now);
   if (next) return { mark: 'todo', label: 'Waits for its time', fact: atMoment(next.at, now), tone: '' };

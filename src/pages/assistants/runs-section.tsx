@@ -47,6 +47,8 @@ export function RunsSection({ assistant }: { assistant: Assistant }) {
     ...[...runs.values()].map((run) => ({ at: run.createdAt, run })),
     ...missed.map((each) => ({ at: each.dueAt, missed: each })),
   ].toSorted((one, other) => other.at - one.at);
+  const taskOf = ({ run, missed: slot }: Line) => run?.assistantTaskId ?? slot?.threadId;
+  const hasSeveralTasks = new Set(lines.map(taskOf)).size > 1;
   return (
     <>
       <DetailHeading title="Runs">
@@ -69,10 +71,11 @@ export function RunsSection({ assistant }: { assistant: Assistant }) {
               run={line.run}
               answer={answers.get(line.run.id) ?? ''}
               unwatched={background.find(({ runThreadId }) => runThreadId === line.run.id)}
+              namesTask={hasSeveralTasks}
               now={now}
             />
           ) : (
-            <Missed key={line.missed.id} missed={line.missed} now={now} />
+            <Missed key={line.missed.id} missed={line.missed} namesTask={hasSeveralTasks} now={now} />
           ),
         )}
       {lines.length > shown && (
@@ -88,11 +91,13 @@ function Run({
   run,
   answer,
   unwatched,
+  namesTask,
   now,
 }: {
   run: Thread;
   answer: string;
   unwatched: BackgroundRun | undefined;
+  namesTask: boolean;
   now: number;
 }) {
   const workspace = useWorkspace();
@@ -102,21 +107,22 @@ function Run({
   const face = faceOf(run, cards ?? [], now, pause);
   const isSettled = SETTLED_THREAD_STATUSES.includes(run.status);
   const failure = run.status === 'failed' ? (run.lastError ?? unwatched?.errorSummary) : undefined;
-  const words = failure
+  const state = failure
     ? (failureInWords(failure) ?? failure)
     : run.status === 'awaiting_approval'
       ? 'Waits for you'
-      : pause?.reason !== undefined
-        ? pause.reason
-        : isThreadBusyStatus(run.status)
-          ? (task ?? 'At work')
-          : [undoneBy(run), answer || (task ?? 'Ended without an answer')].filter(Boolean).join('. ');
+      : (pause?.reason ??
+        (isThreadBusyStatus(run.status)
+          ? 'At work'
+          : [run.status === 'interrupted' && 'Not finished', undoneBy(run), answer].filter(Boolean).join('. ') ||
+            'Ended without an answer'));
+  const words = namesTask && task ? `${task}: ${state}` : state;
   const answered = unwatched?.autoAnswered ?? 0;
   return (
     <button
       type="button"
       className={['record', face.tone].filter(Boolean).join(' ')}
-      title={[task, words, answered > 0 && `${count(answered, 'question')} answered for you`]
+      title={[!namesTask && task, words, answered > 0 && `${count(answered, 'question')} answered for you`]
         .filter(Boolean)
         .join('\n')}
       onClick={() => workspace.navigation.openThread(run.id)}
@@ -129,13 +135,13 @@ function Run({
   );
 }
 
-function Missed({ missed, now }: { missed: MissedRun; now: number }) {
+function Missed({ missed, namesTask, now }: { missed: MissedRun; namesTask: boolean; now: number }) {
   const unattended = unattendedOf(useWorkspace());
   return (
     <div className="record" title={missed.title}>
       <Mark name="review" label="Missed" />
       <span className="when">{dayAndTime(missed.dueAt, now)}</span>
-      <span className="cut">{missedWords(missed)}</span>
+      <span className="cut">{[namesTask && missed.title, missedWords(missed)].filter(Boolean).join(': ')}</span>
       <button type="button" className="quiet small" onClick={() => void unattended.runMissed(missed)}>
         Run it
       </button>

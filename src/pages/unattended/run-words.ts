@@ -7,7 +7,7 @@ import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
 import { undoneBy } from '../../lib/workspace/thread-needs.ts';
 
 export interface RunWords {
-  /** Whose run it was. */
+  /** What it was to do. */
   name: string;
   /** What came of it, in a line. */
   outcome: string;
@@ -24,7 +24,7 @@ export async function describeRun(api: PageApi, run: BackgroundRun): Promise<Run
   ]);
   const undone = thread ? undoneBy(thread) : undefined;
   return {
-    name: assistant?.name ?? task?.title ?? 'A run',
+    name: task?.title ?? assistant?.name ?? 'A run',
     outcome: undone ? `${undone}. ${outcome}` : outcome,
     isShort: undone !== undefined,
   };

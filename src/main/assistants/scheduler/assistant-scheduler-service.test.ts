@@ -107,6 +107,29 @@ test('a slot fires once, whatever the number of instances and passes', async () 
   await expect.poll(() => manager.findThread(run!.taskId)?.lastSuccessAt).toBe(clock);
 });
 
+test('a run that broke off with the app counts as it ends once it goes on', async () => {
+  const { taskId } = await addTask('Digest');
+  const { scheduler } = instance();
+  await scheduler.start();
+  clock = NINE - DAY + 20 * SECOND;
+  await scheduler.evaluate();
+  await dispatched(1);
+  await expect.poll(() => instance().ledger.list()).toHaveLength(1);
+
+  // The next start finds it broken off, tells so, and has it continued.
+  const { scheduler: next, ledger } = instance();
+  const [run] = await ledger.list();
+  await threads.setStatus('assistant', run!.runThreadId, 'interrupted');
+  await next.start();
+  await expect.poll(() => ledger.list()).toMatchObject([{ outcome: 'failed' }]);
+  await ledger.acknowledge([run!.runThreadId]);
+  next.settleRun(run!.runThreadId, 'executing');
+  await expect.poll(() => ledger.list()).toEqual([run]);
+  next.settleRun(run!.runThreadId, 'completed');
+  await expect.poll(() => ledger.list()).toEqual([{ ...run, outcome: 'completed', settledAt: clock }]);
+  await expect.poll(() => manager.findThread(taskId)?.lastSuccessAt).toBe(clock);
+});
+
 test.each([
   { late: 90, fires: true },
   { late: 120, fires: true },

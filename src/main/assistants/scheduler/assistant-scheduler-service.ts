@@ -11,7 +11,11 @@ import type {
   SkippedAssistantRun,
 } from '../../../lib/types/assistant.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { SETTLED_THREAD_STATUSES, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import {
+  isThreadBusyStatus,
+  SETTLED_THREAD_STATUSES,
+  type ThreadStatus,
+} from '../../../lib/workspace/thread-status.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { RunScopeParkedError } from '../../chat/chat-engine/turns/run-scope-gate.ts';
 import type { AssistantTaskRepo, TaskClock } from '../../database/repositories/assistant-task-repo.ts';
@@ -66,6 +70,8 @@ export class AssistantSchedulerService {
   readonly #missedBegun = new SingleFlight<Thread | null>();
   /** The tasks of the runs that go on, by the run's thread. */
   readonly #inFlight = new Map<string, string>();
+  /** The same of those that broke off: they may be continued. */
+  readonly #brokenOff = new Map<string, string>();
   #startedAt = Infinity;
   #hasResumed = false;
   #ticker: NodeJS.Timeout | undefined;
@@ -242,21 +248,35 @@ export class AssistantSchedulerService {
 
   /** Called for every thread whose status changed; those that are no runs of this scheduler are ignored. */
   settleRun(runThreadId: string, status: ThreadStatus): void {
+    const { ledger, assistants } = this.#with;
+    const brokenOff = this.#brokenOff.get(runThreadId);
+    if (brokenOff !== undefined && isThreadBusyStatus(status)) {
+      this.#brokenOff.delete(runThreadId);
+      this.#inFlight.set(runThreadId, brokenOff);
+      this.#record(runThreadId, ledger.reopen(runThreadId));
+    }
     const taskId = this.#inFlight.get(runThreadId);
     if (taskId === undefined || !SETTLED_THREAD_STATUSES.includes(status)) return;
     this.#inFlight.delete(runThreadId);
-    const completed = status === 'completed';
-    const work = [this.#with.ledger.settle(runThreadId, completed ? 'completed' : 'failed')];
-    if (completed) work.push(this.#with.assistants.markTaskRunSuccess(taskId, this.#now()).then(() => undefined));
-    Promise.all(work).catch((error: unknown) =>
-      this.#log.error('The end of a run could not be recorded', { runThreadId }, error),
+    if (status === 'completed') {
+      this.#record(runThreadId, ledger.settle(runThreadId, 'completed'));
+      this.#record(runThreadId, assistants.markTaskRunSuccess(taskId, this.#now()));
+    } else {
+      this.#brokenOff.set(runThreadId, taskId);
+      this.#record(runThreadId, ledger.settle(runThreadId, 'failed', assistants.findThread(runThreadId)?.lastError));
+    }
+  }
+
+  #record(runThreadId: string, work: Promise<unknown>): void {
+    work.catch((error: unknown) =>
+      this.#log.error('The course of a run could not be recorded', { runThreadId }, error),
     );
   }
 
   async forgetAssistant(assistantId: string, removedThreadIds: readonly string[]): Promise<void> {
     const gone = new Set(removedThreadIds);
-    for (const [runThreadId, taskId] of this.#inFlight)
-      if (gone.has(runThreadId) || gone.has(taskId)) this.#inFlight.delete(runThreadId);
+    for (const runs of [this.#inFlight, this.#brokenOff])
+      for (const [runThreadId, taskId] of runs) if (gone.has(runThreadId) || gone.has(taskId)) runs.delete(runThreadId);
     const removed = await Promise.all([
       this.#with.missedRuns.remove((run) => run.assistantId === assistantId || gone.has(run.threadId)),
       this.#with.skippedRuns.remove((run) => run.assistantId === assistantId || gone.has(run.taskId)),
@@ -336,6 +356,7 @@ export class AssistantSchedulerService {
       await dispatch(run, task, assistant);
     } catch (error) {
       this.#inFlight.delete(run.id);
+      this.#brokenOff.set(run.id, task.id);
       await ledger.settle(run.id, error instanceof RunScopeParkedError ? 'parked' : 'failed', errorText(error));
       throw error;
     }
@@ -343,13 +364,13 @@ export class AssistantSchedulerService {
     return this.#with.assistants.findThread(run.id) ?? run;
   }
 
-  /** Runs that an earlier owner of the scheduled work left going on, or waiting for the user: their ends still count. */
+  /** Runs that an earlier owner of the scheduled work left going on, waiting for the user or broken off: their ends still count. */
   async #resumeRuns(): Promise<void> {
     if (this.#hasResumed) return;
     this.#hasResumed = true;
-    for (const { runThreadId, taskId, settledAt } of await this.#with.ledger.list()) {
-      if (settledAt !== undefined) continue;
-      this.#inFlight.set(runThreadId, taskId);
+    for (const { runThreadId, taskId, settledAt, outcome } of await this.#with.ledger.list()) {
+      if (outcome === 'completed') continue;
+      (settledAt === undefined ? this.#inFlight : this.#brokenOff).set(runThreadId, taskId);
       this.settleRun(runThreadId, this.#with.assistants.findThread(runThreadId)?.status ?? 'failed');
     }
   }

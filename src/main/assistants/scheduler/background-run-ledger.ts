@@ -51,6 +51,12 @@ export class BackgroundRunLedger {
     }));
   }
 
+  /** A run that had broken off goes on: its end is news again. */
+  async reopen(runThreadId: string): Promise<void> {
+    const open = { settledAt: undefined, outcome: undefined, errorSummary: undefined, acknowledgedAt: undefined };
+    await this.#edit([runThreadId], (run) => ({ ...run, ...open }));
+  }
+
   /** The app answered a card of the run in the user's place. */
   async countAutoAnswer(runThreadId: string): Promise<void> {
     await this.#edit([runThreadId], (run) => ({ ...run, autoAnswered: run.autoAnswered + 1 }));
