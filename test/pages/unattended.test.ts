@@ -20,7 +20,7 @@ test('the rail tells what happened meanwhile, what was answered, and what goes o
   await away.waitFor({ state: 'detached' });
 
   const answered = page.getByRole('region', { name: 'Answered for you' });
-  await answered.getByText('Took the recommended answer: No').waitFor();
+  await answered.getByText('Answered with: No').waitFor();
   await answered.getByRole('button', { name: 'Dismiss: Count closed tickets too?' }).press('Enter');
   await answered.waitFor({ state: 'detached' });
 

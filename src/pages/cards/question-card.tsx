@@ -115,6 +115,12 @@ export function QuestionCard({
                 role={question.multiple ? 'checkbox' : 'radio'}
                 aria-checked={chosen.includes(option.label)}
                 onClick={() => choose(option.label)}
+                onKeyDown={(event) => {
+                  // Whoever has clicked an option sends it like one that was chosen by its number.
+                  if (event.key !== 'Enter' || event.repeat || !chosen.includes(option.label)) return;
+                  event.preventDefault();
+                  go();
+                }}
               >
                 <kbd>{index < 9 ? index + 1 : ''}</kbd>
                 <span>

@@ -51,10 +51,15 @@ export function RailLists() {
         }}
       >
         {[
-          ...runs.map((run) => ({ at: run.settledAt ?? run.startedAt, line: <Run key={run.runThreadId} run={run} /> })),
-          ...missed.map((run) => ({ at: run.dueAt, line: <Missed key={run.id} run={run} /> })),
+          ...runs.map((run) => ({
+            failed: run.outcome !== 'completed',
+            at: run.settledAt ?? run.startedAt,
+            line: <Run key={run.runThreadId} run={run} />,
+          })),
+          ...missed.map((run) => ({ failed: false, at: run.dueAt, line: <Missed key={run.id} run={run} /> })),
         ]
-          .sort((a, b) => b.at - a.at)
+          // A long list ends in "Show more", which must hide no failure.
+          .sort((a, b) => Number(b.failed) - Number(a.failed) || b.at - a.at)
           .map(({ line }) => line)}
       </Lines>
       <Lines title="Answered for you" clear="Dismiss all" onClear={() => void unattended.dismissAnswers()}>
@@ -196,7 +201,7 @@ function Answered({ answer }: { answer: AutoAnswer }) {
 
 function decisionOf({ outcome, kind, entries }: AutoAnswer): string {
   const picked = entries.flatMap(({ picked: each }) => each ?? []).join(', ');
-  if (outcome === 'auto-answered') return `Took the recommended answer: ${picked}`;
+  if (outcome === 'auto-answered') return `Answered with: ${picked}`;
   if (kind === 'secret') return picked ? 'Nobody finished the secrets in time' : 'Nobody gave the secret in time';
   return `No answer in time: ${picked}`;
 }

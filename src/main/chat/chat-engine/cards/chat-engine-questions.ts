@@ -221,13 +221,16 @@ export class ChatEngineQuestions extends EngineUnit {
   }
 
   async #expire(card: PendingQuestion): Promise<void> {
-    const { requestId, questions, projectId, threadId } = card.request;
+    const { requestId, questions, projectId, threadId, answers: chosen } = card.request;
     if (card.settleUtilitySuggestion) return this.#expireUtilitySuggestionQuestion(card);
     if (card.settleMcpSignIn) return this.host.units['mcp-sign-in'].expireMcpSignInQuestion(card);
     if (isSecretCard(card)) return this.host.units['questions-secrets'].expireSecretQuestion(card);
     // Nobody agreed to the document that is recommended.
     if (asksForDocument(card.request)) return this.host.units['questions-ask'].deliverDismissal(card);
-    const answers = recommendedAnswers(questions);
+    // Whoever had chosen something only forgot to send it.
+    const answers = recommendedAnswers(questions).map((answer, index) =>
+      chosen[index]?.length ? chosen[index] : answer,
+    );
     await reportAutoAnswer(this.host, {
       id: requestId,
       kind: 'question',

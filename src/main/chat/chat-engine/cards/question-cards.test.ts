@@ -134,6 +134,19 @@ test('a decision whose turn is gone becomes a turn of its own; a card that canno
   expect(await cards()).toEqual([]);
 });
 
+test('a question that was left with something chosen is answered with that', async () => {
+  await using fixture = await app();
+  const { driver, engine, questions } = fixture;
+  const config = await engine.storage.getConfig();
+  vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 30 });
+  vi.spyOn(engine.units.messages, 'touchUserActivity').mockReturnValue();
+  engine.state.lastUserActivityAt = Date.now();
+  await fixture.ask([COLOUR, PARTS]);
+  engine.state.lastUserActivityAt = 0;
+  await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Red']);
+  await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: '0', reply: [['Red'], ['Roof']] }]));
+});
+
 test('an abandoned question is answered as recommended, a secret never as text', async () => {
   await using fixture = await app();
   const { driver, engine, answer } = fixture;
