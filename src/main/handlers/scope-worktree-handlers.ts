@@ -69,22 +69,20 @@ export function registerScopeWorktreeHandlers({
   );
   ipc.handle('scope:worktree:confirmDeleteScope', (_event, scope, token, deleteBranch) => {
     const target = validateScopeTarget(scope);
-    const settleThreads = () => moveThreadsToDefault(threadManager, target);
+    const threads = { fate: 'move', settle: () => moveThreadsToDefault(threadManager, target) } as const;
     return scopeWorktrees.confirmDeleteScope(
       target,
       tokenOf(token),
       validateBoolean(deleteBranch, 'Delete branch'),
-      settleThreads,
+      threads,
     );
   });
   ipc.handle('scope:worktree:confirmDeleteBranch', (_event, scope, token) =>
     scopeWorktrees.confirmDeleteBranch(validateScopeTarget(scope), tokenOf(token)),
   );
-  ipc.handle('scope:worktree:confirmDeleteProject', async (_event, project, token) => {
-    const projectId = projectIdOf(project);
-    await scopeWorktrees.confirmDeleteProjectWorktrees(projectId, tokenOf(token));
-    scopeWorktrees.detachAll(projectId);
-  });
+  ipc.handle('scope:worktree:confirmDeleteProject', (_event, project, token) =>
+    scopeWorktrees.confirmDeleteProjectWorktrees(projectIdOf(project), tokenOf(token)),
+  );
 
   ipc.handle('scope:worktree:mergePreflight', (_event, scope, mergeTarget, mode) =>
     scopeWorktrees.mergePreflight(validateScopeTarget(scope), validateScopeTarget(mergeTarget), mergeModeOf(mode)),

@@ -179,7 +179,7 @@ async function inspectDeletion(
     threadCount,
     async carryOut() {
       if (isManaged) {
-        await host.worktrees.confirmDeleteScope(target, confirmationId, call.deleteBranch === true, settle);
+        await host.worktrees.confirmDeleteScope(target, confirmationId, call.deleteBranch === true, { fate, settle });
       } else {
         await settle();
         host.scopes.deleteBucket(projectId, bucket.id);

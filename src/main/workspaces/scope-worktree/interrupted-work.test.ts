@@ -19,22 +19,41 @@ function killAt(
   target: ScopeTarget,
   input: unknown,
 ): void {
-  const { databasePath, project } = fixture;
+  const work = `service.${operation}(${JSON.stringify(target)}, ${JSON.stringify(input)}, ({ stage, detail }) =>
+    reach([stage, detail].filter(Boolean).join(' ')))`;
+  killIn(stage, fixture, work);
+}
+
+function killIn(
+  stage: string,
+  { databasePath, project }: Awaited<ReturnType<typeof worktreeFixture>>,
+  work: string,
+): void {
   const source = `
     import { Database } from ${module('../../database/database.ts')};
     import { ScopeManager } from ${module('../../threads/scope-manager.ts')};
     import { ScopeWorktreeService } from ${module('./scope-worktree-service.ts')};
     process.env.APP = process.pid;
+    const reach = (stage) => stage === ${JSON.stringify(stage)} && process.kill(process.pid, 'SIGKILL');
     const database = new Database(${JSON.stringify(databasePath)});
     await database.init();
     const service = new ScopeWorktreeService(
       new ScopeManager(database),
       { getProject: async () => (${JSON.stringify(project)}) },
-      { watchProcess() {}, endProcessesIn: async () => {}, onBoardChanged() {}, allowsPrograms: async () => true },
+      {
+        watchProcess() {},
+        endProcessesIn: async () => reach('removal'),
+        onBoardChanged() {},
+        allowsPrograms: async () => true,
+        activeProcesses: { hasActiveProcessesFor: () => false },
+        scopeThreads: {
+          scopeOwnedThreads: async () => [],
+          countThreadsInScope: async () => 0,
+          deleteThreadsInScope: async () => reach('threads'),
+        },
+      },
     );
-    await service.${operation}(${JSON.stringify(target)}, ${JSON.stringify(input)}, ({ stage, detail }) => {
-      if ([stage, detail].filter(Boolean).join(' ') === ${JSON.stringify(stage)}) process.kill(process.pid, 'SIGKILL');
-    });`;
+    await ${work};`;
   const { signal, stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', source], { encoding: 'utf8' });
   expect(signal, stderr).toBe('SIGKILL');
 }
@@ -104,4 +123,37 @@ test('a setup that was cut short can be finished, and what was being erased is e
   });
   await service.runSetupFromFailure(target, { runSetup: true });
   expect(readFileSync(join(scopeFolder, 'killed/setup.log'), 'utf8')).toBe('112');
+});
+
+test('a scope that was being merged away goes for good, and one whose files are still there stays with them', async () => {
+  const deleteThreadsInScope = vi.fn(async () => {});
+  const scopeThreads = { scopeOwnedThreads: async () => [], deleteThreadsInScope };
+  await using fixture = await worktreeFixture({ scopeThreads: scopeThreads as never });
+  const { repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
+  const merge = ({ scopeBucketId }: ScopeTarget) => {
+    const scopes = [
+      { projectId: 'p', scopeBucketId },
+      { projectId: 'p', scopeBucketId: 'default' },
+    ].map((each) => JSON.stringify(each));
+    const request = [...scopes, '"merge-delete"'].join(', ');
+    return `service.confirmMerge(${request}, (await service.mergePreflight(${request})).confirmationId)`;
+  };
+  const gone = await create('Gone');
+  const kept = await create('Kept');
+  commit(gone.path, 'b.txt', 'two');
+  writeFileSync(join(kept.path, 'draft.txt'), 'unsaved');
+  killIn('threads', fixture, merge(gone.target));
+  killIn('removal', fixture, merge(kept.target));
+  expect([rootOf(gone.target)?.kind, existsSync(gone.path)]).toEqual(['worktree', false]);
+  await service.recover(['p']);
+  expect([rootOf(gone.target), rootOf(kept.target)?.kind, readdirSync(scopeFolder)]).toEqual([
+    undefined,
+    'worktree',
+    ['kept'],
+  ]);
+  expect([git(repo, 'branch', '--list', 'tdl/*'), readFileSync(join(kept.path, 'draft.txt'), 'utf8')]).toEqual([
+    '+ tdl/kept',
+    'unsaved',
+  ]);
+  expect(deleteThreadsInScope).toHaveBeenCalledExactlyOnceWith('p', gone.target.scopeBucketId);
 });

@@ -11,7 +11,8 @@ import { isInstanceAlive, isLeftover } from './temporary-paths.ts';
 import { deleteUnusedBranch, listWorktrees, LONG_GIT_TIMEOUT_MS, runGit } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees } from './worktree-host.ts';
 import type { ManagedWorktree, WorktreeHost } from './worktree-host.ts';
-import { dropRegistration } from './worktree-removal.ts';
+import { settleThreads } from './scope-threads.ts';
+import { dropRegistration, removeWorktreeCheckout } from './worktree-removal.ts';
 import { propagateEnvironment, writeSetupStatus } from './worktree-setup.ts';
 
 interface CreateStep {
@@ -31,10 +32,23 @@ interface AdoptStep {
   setupCommands?: SetupCommandSpec[];
 }
 
+/** What becomes of a scope whose checkout goes. */
+interface RemoveStep {
+  kind: 'remove';
+  directoryName: string;
+  /** Otherwise it works in the project's folder from then on. */
+  deletesScope?: true;
+  threads?: 'move' | 'delete';
+  /** Goes too, with the commit that it stands at. */
+  branch?: string;
+  commit?: string | undefined;
+}
+
 /** What an operation is about to do, as much as finishing or undoing it takes. */
 export type WorktreeStep =
   | CreateStep
   | AdoptStep
+  | RemoveStep
   | { kind: 'setup'; directoryName: string }
   | { kind: 'fetch'; directoryName: string; ref: string };
 
@@ -60,11 +74,13 @@ export async function withNote<T>(
     return result;
   } catch (error) {
     try {
-      if (!findAttached(host, project.id, step))
-        await undo(project.path, getScopeRootPath(project.id, step.directoryName), step);
+      const folder = getScopeRootPath(project.id, step.directoryName);
+      if (!findAttached(host, project.id, step)) await undo(project.path, folder, step);
+      // A scope without its checkout is of no use to anybody.
+      else if (step.kind === 'remove' && !(await pathIsAccessible(folder))) throw error;
       await rm(path, { force: true });
     } catch (problem) {
-      Logger.error('A worktree operation failed and could not be undone; the next start tries again:', problem);
+      Logger.error('A worktree operation failed and is left half done; the next start mends it:', problem);
     }
     throw error;
   }
@@ -111,7 +127,8 @@ async function mend(host: WorktreeHost, projectId: string, note: Note): Promise<
   if (repoPath === undefined) return undefined;
   const attached = findAttached(host, projectId, note);
   if (attached) {
-    await completeAttached(host, projectId, attached, note);
+    if (note.kind === 'remove') await finishRemoval(host, projectId, repoPath, attached, note);
+    else await completeAttached(host, projectId, attached, note);
     return undefined;
   }
   const path = getScopeRootPath(projectId, note.directoryName);
@@ -148,6 +165,30 @@ async function completeAttached(
   }
   if (await pathIsAccessible(path))
     await propagateEnvironment(host.projects, projectId, path, descriptor.environmentMode);
+}
+
+/** The user agreed to lose what was in the checkout then; one that still lies there goes only if that takes nothing along. */
+async function finishRemoval(
+  host: WorktreeHost,
+  projectId: string,
+  repoPath: string,
+  { bucket, path }: ManagedWorktree,
+  { deletesScope, threads, branch, commit }: RemoveStep,
+): Promise<void> {
+  try {
+    await removeWorktreeCheckout(host, projectId, repoPath, path, false);
+  } catch (error) {
+    Logger.info('A scope whose removal was cut short is kept:', error);
+    return;
+  }
+  if (threads)
+    await settleThreads(host.scopeThreads, { projectId, scopeBucketId: bucket.id }, threads, undefined).catch(
+      // The board takes them in.
+      (error: unknown) => Logger.error('A thread of a removed scope stayed behind:', error),
+    );
+  if (branch && commit) await deleteUnusedBranch(repoPath, branch, commit);
+  if (deletesScope) host.scopes.deleteBucket(projectId, bucket.id);
+  else host.scopes.detachManagedRoot(projectId, bucket.id);
 }
 
 async function undo(repoPath: string, path: string, step: WorktreeStep): Promise<void> {
@@ -192,9 +233,11 @@ async function writeNote(path: string, step: WorktreeStep): Promise<void> {
   } catch (error) {
     if (errorCode(error) !== 'EEXIST') throw error;
     const earlier = await readNote(path);
-    if (step.kind !== 'setup' || (earlier && isInstanceAlive(earlier.owner)))
+    const isOwn = step.kind === 'remove' && earlier?.owner === INSTANCE_OWNER_ID;
+    const isBusy = earlier !== undefined && !isOwn && isInstanceAlive(earlier.owner);
+    if (isBusy || (step.kind !== 'setup' && step.kind !== 'remove'))
       throw new Error(`The worktree ${step.directoryName} is being worked on already`, { cause: error });
-    // Setting up again is all that an interrupted setup needs.
+    // Setting up or removing it again is all that an interrupted one needs.
     await writeFile(path, JSON.stringify(note), { mode: 0o600 });
   }
 }

@@ -32,10 +32,10 @@ import { adoptWorktree, detectAdoptable } from './worktree-adoption.ts';
 import { createManagedWorktree } from './worktree-creation.ts';
 import { listWorktrees, readCurrentCheckout } from './worktree-git.ts';
 import { ScopeWorktreeHealthInspector } from './worktree-health-inspector.ts';
-import { managedWorktrees, requireGitProject, requireLocalProject, requireManaged } from './worktree-host.ts';
+import { requireGitProject, requireLocalProject, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost, WorktreeProjects } from './worktree-host.ts';
 import { WorktreeLifecycle } from './worktree-lifecycle.ts';
-import type { ActiveProcesses } from './worktree-lifecycle.ts';
+import type { ActiveProcesses, LeavingThreads } from './worktree-lifecycle.ts';
 import { readDirtyFiles } from './worktree-measure.ts';
 import { WorktreeMerge } from './worktree-merge.ts';
 import type { ScopeThreads } from './scope-threads.ts';
@@ -87,6 +87,7 @@ export class ScopeWorktreeService {
     };
     this.#host = {
       projects,
+      scopeThreads,
       watchProcess,
       endProcessesIn,
       scratchMoved: this.scratchMoved,
@@ -105,7 +106,6 @@ export class ScopeWorktreeService {
     this.#merge = new WorktreeMerge(this.#host, {
       health: (target) => this.health(target),
       hasActiveProcesses: (...asked) => this.#lifecycle.hasActiveProcesses(...asked),
-      scopeThreads,
     });
   }
 
@@ -254,31 +254,22 @@ export class ScopeWorktreeService {
     return this.#enqueue(target.projectId, () => this.#lifecycle.removeWorktree(target, token, force));
   }
 
-  /** `settleThreads` runs once the checkout is gone, before the scope leaves the board. */
   confirmDeleteScope(
     target: ScopeTarget,
     token: string,
     deleteBranch: boolean,
-    settleThreads?: () => Promise<void>,
+    threads?: LeavingThreads,
   ): Promise<void> {
-    return this.#enqueue(target.projectId, () =>
-      this.#lifecycle.deleteScope(target, token, deleteBranch, settleThreads),
-    );
+    return this.#enqueue(target.projectId, () => this.#lifecycle.deleteScope(target, token, deleteBranch, threads));
   }
 
   confirmDeleteBranch(target: ScopeTarget, token: string): Promise<void> {
     return this.#enqueue(target.projectId, () => this.#lifecycle.deleteBranch(target, token));
   }
 
-  /** The scopes stay on the board with their worktrees until `detachAll`. */
+  /** The scopes stay on the board and work in the project's folder. */
   confirmDeleteProjectWorktrees(projectId: string, token: string): Promise<void> {
     return this.#enqueue(projectId, () => this.#lifecycle.deleteProjectWorktrees(projectId, token));
-  }
-
-  /** Lets every scope of a project work in the project's folder. Touches no file. */
-  detachAll(projectId: string): void {
-    for (const { bucket } of managedWorktrees(this.#host, projectId))
-      this.#host.scopes.detachManagedRoot(projectId, bucket.id);
   }
 
   mergePreflight(

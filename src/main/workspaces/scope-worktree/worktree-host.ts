@@ -5,6 +5,7 @@ import type { ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../../lib/t
 import { getScopeRootPath } from '../../base/config-root.ts';
 import type { Hook } from '../../base/hook.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
+import type { ScopeThreads } from './scope-threads.ts';
 import { isGitRepository } from './worktree-git.ts';
 
 export type WorktreeBoards = Pick<
@@ -20,6 +21,7 @@ export interface WorktreeProjects {
 export interface WorktreeHost {
   scopes: WorktreeBoards;
   projects: WorktreeProjects;
+  scopeThreads: ScopeThreads;
   /** Setup commands may run for long: whoever is told ends them with the app, or after its crash. */
   watchProcess: (pid: number, command: string, cwd: string) => void;
   /** What agents left running in a checkout ends with it. */

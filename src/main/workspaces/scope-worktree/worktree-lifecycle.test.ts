@@ -158,14 +158,10 @@ test('a scope goes with its checkout and, if wanted, its branch; its threads are
   const { target, path } = await create('Old');
   commit(path, 'b.txt', 'two');
   const seen: unknown[] = [];
-  await service.confirmDeleteScope(
-    target,
-    (await service.preflight('delete-scope', target)).confirmationId,
-    true,
-    async () => {
-      seen.push(existsSync(path), rootOf(target)?.kind);
-    },
-  );
+  await service.confirmDeleteScope(target, (await service.preflight('delete-scope', target)).confirmationId, true, {
+    fate: 'move',
+    settle: async () => void seen.push(existsSync(path), rootOf(target)?.kind),
+  });
   expect(ended).toEqual([[path, true]]);
   expect(seen).toEqual([false, 'worktree']);
   expect(rootOf(target)).toBeUndefined();
@@ -179,7 +175,7 @@ test('a scope goes with its checkout and, if wanted, its branch; its threads are
   expect(preflight.dirtyFiles).toEqual(['Two: untracked: x.txt']);
   await service.confirmDeleteProjectWorktrees('p', preflight.confirmationId);
   expect([one, two].map(({ path: folder }) => existsSync(folder))).toEqual([false, false]);
-  expect((await service.health(one.target)).category).toBe('missing');
+  expect([one, two].map((each) => rootOf(each.target)?.kind)).toEqual(['project', 'project']);
 });
 
 test('a scope is merged into the project or another scope, and conflicts remove nothing', async () => {

@@ -9,7 +9,8 @@ import {
   STALE_CONFIRMATION,
 } from '../../../lib/types/scope-worktree.ts';
 import { Logger } from '../../base/logger.ts';
-import { listWorktrees, refOf, runGitChecked } from './worktree-git.ts';
+import { withNote, type WorktreeStep } from './interrupted-work.ts';
+import { listWorktrees, readCommit, refOf, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, managedWorktrees, requireManaged } from './worktree-host.ts';
 import type { ManagedWorktree, WorktreeHost } from './worktree-host.ts';
 import { filesAtStake, holdsMore, measureWork } from './worktree-measure.ts';
@@ -42,6 +43,13 @@ export class Confirmations<Measured> {
     this.#records.delete(token);
     return record && !isExpired(record) ? record.measured : undefined;
   }
+}
+
+/** Of a scope that goes. */
+export interface LeavingThreads {
+  fate: 'move' | 'delete';
+  /** Runs when the checkout is gone and the scope is not, so that a failed removal costs no conversation. */
+  settle(): Promise<void>;
 }
 
 interface ScopeMeasurement extends WorkMeasurement {
@@ -96,8 +104,10 @@ export class WorktreeLifecycle {
     }
     const repoPath = await this.#requireRepository(target.projectId);
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, force);
-    this.#host.scopes.detachManagedRoot(target.projectId, target.scopeBucketId);
+    await this.#noting(target.projectId, repoPath, worktree, {}, async () => {
+      await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, force);
+      this.#host.scopes.detachManagedRoot(target.projectId, target.scopeBucketId);
+    });
   }
 
   async removeWorktree(target: ScopeTarget, token: string, force = false): Promise<void> {
@@ -111,29 +121,38 @@ export class WorktreeLifecycle {
       );
     if (repoPath === undefined) throw new Error(REPOSITORY_REQUIRED);
     assertConfirmed(now, confirmed.work.get(target.scopeBucketId));
-    await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, force);
-    this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
+    await this.#noting(target.projectId, repoPath, worktree, { deletesScope: true }, async () => {
+      await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, force);
+      this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
+    });
   }
 
-  /** `settleThreads` runs when the checkout is gone and the scope is not, so that a failed removal costs no conversation. */
   async deleteScope(
     target: ScopeTarget,
     token: string,
     deleteBranch: boolean,
-    settleThreads?: () => Promise<void>,
+    threads?: LeavingThreads,
   ): Promise<void> {
     const confirmed = this.#take(token, target, 'delete-scope');
     const worktree = requireManaged(this.#host, target);
     const repoPath = await this.#requireRepository(target.projectId);
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, true);
-    await settleThreads?.();
-    if (deleteBranch) {
-      await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((error: unknown) =>
-        Logger.error(`Branch removal during scope deletion failed: ${errorText(error)}`),
-      );
-    }
-    this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
+    const { branch } = worktree.descriptor;
+    const fate = {
+      deletesScope: true,
+      ...(threads && { threads: threads.fate }),
+      ...(deleteBranch && { branch, commit: await readCommit(repoPath, refOf(branch)) }),
+    } as const;
+    await this.#noting(target.projectId, repoPath, worktree, fate, async () => {
+      await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, true);
+      await threads?.settle();
+      if (deleteBranch) {
+        await deleteBranchOf(repoPath, branch).catch((error: unknown) =>
+          Logger.error(`Branch removal during scope deletion failed: ${errorText(error)}`),
+        );
+      }
+      this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
+    });
   }
 
   async deleteBranch(target: ScopeTarget, token: string): Promise<void> {
@@ -142,25 +161,29 @@ export class WorktreeLifecycle {
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     if (repoPath === undefined) throw new Error('Project not found');
     await this.#assertNothingNew(target.projectId, worktree, repoPath, confirmed);
-    await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, false).catch(
-      (cause: unknown) => {
+    const { branch } = worktree.descriptor;
+    const fate = { deletesScope: true, branch, commit: await readCommit(repoPath, refOf(branch)) } as const;
+    await this.#noting(target.projectId, repoPath, worktree, fate, async () => {
+      await removeWorktreeCheckout(this.#host, target.projectId, repoPath, worktree.path, false).catch(
+        (cause: unknown) => {
+          throw new Error(
+            `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${errorText(cause)})`,
+            { cause },
+          );
+        },
+      );
+      await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
         throw new Error(
-          `Branch deletion needs its worktree removed first, and that checkout could not be removed. (${errorText(cause)})`,
+          'Branch could not be deleted because it is still checked out in a worktree with uncommitted changes. ' +
+            `Remove that worktree first. (${errorText(cause)})`,
           { cause },
         );
-      },
-    );
-    await deleteBranchOf(repoPath, worktree.descriptor.branch).catch((cause: unknown) => {
-      throw new Error(
-        'Branch could not be deleted because it is still checked out in a worktree with uncommitted changes. ' +
-          `Remove that worktree first. (${errorText(cause)})`,
-        { cause },
-      );
+      });
+      this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
     });
-    this.#host.scopes.deleteBucket(target.projectId, target.scopeBucketId);
   }
 
-  /** Leaves the board as it is; the caller detaches the scopes. */
+  /** The scopes work in the project's folder from then on. */
   async deleteProjectWorktrees(projectId: string, token: string): Promise<void> {
     const confirmed = this.#take(
       token,
@@ -172,7 +195,23 @@ export class WorktreeLifecycle {
     const repoPath = await localProjectPath(this.#host.projects, projectId);
     if (repoPath === undefined) throw new Error(`${REPOSITORY_REQUIRED}s`);
     for (const worktree of worktrees) await this.#assertNothingNew(projectId, worktree, repoPath, confirmed);
-    for (const { path } of worktrees) await removeWorktreeCheckout(this.#host, projectId, repoPath, path, true);
+    for (const worktree of worktrees)
+      await this.#noting(projectId, repoPath, worktree, {}, async () => {
+        await removeWorktreeCheckout(this.#host, projectId, repoPath, worktree.path, true);
+        this.#host.scopes.detachManagedRoot(projectId, worktree.bucket.id);
+      });
+  }
+
+  /** Should the app be killed, its next start knows what was to become of the scope. */
+  #noting(
+    projectId: string,
+    repoPath: string,
+    { descriptor: { directoryName } }: ManagedWorktree,
+    fate: Omit<Extract<WorktreeStep, { kind: 'remove' }>, 'kind' | 'directoryName'>,
+    work: () => Promise<void>,
+  ): Promise<void> {
+    const step = { kind: 'remove', directoryName, ...fate } as const;
+    return withNote(this.#host, { id: projectId, path: repoPath }, step, work);
   }
 
   hasActiveProcesses({ projectId, scopeBucketId }: ScopeTarget, askedBy?: string): boolean | Promise<boolean> {

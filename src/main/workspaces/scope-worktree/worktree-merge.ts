@@ -10,20 +10,19 @@ import {
   STALE_CONFIRMATION,
 } from '../../../lib/types/scope-worktree.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
-import { LONG_GIT_TIMEOUT_MS, refOf, runGit, runGitChecked } from './worktree-git.ts';
+import { withNote } from './interrupted-work.ts';
+import { LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGit, runGitChecked } from './worktree-git.ts';
 import { localProjectPath, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { Confirmations, deleteBranchOf, isSameScope } from './worktree-lifecycle.ts';
 import { filesAtStake, holdsMoreChanges, measureWork } from './worktree-measure.ts';
 import type { WorkMeasurement } from './worktree-measure.ts';
 import { requireThreadsAtRest, settleThreads } from './scope-threads.ts';
-import type { ScopeThreads } from './scope-threads.ts';
 import { removeWorktreeCheckout } from './worktree-removal.ts';
 
 export interface WorktreeMergeOptions {
   health(target: ScopeTarget): Promise<ScopeWorktreeHealth>;
   hasActiveProcesses(target: ScopeTarget, askedBy?: string): boolean | Promise<boolean>;
-  scopeThreads: ScopeThreads;
 }
 
 interface MergeRecord {
@@ -73,7 +72,7 @@ export class WorktreeMerge {
       dirtyFiles: mode === 'merge-keep' ? work.dirtyFiles : filesAtStake(work),
       unpushedCommits: work.unpushedCommits,
       hasActiveProcesses,
-      threadCount: await this.#options.scopeThreads.countThreadsInScope(target.projectId, target.scopeBucketId),
+      threadCount: await this.#host.scopeThreads.countThreadsInScope(target.projectId, target.scopeBucketId),
       ...this.#preflights.mint({
         target,
         mergeTarget,
@@ -113,7 +112,7 @@ export class WorktreeMerge {
       if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work))
         throw new Error(STALE_CONFIRMATION);
     }
-    if (mode === 'merge-move-to-default') await requireThreadsAtRest(this.#options.scopeThreads, target, askedBy);
+    if (mode === 'merge-move-to-default') await requireThreadsAtRest(this.#host.scopeThreads, target, askedBy);
 
     const isUpToDate = (await countNewCommits(into.path, branch)) === 0;
     const conflicted = await mergeBranch(into.path, branch);
@@ -123,11 +122,12 @@ export class WorktreeMerge {
   }
 
   async #removeSource(
-    { target, mode, askedBy, descriptor: { branch }, sourcePath, work }: MergeRecord,
+    { target, mode, askedBy, descriptor: { branch, directoryName }, sourcePath, work }: MergeRecord,
     repoPath: string,
     mergedInto: string,
   ): Promise<void> {
     const { projectId, scopeBucketId } = target;
+    const commit = await readCommit(repoPath, refOf(branch));
     // Somebody may have gone on working while the merge ran.
     const isMerged = await succeeds(
       runGit(['merge-base', '--is-ancestor', refOf(branch), 'HEAD'], { cwd: mergedInto }),
@@ -135,18 +135,22 @@ export class WorktreeMerge {
     if (!isMerged || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), work)) {
       throw new Error(`The merge is done, but there is newer work on ${branch}, so its scope was kept`);
     }
-    const settle = (fate: 'move' | 'delete') => settleThreads(this.#options.scopeThreads, target, fate, askedBy);
-    // A thread that has begun to work meanwhile refuses to move, and must then still have its folder.
-    if (mode === 'merge-move-to-default')
-      await settle('move').catch((cause: unknown) => {
-        throw new Error(`The merge is done, but its scope was kept: ${errorText(cause)}`, { cause });
+    const threads = mode === 'merge-delete' ? 'delete' : 'move';
+    const settle = () => settleThreads(this.#host.scopeThreads, target, threads, askedBy);
+    const step = { kind: 'remove', directoryName, deletesScope: true, threads, branch, commit } as const;
+    await withNote(this.#host, { id: projectId, path: repoPath }, step, async () => {
+      // A thread that has begun to work meanwhile refuses to move, and must then still have its folder.
+      if (threads === 'move')
+        await settle().catch((cause: unknown) => {
+          throw new Error(`The merge is done, but its scope was kept: ${errorText(cause)}`, { cause });
+        });
+      await removeWorktreeCheckout(this.#host, projectId, repoPath, sourcePath, true);
+      if (threads === 'delete') await settle();
+      await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
+        throw new Error(`${branch} could not be deleted after the merge: ${errorText(cause)}`, { cause });
       });
-    await removeWorktreeCheckout(this.#host, projectId, repoPath, sourcePath, true);
-    if (mode === 'merge-delete') await settle('delete');
-    await deleteBranchOf(repoPath, branch).catch((cause: unknown) => {
-      throw new Error(`${branch} could not be deleted after the merge: ${errorText(cause)}`, { cause });
+      this.#host.scopes.deleteBucket(projectId, scopeBucketId);
     });
-    this.#host.scopes.deleteBucket(projectId, scopeBucketId);
   }
 
   #take(token: string, target: ScopeTarget, mergeTarget: ScopeTarget, mode: ScopeMergeMode): MergeRecord {
