@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { replaceFile } from './replace-file.ts';
+import { replaceFile, replaceFileWith } from './replace-file.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -44,4 +44,18 @@ test('an exclusive write never replaces', async () => {
   await expect(replaceFile(join(folder, 'missing', 'note'), 'x')).rejects.toThrow('ENOENT');
   expect(readFileSync(path, 'utf8')).toBe('first');
   expect(readdirSync(folder)).toEqual(['note']);
+});
+
+test('what another writer makes of a file stands there once it is whole', async () => {
+  const path = join(folder, 'film.mp4');
+  writeFileSync(path, 'old');
+  chmodSync(path, 0o640);
+  const half = replaceFileWith(path, async (temporary) => {
+    writeFileSync(temporary, 'ne');
+    throw new Error('disk is full');
+  });
+  await expect(half).rejects.toThrow('disk is full');
+  expect([readFileSync(path, 'utf8'), readdirSync(folder)]).toEqual(['old', ['film.mp4']]);
+  await replaceFileWith(path, async (temporary) => writeFileSync(temporary, 'new'));
+  expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['new', 0o640]);
 });

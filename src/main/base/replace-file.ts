@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
-import { copyFile, link, open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { chmod, copyFile, link, open, realpath, rename, rm, stat } from 'node:fs/promises';
 import { errorCode, onErrorCode } from '../../lib/error-code.ts';
-import { temporaryBeside } from './stored-files.ts';
+import { temporaryBeside, writeWhole } from './stored-files.ts';
 
 export interface ReplaceFileOptions {
   /** Permissions of a new file; an existing one keeps its own unless this is given. */
@@ -19,8 +19,8 @@ export async function replaceFile(
   data: string | Uint8Array,
   { mode, exclusive = false }: ReplaceFileOptions = {},
 ): Promise<void> {
-  const target = exclusive ? path : await realpath(path).catch(onErrorCode('ENOENT', path));
-  const kept = mode ?? (await stat(target).then((entry) => entry.mode & 0o7777, onErrorCode('ENOENT', undefined)));
+  const target = exclusive ? path : await targetOf(path);
+  const kept = mode ?? (await modeOf(target));
   const temporary = temporaryBeside(target);
   try {
     const file = await open(temporary, 'wx', kept ?? 0o666);
@@ -37,6 +37,21 @@ export async function replaceFile(
     await rm(temporary, { force: true }).catch(() => undefined);
   }
 }
+
+/** The same with whatever `make` writes to the path that it is given. */
+export async function replaceFileWith(path: string, make: (temporary: string) => Promise<unknown>): Promise<void> {
+  const target = await targetOf(path);
+  const kept = await modeOf(target);
+  await writeWhole(target, async (temporary) => {
+    await make(temporary);
+    if (kept !== undefined) await chmod(temporary, kept);
+  });
+}
+
+const targetOf = (path: string): Promise<string> => realpath(path).catch(onErrorCode('ENOENT', path));
+
+const modeOf = (path: string): Promise<number | undefined> =>
+  stat(path).then((entry) => entry.mode & 0o7777, onErrorCode('ENOENT', undefined));
 
 /** Unlike a rename, a hard link never replaces; file systems without links get a copy. */
 async function placeNew(temporary: string, target: string): Promise<void> {

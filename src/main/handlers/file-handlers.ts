@@ -8,6 +8,7 @@ import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
 import { requireString, SAFE_ENTITY_ID } from '../../lib/validation.ts';
 import type { Shell } from '../../shell/index.ts';
+import { replaceFileWith } from '../base/replace-file.ts';
 import { atomicWrite } from '../base/stored-files.ts';
 import { whyNotShown } from './why-not-shown.ts';
 import { documentMimeForExtension } from '../drivers/document-attachment-meta.ts';
@@ -192,8 +193,10 @@ async function saveCopy(
     ...dialogParent(shell.windows),
   });
   if (!destination) return null;
-  if ('path' in source) await copyFile(source.path, destination);
-  else await writeRemoteCopy(source.remote, destination);
+  // The file that the user replaces with it stays until the new one is whole.
+  await replaceFileWith(destination, (temporary) =>
+    'path' in source ? copyFile(source.path, temporary) : writeRemoteCopy(source.remote, temporary),
+  );
   await privilegedIpc.registerUserSelectedFile(destination);
   return destination;
 }

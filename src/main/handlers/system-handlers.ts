@@ -7,6 +7,7 @@ import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { FileFilter, OpenDialogOptions, Shell } from '../../shell/index.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import { Logger } from '../base/logger.ts';
+import { replaceFile } from '../base/replace-file.ts';
 import { isPng } from '../workspaces/png-codec.ts';
 import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -144,7 +145,7 @@ export function registerSystemHandlers(context: SystemHandlerContext): void {
         ...dialogParent(shell.windows),
       });
       if (!path) return null;
-      await writeFile(path, contents);
+      await replaceFile(path, contents);
       await privilegedIpc.registerUserSelectedFile(path);
       return path;
     }),

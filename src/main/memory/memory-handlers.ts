@@ -1,10 +1,11 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { APP_NAME } from '../../lib/brand.ts';
 import { MEMORY_CATEGORIES, MEMORY_PRIORITIES } from '../../lib/types/memory.ts';
 import { assertEnum, isRecord, requireString, validateEntityId } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { Shell } from '../../shell/index.ts';
 import type { Core } from '../core/core.ts';
+import { replaceFile } from '../base/replace-file.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import type { MemoryService, NewEntry } from './memory-service.ts';
 import { validateMemoryEntries } from './memory-records.ts';
@@ -93,7 +94,7 @@ export function registerMemoryHandlers(context: MemoryHandlerContext): void {
       filters: [EXPORT_FILES],
       ...dialogParent(shell.windows),
     });
-    if (path) await writeFile(path, serializeMemoryExport(selection, entries), 'utf8');
+    if (path) await replaceFile(path, serializeMemoryExport(selection, entries));
     return path || null;
   });
   ipc.handle('memory:import', async () => {

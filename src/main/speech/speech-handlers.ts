@@ -1,4 +1,3 @@
-import { writeFile } from 'node:fs/promises';
 import { speechResult } from '../../lib/speech/speech-error.ts';
 import {
   DESTRUCTIVE_SPEECH_ACTIONS,
@@ -7,6 +6,7 @@ import {
   type SpeechRuntime,
 } from '../../lib/types/speech.ts';
 import type { PageContents, Shell } from '../../shell/index.ts';
+import { replaceFile } from '../base/replace-file.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { checkSpeechModelPath } from './models/model-path-check.ts';
@@ -205,7 +205,7 @@ function registerHistory({ ipc, shell, service }: SpeechHandlerContext): void {
         ...dialogParent(shell.windows),
       });
       if (!path) return null;
-      await writeFile(path, bytes);
+      await replaceFile(path, bytes);
       return path;
     }),
   );

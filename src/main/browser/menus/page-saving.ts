@@ -1,8 +1,8 @@
-import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { safeBasename } from '../../../lib/browser/addresses.ts';
 import type { View } from '../../../shell/index.ts';
 import { Logger } from '../../base/logger.ts';
+import { replaceFile } from '../../base/replace-file.ts';
 import type { BrowserService } from '../browser-service.ts';
 
 interface PageFile {
@@ -37,7 +37,7 @@ async function saveAs(browser: BrowserService, view: View, { title, kind, extens
       filters: [{ name: kind, extensions: [extension] }],
       parent: window,
     });
-    if (path && !view.isDestroyed()) await writeFile(path, await content());
+    if (path && !view.isDestroyed()) await replaceFile(path, await content());
   } catch (error) {
     Logger.error('Browser page could not be saved:', error);
     browser.send('app:toast', { message: 'This page could not be saved to that file.', type: 'error' });
