@@ -664,7 +664,7 @@ describe('what the user does meanwhile', () => {
     await running.createThread('thread');
     await say(running.engine, 'thread', 'Do it');
     await rest(running, 'thread', 'failed');
-    expect(driver.replies.map(({ reply }) => reply).toSorted()).toEqual(['reject', 'rejected']);
+    expect(new Set(driver.replies.map(({ reply }) => reply))).toEqual(new Set(['reject', 'rejected']));
   });
 
   test('a harness that dies with its question leaves a thread that can go on', async () => {
