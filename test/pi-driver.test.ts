@@ -259,6 +259,8 @@ describe('what a turn may do', () => {
       await agent.driver.replyPermission(home.project, permission.id, 'reject', instruction);
       await agent.next('session.idle');
       expect([await agent.answer(session), existsSync(inProject('never'))]).toEqual([said, false]);
+      const call = (await parts()).findLast(({ type }) => type === 'tool');
+      expect(call).toMatchObject({ state: { status: 'error', metadata: { refused: true } } });
     }
   });
 

@@ -21,7 +21,7 @@ type PendingDialog = {
   dialogId: string | number;
   method: unknown;
   client: PiClient;
-} & ({ kind: 'gate' } | { kind: 'envelope' | 'dialog'; request: QuestionRequest });
+} & ({ kind: 'gate'; tool: ToolReference | undefined } | { kind: 'envelope' | 'dialog'; request: QuestionRequest });
 
 /** Shows the dialogs of Pi's extensions as cards, and answers them as Pi expects it. */
 export class PiUiRequestBoard {
@@ -44,10 +44,10 @@ export class PiUiRequestBoard {
     const name = textOf(gate, 'permission');
     if (name) {
       const childSessionId = textOf(gate, 'childSessionId');
-      this.#pending.set(requestId, { ...dialog, kind: 'gate', childSessionId });
       const details = gateDetails(gate, method === 'confirm' ? title : undefined);
       // While it is asked for, the conversation doesn't show the call as one that runs.
       const tool = this.#callOf(sessionId, textOf(gate, 'callId'));
+      this.#pending.set(requestId, { ...dialog, kind: 'gate', childSessionId, tool });
       const permission = { id: requestId, sessionId, permission: name, ...details, ...(tool && { tool }) };
       return this.#host.emitEvent({ type: 'permission.asked', sessionId, permission });
     }
@@ -64,6 +64,7 @@ export class PiUiRequestBoard {
   async replyPermission(requestId: string, reply: PermissionAnswer, message = '', sessionId = ''): Promise<void> {
     const gate = this.#pending.get(requestId);
     if (gate?.kind !== 'gate') throw new PermissionRequestGoneError(sessionId, requestId, PI_NAME);
+    if (reply === 'reject') this.#markRefused(gate.sessionId, gate.tool);
     const instead = reply === 'reject' ? message.trim() : '';
     if (gate.method === 'input') {
       // An instruction that happens to be the word for yes is still a rejection.
@@ -120,6 +121,17 @@ export class PiUiRequestBoard {
     const dialog = this.#pending.get(requestId);
     this.#pending.delete(requestId);
     dialog?.client.respondToExtensionUiRequest(dialog.dialogId, answer);
+  }
+
+  /** Pi tells of such a call as of one that was cut off. */
+  #markRefused(sessionId: string, tool: ToolReference | undefined): void {
+    const messages = this.#host.cachedSession(sessionId)?.messages ?? [];
+    const part = messages
+      .findLast(({ id }) => id === tool?.messageID)
+      ?.parts.find((each) => each.type === 'tool' && each.callID === tool?.callID);
+    if (part?.type !== 'tool') return;
+    const state = { ...part.state, metadata: { ...part.state.metadata, refused: true } };
+    this.#host.publish(messages, { type: 'message.part.updated', sessionId, part: { ...part, state } });
   }
 
   #callOf(sessionId: string, callID: string | undefined): ToolReference | undefined {
