@@ -72,7 +72,7 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
       id: path,
       word: path,
       title: name,
-      where: path,
+      where: path === name ? '' : path,
       reference: { kind, word: path, path },
     }));
     const named = query
