@@ -15,14 +15,22 @@ export function startSessionWatchdog(
   sessionId: string,
   windowMs = SESSION_ACTIVITY_TIMEOUT_MS,
 ): void {
+  const dueAt = Date.now() + windowMs;
   host.state.sessionWatchdogs.set(
     sessionId,
     setTimeout(() => {
+      leaveOutSleep(host.sessionRegistry.get(sessionId), Date.now() - dueAt);
       fireSessionWatchdog(host, sessionId).catch((error: unknown) =>
         host.log.error('Session watchdog failed:', { sessionId }, error),
       );
     }, windowMs),
   );
+}
+
+/** Timers stand still while the machine sleeps, and so does the agent: that time is no silence of its own. */
+function leaveOutSleep(record: SessionRecord | undefined, lateMs: number): void {
+  if (record?.lastWorkEventAt === undefined || lateMs <= 0) return;
+  record.lastWorkEventAt = Math.min(Date.now(), record.lastWorkEventAt + lateMs);
 }
 
 /** Pushes an armed timer out by the whole default window; a session without one stays without. */

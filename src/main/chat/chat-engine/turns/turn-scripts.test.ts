@@ -315,6 +315,26 @@ test('a crash that takes its transcript along leaves what was said, and the reas
   ]);
 });
 
+test('a command that takes long is not taken for stuck after the machine has slept', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  await running.createThread('thread');
+  driver.play(async (turn) => {
+    turn.accept();
+    const end = turn.tool('bash', { command: 'make' });
+    await turn.wait(10 * 60_000);
+    end('ok');
+    turn.complete(turn.say('It is built.'));
+    turn.idle();
+  });
+  const sent = say(running.engine, 'thread', 'Do it');
+  await pass(60_000);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  const thread = await rest(running, 'thread', 'completed');
+  await sent;
+  expect([thread?.status, driver.prompts.length]).toEqual(['completed', 1]);
+});
+
 describe('what the user does meanwhile', () => {
   test.for([
     { name: 'a harness that says so', options: {} },
