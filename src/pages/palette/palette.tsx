@@ -6,7 +6,6 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
 import { useKeys } from '../ui/use-keys.ts';
-import { useNow } from '../ui/use-now.ts';
 import { Chooser, type Hit } from './chooser.tsx';
 import { rankOf } from './matching.tsx';
 
@@ -41,7 +40,8 @@ function useHits(query: string, others: readonly Hit[]): Hit[] {
   const projects = useStore(workspace.projects.list);
   const cards = useStore(workspace.waiting.cards);
   const found = useFoundThreads(query);
-  const now = useNow(60_000);
+  // It stands open for moments, in which its lines keep still.
+  const [now] = useState(Date.now);
 
   return useMemo(() => {
     const commands = commandsFor(workspace)
