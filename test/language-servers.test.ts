@@ -116,14 +116,7 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
   const money = page.getByRole('textbox', { name: 'Text of src/money.ts' });
   await money.waitFor();
   // The text stands there before the place in it is found.
-  const lineAtWork = () =>
-    money.evaluate((element) => {
-      const at = getSelection()?.focusNode;
-      // Between two words it is the line itself.
-      const around = at instanceof Element ? at : at?.parentElement;
-      return element.contains(around ?? null) ? around?.closest('.cm-line')?.textContent : undefined;
-    });
-  await expect.poll(lineAtWork).toContain('addAmounts');
+  await expect.poll(() => page.locator('.cm-activeLine').innerText()).toContain('addAmounts');
   await press('Shift+F12');
   await ide.getByText(/^References of addAmounts/).waitFor();
   await press('Control+Shift+F');

@@ -137,7 +137,15 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
     standIn.world.texts['README.md'] = 'Old';
   });
   await line('README.md').click();
-  await page.getByRole('textbox', { name: 'Text of README.md' }).fill('M');
+  const readme = page.getByRole('textbox', { name: 'Text of README.md' });
+  await readme.fill('M');
+  await page.getByRole('textbox', { name: 'Message', exact: true }).focus();
+  // The cursor stays in its place, however busy the page is as it comes back.
+  await readme.evaluate((text) => {
+    text.focus();
+    const until = performance.now() + 300;
+    while (performance.now() < until);
+  });
   await page.keyboard.type('ine');
   await page.getByRole('tree').focus();
   await page.keyboard.press('F2');
