@@ -8,6 +8,7 @@ import {
   messagesAfterLastCompaction,
   selectHistoryTail,
 } from './history-recap.ts';
+import { STOPPED_BY_USER } from './tool-call-labels.ts';
 import type { AgentMessage, AgentPart, ToolPart } from '../types/agent-message.ts';
 
 const message = (
@@ -57,7 +58,15 @@ test('a transcript tells who said what, without what only a harness was told', (
   expect(formatConversationTranscript([message('4', 4, [text('See'), picture, plain], sent)])).toBe(
     'USER: See\n\nAttached file: /home/a b/x.png\nAttached file: /home/100%.png',
   );
-  expect(describeToolPart(tool({ status: 'error' }))).toBe('[Action failed] ran a command: npm test');
+});
+
+test('a call that broke off is not told as done', () => {
+  const told = (state: Partial<ToolPart['state']>) => describeToolPart(tool(state));
+  expect(told({ status: 'error' })).toBe('[Action failed] ran a command: npm test');
+  expect(told({ status: 'running' })).toBe('[Action not finished] ran a command: npm test');
+  expect(told({ status: 'aborted', error: STOPPED_BY_USER })).toBe(
+    '[Action not finished] ran a command: npm test\n→ The user stopped it.',
+  );
 });
 
 test('a compaction stands for what was before it, and what its harness kept comes along', () => {

@@ -2,9 +2,16 @@ import { APP_NAME, APP_SLUG, ORG_SLUG } from '../brand.ts';
 import { pathOfFileUrl } from '../file-url.ts';
 import { estimateTextTokens, truncateToTokenBudget } from './prompt-budget.ts';
 import { cutText, lastText } from '../text-bounds.ts';
-import { resolveToolCall } from './tool-call-labels.ts';
+import { resolveToolCall, STOPPED_BY_USER } from './tool-call-labels.ts';
 import { patternActionPhrase } from './tool-names.ts';
-import type { AgentMessage, AgentPart, MessageReference, ProjectReference, ToolPart } from '../types/agent-message.ts';
+import type {
+  ActivityStatus,
+  AgentMessage,
+  AgentPart,
+  MessageReference,
+  ProjectReference,
+  ToolPart,
+} from '../types/agent-message.ts';
 
 /**
  * Stored conversations as text, for a harness session that does not know them. The text travels in the user's part of a
@@ -90,16 +97,24 @@ function summarizeToolInput(input: Record<string, unknown>): string {
   return '';
 }
 
+/** Whoever reads of a call in a turn that is over must not take it for done. */
+const OUTCOMES: Record<ActivityStatus, string> = {
+  completed: '',
+  error: ' failed',
+  aborted: ' not finished',
+  running: ' not finished',
+  pending: ' not finished',
+};
+
 /** A record of work done, in words that name no harness's tool: another harness would take them for one of its own. */
 export function describeToolPart({ tool, state }: ToolPart): string {
   const call = resolveToolCall(tool, state.input);
   const action = patternActionPhrase(call.tool) ?? `used a tool (${call.tool})`;
   const subject = summarizeToolInput(call.input);
   const line = subject ? `${action}: ${subject}` : action;
-  if (state.status === 'error' || state.error)
-    return `[Action failed] ${line}${state.error ? `\n→ ${truncateToolResult(state.error)}` : ''}`;
-  const output = state.output?.trim();
-  return output ? `[Action] ${line}\n→ ${truncateToolResult(output)}` : `[Action] ${line}`;
+  const outcome = OUTCOMES[state.status === 'completed' && state.error ? 'error' : state.status];
+  const result = state.error === STOPPED_BY_USER ? 'The user stopped it.' : (state.error || state.output || '').trim();
+  return `[Action${outcome}] ${line}${result && `\n→ ${truncateToolResult(result)}`}`;
 }
 
 function truncateToolResult(text: string): string {
