@@ -383,6 +383,7 @@ export class ThreadManager {
     );
   }
 
+  /** Windows tell by it whose words they hear, so they know it before the session says anything. */
   setSessionId(
     projectId: string,
     threadId: string,
@@ -390,13 +391,18 @@ export class ThreadManager {
     harnessId?: string,
     accountId?: string,
   ): Promise<Thread> {
-    return this.#rows.change(projectId, threadId, (stored) => ({
-      ...stored,
-      sessionId,
-      sessionHarnessId: harnessId ?? stored.sessionHarnessId,
-      sessionAccountId: accountId ?? stored.sessionAccountId,
-      updatedAt: Date.now(),
-    }));
+    return this.#rows.changeAndAnnounce(
+      projectId,
+      threadId,
+      (stored) => ({
+        ...stored,
+        sessionId,
+        sessionHarnessId: harnessId ?? stored.sessionHarnessId,
+        sessionAccountId: accountId ?? stored.sessionAccountId,
+        updatedAt: Date.now(),
+      }),
+      { notify: false },
+    );
   }
 
   /** The next prompt starts a new harness session. */

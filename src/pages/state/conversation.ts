@@ -42,7 +42,6 @@ type SessionEvent = Extract<EngineEvent, { sessionId: string }>;
 
 const PAGE = 40;
 const BOTH_SIDES = 2 * PAGE;
-const MOST_UNCLAIMED = 5_000;
 const STREAM_PAGE = 100;
 
 /** The messages of one open thread: what is stored, and what the running turn adds as it comes. */
@@ -73,9 +72,6 @@ export class Conversation {
   #frame = 0;
   #wasBusy = false;
   #session: string | undefined;
-  readonly #askedSessions = new Set<string>();
-  /** What sessions that nobody knows yet have said: one of them may turn out to be ours. */
-  #unclaimed: SessionEvent[] = [];
   readonly #sending = new Set<string>();
   /** The message that one on its way takes the place of. It stays until the other is taken, with all that followed it. */
   #replaced: string | undefined;
@@ -223,9 +219,7 @@ export class Conversation {
   }
 
   #onEvent(event: EngineEvent): void {
-    if (!('sessionId' in event)) return;
-    if (this.#isOurs(event)) this.#follow(event);
-    else this.#meetSession(event);
+    if ('sessionId' in event && this.#isOurs(event)) this.#follow(event);
   }
 
   /** How fast the answer is written, in tokens a second; nothing where that cannot be told. */
@@ -271,28 +265,6 @@ export class Conversation {
     return event.threadId === this.threadId || event.sessionId === this.#thread()?.sessionId;
   }
 
-  /** A first turn streams before the page has heard whose session it is: an unknown one may be ours. */
-  #meetSession(event: SessionEvent): void {
-    const { sessionId } = event;
-    const thread = this.#thread();
-    if (
-      !thread ||
-      !this.#isBusy() ||
-      [...this.#threads.all.get().values()].some((each) => each.sessionId === sessionId)
-    )
-      return;
-    if (this.#unclaimed.length < MOST_UNCLAIMED) this.#unclaimed.push(event);
-    if (this.#askedSessions.has(sessionId)) return;
-    this.#askedSessions.add(sessionId);
-    this.#api.invoke('thread:get', thread.projectId, thread.id).then(
-      (now) => {
-        if (now?.sessionId) this.#threads.put([now]);
-        else this.#askedSessions.delete(sessionId);
-      },
-      () => this.#askedSessions.delete(sessionId),
-    );
-  }
-
   /** A session that is new to the thread has streamed before we knew of it; an ended turn is in the store. */
   #onThreadChange(): void {
     const thread = this.#thread();
@@ -300,7 +272,6 @@ export class Conversation {
     if (busy === this.#wasBusy && thread?.sessionId === this.#session) return;
     this.#wasBusy = busy;
     this.#session = thread?.sessionId;
-    for (const event of this.#unclaimed.splice(0)) if (this.#isOurs(event)) this.#follow(event);
     if (busy && thread)
       void this.#readStream(thread).then((takeStream) => {
         takeStream();

@@ -11,3 +11,21 @@ test('while somebody writes, the files that the turn will find are read', async 
   const path = await resolveThreadPath(engine, TEST_PROJECT, 'thread');
   await expect.poll(() => checkpoints.prepared).toEqual([path]);
 });
+
+test('an agent that is chosen while another one works takes nothing from it', async () => {
+  await using running = await testEngine([
+    new ScriptedDriver(),
+    Object.assign(new ScriptedDriver({ id: 'codex' }), { warmSession: async () => {} }),
+  ]);
+  const { engine, announced } = running;
+  await running.createThread('thread');
+  const thread = () => engine.threadManager.getThread(TEST_PROJECT, 'thread');
+  const driver = engine.drivers.get('pi') as ScriptedDriver;
+  driver.play((turn) => turn.accept());
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi' }, 'Build it.');
+  // The windows know whose words they hear before there are any.
+  expect(announced.at(-1)?.sessionId).toBe('pi-session-1');
+  await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', { harnessId: 'codex' });
+  expect(await warmThreadSession(engine, TEST_PROJECT, 'thread')).toBe(false);
+  expect((await thread())?.sessionId).toBe('pi-session-1');
+});

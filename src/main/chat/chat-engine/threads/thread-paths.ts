@@ -129,7 +129,8 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
   validateEntityId(threadId, 'Thread ID');
   try {
     const thread = await host.threadManager.getThread(projectId, threadId);
-    if (!thread) return false;
+    // Another agent may be chosen already while one works, or waits for the user. The thread stays with that one until then.
+    if (!thread || host.sessionRegistry.get(thread.sessionId ?? '')?.activeTurnId) return false;
     if (host.state.vantleChat?.remote(thread)) {
       await ensureSession(host, projectId, threadId);
       return true;
