@@ -91,7 +91,7 @@ async function holdsHistory(host: ChatEngine, thread: Thread, sessionId: string,
   }
 }
 
-/** The stored conversation without the prompt that is being sent, and without what still waits for its turn. */
+/** The stored conversation without the messages that are being sent, and without what still waits for its turn. */
 async function loadTranscript(
   host: ChatEngine,
   thread: Thread,
@@ -101,7 +101,10 @@ async function loadTranscript(
     host.threadManager.loadMessageRecords(thread.projectId, thread.id),
     queuedHandoffIds(host, thread),
   ]);
-  const transcript = groupConversationTranscript(records.filter(({ id, unread }) => !unread && !queued.has(id)));
+  const steers = host.units['turns-steer'];
+  const transcript = groupConversationTranscript(
+    records.filter(({ id, unread }) => !unread && !queued.has(id) && !steers.opensTurn(id)),
+  );
   const last = transcript.at(-1);
   const isCurrent = last?.role === 'user' && (currentMessageId === undefined || last.id === currentMessageId);
   return isCurrent ? transcript.slice(0, -1) : transcript;

@@ -249,6 +249,22 @@ test('a message for the next turn leaves the running one alone, and stays unread
   expect([driver.prompts.length, thread.unread()]).toEqual([2, ['m2 turn']]);
 });
 
+test('messages that waited are told once to the agent that takes over', async () => {
+  const next = new ScriptedDriver({ id: 'codex' });
+  await using thread = await working(undefined, next);
+  const { engine, turn } = thread;
+  for (const text of ['Test it.', 'Ship it.'])
+    await engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', text, { userMessageId: text });
+  await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex' });
+  turn.complete(turn.say('Built.'));
+  turn.idle();
+  await vi.waitFor(() => expect(next.prompts).toHaveLength(1));
+  const { text, historyRecap } = next.prompts[0] ?? {};
+  expect(text).toMatch(/Test it\.\n\nShip it\.$/);
+  expect(historyRecap).toMatch(/Build it\.[^]*Built\./);
+  expect(historyRecap).not.toContain('Test it.');
+});
+
 test('a command that waited is run as one, with its files and without the words behind it', async () => {
   const driver = new ScriptedDriver({ holdsTurns: true, capabilities: { attachments: true, commands: true } });
   const commands: unknown[][] = [];

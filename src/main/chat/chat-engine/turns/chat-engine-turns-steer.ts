@@ -153,6 +153,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return this.#waiting(threadId, 'step').length > 0;
   }
 
+  /** Whether the turn that begins right now is told this message as its own words. */
+  opensTurn(userMessageId: string): boolean {
+    return this.#leaving.has(userMessageId);
+  }
+
   /** What is held already goes first. */
   #trackHeldSteer(rootSessionId: string, thread: Pick<Thread, 'projectId' | 'id'>, message: AgentMessage): void {
     this.host.threadManager.transcripts.setUnread(thread, [message], 'step');
