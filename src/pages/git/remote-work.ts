@@ -43,7 +43,7 @@ export class RemoteWork {
     return this.#checkout.act('Pulling', async () => {
       const outcome = await pull();
       if (!outcome.ok && outcome.kind === 'diverged') this.#checkout.dialog.set({ kind: 'diverged', thenPush: false });
-      else valueOf(outcome);
+      else if (!this.#asksToLeaveOut(outcome, false)) valueOf(outcome);
     });
   }
 
@@ -68,16 +68,19 @@ export class RemoteWork {
         { strategy, ...(leavesOut && { leavesOut }) },
         scope,
       );
-      if (!outcome.ok && outcome.kind === 'given-up') {
-        checkout.askThen('Leave commits out of this branch?', outcome.error, 'Leave them out', () =>
-          this.pullWith(strategy, thenPush, true),
-        );
-        return;
-      }
+      if (this.#asksToLeaveOut(outcome, thenPush)) return;
       valueOf(outcome);
       isPulled = true;
     });
     if (isPulled && thenPush && checkout.snapshot?.status.conflicted.length === 0) await this.push();
+  }
+
+  #asksToLeaveOut(outcome: GitInvocation<unknown>, thenPush: boolean): boolean {
+    if (outcome.ok || outcome.kind !== 'given-up') return false;
+    this.#checkout.askThen('Leave commits out of this branch?', outcome.error, 'Leave them out', () =>
+      this.pullWith('rebase', thenPush, true),
+    );
+    return true;
   }
 
   /** A branch that is on no remote under its own name is published there, and tracks it from then on. */

@@ -111,7 +111,10 @@ test('a rebase leaves out what a force push took from the remote only when that 
   repo.commit('New', { d: '1' });
   const pull = (leavesOut: boolean) =>
     gitInvocation(() => git.pullIntegrate(repo.path, { strategy: 'rebase', leavesOut }));
-  expect(await pull(false)).toMatchObject({ kind: 'given-up', error: expect.stringContaining('still here: “Ours”.') });
+  const refusal = { kind: 'given-up', error: expect.stringContaining('still here: “Ours”.') };
+  expect(await pull(false)).toMatchObject(refusal);
+  repo.git('config', 'pull.rebase', 'merges');
+  expect(await gitInvocation(() => git.pull(repo.path))).toMatchObject(refusal);
   expect(repo.subjects()).toEqual(['New', 'Ours', 'Start']);
   expect(await pull(true)).toMatchObject({ ok: true });
   expect(repo.subjects()).toEqual(['New', 'Theirs', 'Start']);

@@ -31,7 +31,12 @@ export class GitServiceSync {
 
   /** As the user's configuration has it. */
   pull(projectPath: string): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) => this.#core.enqueueRemote(projectPath, () => git.run('pull')));
+    return this.#core.mutate(projectPath, (git) =>
+      this.#core.enqueueRemote(projectPath, async () => {
+        if (await rebasesOnPull(git)) await refuseLeavingOut(git);
+        await git.run('pull');
+      }),
+    );
   }
 
   /** A stop on conflicts answers the conflicted status. */
@@ -45,8 +50,7 @@ export class GitServiceSync {
       try {
         await this.#core.enqueueRemote(projectPath, async () => {
           if (strategy === 'rebase' && source.length === 0 && !leavesOut) {
-            await client.run('fetch');
-            await refuseLeavingOut(git);
+            await refuseLeavingOut(client);
           }
           await integrate(client, 'pull', PULL_FLAGS[strategy], ...source);
         });
@@ -91,8 +95,17 @@ export class GitServiceSync {
   }
 }
 
+async function rebasesOnPull(git: GitClient): Promise<boolean> {
+  const branch = await git.ask('branch', '--show-current');
+  const [own, usual] = await Promise.all(
+    [`branch.${branch}.rebase`, 'pull.rebase'].map((key) => git.ask('config', '--get', key)),
+  );
+  return !/^(false|no|off|0)?$/i.test(own || usual || '');
+}
+
 /** What the upstream had and no longer has, a rebase drops from this branch without a word: another's force push would end the work of both. */
 async function refuseLeavingOut(git: GitClient): Promise<void> {
+  await git.run('fetch');
   const upstream = await git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
   const last = upstream && (await git.ask('merge-base', '--fork-point', upstream, 'HEAD'));
   if (!last) return;
