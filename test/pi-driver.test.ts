@@ -264,6 +264,17 @@ describe('what a turn may do', () => {
     }
   });
 
+  test('a command that ends with a stopped turn was stopped, and did not fail', async () => {
+    model.script({ run: 'touch begun; sleep 60' });
+    await agent.send(session, 'Wait');
+    const { permission } = await agent.next('permission.asked');
+    await agent.driver.replyPermission(home.project, permission.id, 'once');
+    await waitFor(() => existsSync(inProject('begun')) || undefined);
+    await agent.driver.abort(home.project, session);
+    const stopped = { state: { status: 'aborted', output: 'Command aborted' } };
+    await expect.poll(async () => (await parts()).at(-1)).toMatchObject(stopped);
+  });
+
   test("a project's own extension runs only with the user's leave, and its dialog is a question", async () => {
     writeInProject(
       '.pi/extensions/own.ts',

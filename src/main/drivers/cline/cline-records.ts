@@ -137,11 +137,12 @@ export class ClineTurn {
       event['isError'] === true ||
       textOf(event, 'error') !== undefined ||
       listOf(event, 'output')?.some((entry) => isRecord(entry) && entry['success'] === false);
+    const isCutOff = failed && CUT_OFF.test(output ?? '');
     const state: ToolPart['state'] = withoutAbsent({
-      status: hasEnded ? (failed ? 'error' : 'completed') : 'running',
+      status: hasEnded ? (isCutOff ? 'aborted' : failed ? 'error' : 'completed') : 'running',
       input,
       output,
-      error: failed ? output || `${tool} failed` : undefined,
+      error: failed && !isCutOff ? output || `${tool} failed` : undefined,
       metadata: failed && this.refusals.has(output) ? { refused: true } : undefined,
     });
     return message.put({ id, messageID: message.id, type: 'tool', callID, tool, state });
@@ -226,6 +227,9 @@ export class ClineTurn {
     return cost ? { cost, costProvenance: { source: 'provider', currency: 'USD', capturedAt: Date.now() } } : {};
   }
 }
+
+/** How a command ends with a run that is stopped. */
+const CUT_OFF = /Command was aborted$/;
 
 /** Tools answer with a list of what each of their queries gave, with an error, or as a tool server does. */
 function outputText(output: unknown): string | undefined {

@@ -66,6 +66,12 @@ test("every request counts once, a sub-agent's too, and the cache is where the r
   expect([failed?.error, failed?.tokens]).toEqual(['Cline turn failed', undefined]);
 });
 
+test('a command that ends with a stopped run was stopped, and did not fail', () => {
+  const output = [{ success: false, error: 'Command failed: Command was aborted' }];
+  const [message] = run(event('content_end', { contentType: 'tool', toolName: 'run_commands', output }));
+  expect(message?.parts).toMatchObject([{ state: { status: 'aborted' } }]);
+});
+
 test('the older records are still understood', () => {
   const records = [
     { type: 'say', say: 'tool', tool: 'read', ts: 1, output: 'Text' },

@@ -69,6 +69,9 @@ export function callPart(messageID: string, callID: string, tool: string, input:
   };
 }
 
+/** How Pi's tools end with a turn that is stopped. */
+const CUT_OFF = /(^|\n)(Command|Operation) aborted$/;
+
 /** The call once it has its result: `content`, `isError` and `details`. */
 export function withToolResult(part: AgentPart, result: UnknownRecord): AgentPart {
   const output = serializeContent(result['content']);
@@ -77,13 +80,15 @@ export function withToolResult(part: AgentPart, result: UnknownRecord): AgentPar
     return withActivity(part, spawnResultPatch(output) ?? { status: 'error', error: output });
   }
   if (part.type !== 'tool') return part;
+  // A call that the user refused ends so, too.
+  const isCutOff = hasFailed && CUT_OFF.test(output ?? '') && part.state.metadata?.['refused'] !== true;
   return {
     ...part,
     state: withoutAbsent({
       ...part.state,
-      status: hasFailed ? 'error' : 'completed',
+      status: isCutOff ? 'aborted' : hasFailed ? 'error' : 'completed',
       output,
-      error: hasFailed ? output : undefined,
+      error: hasFailed && !isCutOff ? output : undefined,
       time: endedTime(part),
     }),
   };

@@ -89,10 +89,9 @@ function Result({
     ));
   if (picturesOf(part).length) return <Pictures parts={[part]} />;
   const call = commandIn(part) || (toolKindOf(part.tool) === 'other' ? argumentLines(input).join('\n') : '');
-  const text =
-    refusal ??
-    ([error?.replace(WORDLESS, 'It failed without saying why.'), output].filter(Boolean).join('\n\n') ||
-      SILENCE[status]);
+  const reason = error?.replace(WORDLESS, 'It failed without saying why.');
+  // Most agents tell the reason of a failure as its output, too.
+  const text = refusal ?? ([reason, output !== error && output].filter(Boolean).join('\n\n') || SILENCE[status]);
   return (
     <Output
       key={String(whole)}
