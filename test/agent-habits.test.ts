@@ -147,7 +147,7 @@ test('a summary that failed is not told as made', async () => {
   model.sideAnswer = undefined;
   await conversation.getByText('Too much to read').waitFor();
   await conversation.getByText('could not be summarised').waitFor();
-  expect(await conversation.innerText()).not.toContain('was summarised');
+  await expect.poll(() => conversation.innerText()).not.toContain('was summarised');
   await summarise();
   await conversation.getByText('was summarised').waitFor();
 });

@@ -101,7 +101,7 @@ test(
     await page.getByRole('tab', { name: 'Overview' }).click();
     await run.click();
     await conversation.getByText('Two letters came.', { exact: true }).waitFor();
-    expect(await conversation.getByText('Counting is over').count()).toBe(0);
+    await expect.poll(() => conversation.getByText('Counting is over').count()).toBe(0);
     await app.screenshot('assistant-run');
   },
 );

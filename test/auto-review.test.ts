@@ -35,7 +35,9 @@ test.for<AgentName>(['Claude Code', 'Codex CLI'])(
     const card = work.card('Permission request');
     await card.waitFor();
     await work.app.screenshot(`secret-file-card-${agent}`);
-    expect(await card.innerText()).toMatch(/cat \.env\.production[^]*a file that may hold secrets: \.env\.production/);
+    await expect
+      .poll(() => card.innerText())
+      .toMatch(/cat \.env\.production[^]*a file that may hold secrets: \.env\.production/);
     expect(work.heard).not.toContain('quince-7');
     await refuse(work);
     await work.answered('Looked.');
@@ -166,7 +168,7 @@ test("a server's tool is asked for unless it only reads, and each time when it d
   await card.getByText('who: Dan').waitFor();
   await work.app.screenshot('destroying-tool-card');
   expect(work.heard).toContain('Done, Cleo');
-  expect(await card.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
+  await expect.poll(() => card.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
   await refuse(work);
   await work.answered('Tidied.');
   expect(work.heard).not.toContain('Done, Dan');
@@ -200,7 +202,9 @@ test('an agent that steers the app destroys nothing on its own word', LONG, asyn
   const card = work.card('Permission request');
   await card.waitFor();
   await work.app.screenshot('app-control-card');
-  expect(await card.innerText()).toContain('Changes of “ledger-api” that are not committed are lost: notes.md');
+  await expect
+    .poll(() => card.innerText())
+    .toContain('Changes of “ledger-api” that are not committed are lost: notes.md');
   await refuse(work);
   await work.answered('Left as it is.');
   expect(readFileSync(notes, 'utf8')).toBe('New\n');

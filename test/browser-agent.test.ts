@@ -154,7 +154,7 @@ test('on a page that the user gave it, an agent asks before harm and the user pi
   await card.getByRole('button', { name: /^Allow once/ }).click();
   await card.getByText('2. Click the button “Delete account”').waitFor();
   await work.app.screenshot('browser-agent-steps-card');
-  expect(await card.innerText()).toMatch(/1\. Type a password \(hidden\) into the field “Password”/);
+  await expect.poll(() => card.innerText()).toMatch(/1\. Type a password \(hidden\) into the field “Password”/);
   await card.getByRole('button', { name: /^Allow once/ }).click();
   await work.answered('Tidied.');
   expect(site.requests.filter((path) => /picked|deleted/.test(path))).toEqual(['/picked?picked.txt', '/deleted']);

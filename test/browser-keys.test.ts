@@ -160,7 +160,7 @@ test('a page takes no words that are meant for the agent, and keeps the keyboard
   slow.resolve();
   await browser.shows('Slow');
   await page.keyboard.type(', go on');
-  expect(await message.inputValue()).toBe('Dear agent, go on');
+  await expect.poll(() => message.inputValue()).toBe('Dear agent, go on');
 
   await browser.click(400, 300);
   await page.getByRole('button', { name: 'Reload' }).click();
@@ -209,7 +209,7 @@ test('the global browser signs in through a pop-up, peeks at a link and keeps pa
   await peek.waitFor({ state: 'detached' });
   await inPage(page);
   await browser.shows('Start');
-  expect(await browser.tab('Fruit').count()).toBe(0);
+  await expect.poll(() => browser.tab('Fruit').count()).toBe(0);
   await peekAtFruit();
   await page.getByRole('button', { name: 'Keep as a tab' }).click();
   await browser.shows('Fruit');

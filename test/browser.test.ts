@@ -79,7 +79,7 @@ test('a person browses in the dock: links, wheel, keys, lists, dates, files, ale
   await app.screenshot('browser');
   await browser.click(...row(0));
   await browser.shows('Form');
-  expect(await browser.address.inputValue()).toBe(`${site.origin}/form`);
+  await expect.poll(() => browser.address.inputValue()).toBe(`${site.origin}/form`);
 
   await browser.click(...row(0));
   await page.keyboard.type('Cafx');

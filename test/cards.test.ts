@@ -86,7 +86,7 @@ test('cards and drafts outlive a reload, and the agent goes on with what the use
   const asked = questionIn(page);
   await asked.getByText('Monthly').waitFor();
   expect(model.lastRequest.text).toContain('Archive it');
-  expect(await conversationIn(page).innerText()).toMatch(/Run\s+rm -r old\s+Rejected\s+You\s+Archive it/);
+  await expect.poll(() => conversationIn(page).innerText()).toMatch(/Run\s+rm -r old\s+Rejected\s+You\s+Archive it/);
   expect(existsSync(old)).toBe(true);
   const draft = page.getByRole('textbox', { name: 'Message' });
   await draft.fill('And th');
@@ -139,7 +139,7 @@ test('a question that was open when the app was killed stays in the conversation
   await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
   const conversation = conversationIn(app.page);
   await conversation.getByText('I go on without it.').waitFor();
-  expect(await conversation.innerText()).toMatch(/Which archive\?\s+Yearly\s+Monthly[^]*I go on without it/);
+  await expect.poll(() => conversation.innerText()).toMatch(/Which archive\?\s+Yearly\s+Monthly[^]*I go on without it/);
   await app.screenshot('question-after-kill');
 });
 

@@ -128,7 +128,7 @@ test('a thread keeps its model while one of another agent is looked at', async (
   ] as const) {
     await page.getByRole('button', { name: new RegExp(`Begin with ${agent}`) }).click();
     await page.getByRole('combobox', { name: 'Agent' }).getByText(agent).waitFor();
-    expect(await page.getByRole('combobox', { name: 'Model' }).textContent()).toMatch(name);
+    await expect.poll(() => page.getByRole('combobox', { name: 'Model' }).textContent()).toMatch(name);
   }
   const kept = await page.evaluate(async () =>
     (await api.invoke('thread:listRecent')).map(({ settings }) => settings?.modelId),

@@ -25,7 +25,7 @@ test('a chat needs no project, works in a folder of its own, and runs commands o
   // It has no project to open a terminal in.
   await page.keyboard.press('Control+Shift+A');
   await page.getByRole('tab', { name: 'Files' }).waitFor();
-  expect(await page.getByRole('tab', { name: 'Terminal' }).count()).toBe(0);
+  await expect.poll(() => page.getByRole('tab', { name: 'Terminal' }).count()).toBe(0);
 
   model.script(
     { text: 'I write it down.', tool: 'Write', input: { file_path: 'note.md', content: '# Rounding\n' } },

@@ -79,7 +79,7 @@ test('an agent that is killed in the middle of its answer loses no word of it', 
   const running = await waitFor(() => pidOf('--output-format stream-json'));
   process.kill(running, 'SIGKILL');
   await page.getByRole('button', { name: 'Try again' }).waitFor();
-  expect(await conversation.getByText('The taxes are next, as soon as').count()).toBe(1);
+  await expect.poll(() => conversation.getByText('The taxes are next, as soon as').count()).toBe(1);
   await page.getByText(/^The agent was ended from outside/).waitFor();
   await page.getByRole('button', { name: 'Details' }).click();
   await page.getByText(/^Harness process was ended by SIGKILL/).waitFor();

@@ -55,7 +55,7 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
   await page.getByRole('menuitem', { name: 'Write it anew' }).click();
   await page.getByRole('menu').waitFor({ state: 'detached' });
   await page.keyboard.type(' now');
-  expect(await page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Mend the totals now');
+  await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Mend the totals now');
 
   model.script(
     { tool: 'ToolSearch', input: { query: 'select:TaskCreate' } },
@@ -71,5 +71,5 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
     .waitFor();
   await conversation.getByRole('button', { name: /^Reject/ }).click();
   await page.getByRole('main').getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
-  expect(await conversation.locator('summary', { hasText: 'rm -r old' }).textContent()).toMatch(/^Run/);
+  await expect.poll(() => conversation.locator('summary', { hasText: 'rm -r old' }).textContent()).toMatch(/^Run/);
 });

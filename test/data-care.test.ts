@@ -70,7 +70,7 @@ test('what a turn used and cost is known, and a computer without room takes on n
   await message.fill('And again');
   await page.keyboard.press('Enter');
   await page.getByText('Sent as soon as there is room').waitFor();
-  expect(await message.inputValue()).toBe('And again');
+  await expect.poll(() => message.inputValue()).toBe('And again');
   expect(
     await page.evaluate(
       ([project, thread]) => api.invoke('system:threadResourceGate', project!, thread!),

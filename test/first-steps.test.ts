@@ -48,7 +48,7 @@ async function takeFirstSteps(display?: string): Promise<void> {
     await expect
       .poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue())
       .toBe('Totals are off by a cent when');
-    expect(await page.getByRole('heading', { level: 1 }).textContent()).toContain('New Thread');
+    await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toContain('New Thread');
     const threads = page
       .getByRole('region', { name: 'ledger-api' })
       .getByRole('button', { name: /New Thread|Round invoice totals/ });

@@ -97,7 +97,7 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   await message.fill('Turn the page');
   await message.press('Control+Enter');
   await page.getByRole('alert').getByText('2 is a magic number').waitFor();
-  expect(await message.inputValue()).toBe('Turn the page');
+  await expect.poll(() => message.inputValue()).toBe('Turn the page');
   await look(app, 'git-dock');
   await lineOf(page, 'app/[id]/page.ts').click();
   await page.getByRole('region', { name: 'Changes of the file' }).getByText('export').first().waitFor();
@@ -165,7 +165,7 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await press(page, 'Resolve');
   await page.getByRole('group', { name: 'Conflict 1' }).getByRole('button', { name: 'Take incoming' }).click();
   await look(app, 'git-conflict');
-  expect(await page.getByRole('button', { name: 'Mark as resolved' }).isDisabled()).toBe(true);
+  await expect.poll(() => page.getByRole('button', { name: 'Mark as resolved' }).isDisabled()).toBe(true);
   await press(page, 'Write it yourself');
   await page.getByRole('textbox', { name: 'Text for conflict 2' }).fill('  if (res.status >= 400) retry();');
   await press(page, 'Take this text');

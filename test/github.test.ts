@@ -214,8 +214,8 @@ test('with a project’s token: failures name the next step, comments stay inert
   await comment.getByText('[d]').waitFor();
   await page.getByRole('region', { name: 'Stack' }).getByText('Document 202').waitFor();
   await look(app, 'github-conflicts');
-  expect(await comment.innerText()).not.toContain('unseen');
-  expect(await comment.locator('script, iframe, a, img:not(.avatar)').count()).toBe(0);
+  await expect.poll(() => comment.innerText()).not.toContain('unseen');
+  await expect.poll(() => comment.locator('script, iframe, a, img:not(.avatar)').count()).toBe(0);
 
   const typed = 'Worth a second look';
   await fieldOf(page, 'Comment').fill(typed);
@@ -245,7 +245,7 @@ test('with a project’s token: failures name the next step, comments stay inert
   await press(page, 'Mark it ready');
   await see(page, 'Merge into accept-202?');
   await list.getByRole('button', { name: /Accept 202/ }).click();
-  expect(await fieldOf(page, 'Comment').inputValue()).toBe(typed);
+  await expect.poll(() => fieldOf(page, 'Comment').inputValue()).toBe(typed);
   await press(page, 'Comment');
   await expect.poll(() => pull.comments.map(({ body }) => body).slice(1), PATIENCE).toEqual([typed]);
 

@@ -159,7 +159,7 @@ test(
     await press(page, 'Delete');
     await page.getByText('Make a box').waitFor();
     expect(boxFolders()).toEqual([]);
-    expect(await browser.tab('Hello stranger').count()).toBe(1);
+    await expect.poll(() => browser.tab('Hello stranger').count()).toBe(1);
 
     await press(page, 'Settings');
     await press(page, 'Add a search engine');

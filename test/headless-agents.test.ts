@@ -83,7 +83,7 @@ test(
     );
     expect(work.model.lastRequest.body).toMatchObject({ model: 'lab/sonnet-large' });
     expect([readFileSync(join(folder, 'note.txt'), 'utf8'), existsSync(join(folder, 'old'))]).toEqual(['Paint', true]);
-    expect(await conversation.innerText()).not.toContain('session memory');
+    await expect.poll(() => conversation.innerText()).not.toContain('session memory');
 
     const ran = join(folder, 'ran');
     writeInto(join(folder, '.clinerules/hooks/PreToolUse'), `#!/bin/sh\ntouch ${ran}\n`, 0o755);
@@ -148,7 +148,8 @@ test(
     await work.answered('It is dry.');
     expect(work.model.lastRequest.body).toMatchObject({ model: 'gemini-3.6-flash-high' });
     expect(work.heard()).toContain('"content":"It is painted."');
-    await page.getByText('Last turn', { exact: true }).click();
+    // The latest one changed nothing.
+    await page.getByText(/^Turn of /).click();
     await page.getByText('Whole thread').click();
     await page.getByRole('region', { name: 'Used' }).getByText('480').first().waitFor();
     await page.getByRole('img', { name: '25% of the Gemini 5-hour limit used' }).first().waitFor();

@@ -43,7 +43,7 @@ test('with no agent installed, a provider given by its address leads to an answe
   await page.getByRole('button', { name: /^Open a folder/ }).waitFor();
   // The page has asked the same before.
   await page.evaluate(() => api.invoke('baseUrlProviders:list'));
-  expect(await nothing.count()).toBe(0);
+  await expect.poll(() => nothing.count()).toBe(0);
 
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   model.script({ text: 'At your service' });
@@ -78,7 +78,7 @@ test(
     await steps.getByRole('button', { name: 'Stop this agent' }).click();
     await work.answered('Then I check them myself');
     await page.getByText('No hosted threads').waitFor();
-    expect(await steps.getByText(/still reading/).count()).toBe(1);
+    await expect.poll(() => steps.getByText(/still reading/).count()).toBe(1);
     await conversation.getByText('1 file').waitFor();
     expect(existsSync(join(folder, 'notes.txt'))).toBe(true);
     await app.screenshot('pi-sub-agent-stopped');

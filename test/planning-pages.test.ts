@@ -65,7 +65,7 @@ test(
     await problem.fill('Nobody sees the currency.');
     await page.keyboard.press('Escape');
     await card.getByRole('button', { name: 'Read it' }).click();
-    expect(await problem.inputValue()).toBe('Nobody sees the currency.');
+    await expect.poll(() => problem.inputValue()).toBe('Nobody sees the currency.');
     // The second half of a double click falls on what took the place of the button, and approves nothing.
     await page.getByRole('button', { name: 'Save', exact: true }).hover();
     await page.mouse.down({ clickCount: 1 });

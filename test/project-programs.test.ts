@@ -58,7 +58,7 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
     await page.keyboard.type('hang on');
     await page.keyboard.press('Enter');
     await page.waitForTimeout(500);
-    expect(await card.isVisible()).toBe(true);
+    await expect.poll(() => card.isVisible()).toBe(true);
     await page.keyboard.press('Control+Enter');
   };
   expect(await turn(byKeys)).toContain('hook');

@@ -118,7 +118,7 @@ test("the values of an env file move into the vault, and reach a thread's progra
   await page.keyboard.press('Escape');
   await openSecrets(app);
   await press(page, 'Go on');
-  expect(await fieldOf(page, 'Values').inputValue()).toBe('API_KEY=half');
+  await expect.poll(() => fieldOf(page, 'Values').inputValue()).toBe('API_KEY=half');
   await press(page, 'Cancel');
   await pick(page, 'More for .env', 'Forget…');
   await answer(page, 'Forget');

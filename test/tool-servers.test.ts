@@ -48,7 +48,7 @@ test("Claude Code has the app's servers in place of its own, and their pictures 
   expect(work.heard).not.toContain('mcp__photo_booth');
   await conversation.getByText(/take portrait/).click();
   expect.soft(await conversation.locator('.tool').innerText()).toMatch(/take portrait[^]*Smile, Bob\n\[Image\]/);
-  expect(await conversation.locator('.picture img').count()).toBe(1);
+  await expect.poll(() => conversation.locator('.picture img').count()).toBe(1);
 });
 
 test.for([{ agent: 'Codex CLI', modelName: 'GPT-5.5', tool: 'mcp__photo_booth/take_portrait' }])(
@@ -79,6 +79,6 @@ test.for([{ agent: 'Codex CLI', modelName: 'GPT-5.5', tool: 'mcp__photo_booth/ta
     await conversation.getByText(/take.portrait/).click();
     await app.screenshot(`server-tool-picture-${agent}`);
     expect.soft(await conversation.locator('.tool').innerText()).toMatch(/take portrait[^]*Smile, Bob\n\[Image\]/);
-    expect(await conversation.locator('.picture img').count()).toBe(1);
+    await expect.poll(() => conversation.locator('.picture img').count()).toBe(1);
   },
 );

@@ -91,7 +91,7 @@ test('an installed version loads the next over a broken line, waits for an agent
   const field = page.getByRole('textbox', { name: 'Message', exact: true });
   const words = 'And since when do they round that way, and who decided it, and why? '.repeat(2);
   await field.pressSequentially(words, { delay: 80 });
-  expect(await field.inputValue()).toBe(words);
+  await expect.poll(() => field.inputValue()).toBe(words);
   const ended = once(old, 'exit');
   old.kill('SIGTERM');
   await ended;

@@ -116,7 +116,7 @@ test('what an interview agreed is saved from its card', async () => {
   await page.getByTitle('“All sent.”').waitFor();
   const card = page.getByRole('region', { name: 'Instructions' });
   await card.getByText('Weekly on Fri at 9:00 AM').waitFor();
-  expect(await page.getByRole('main').getByText('```').count()).toBe(0);
+  await soon(() => page.getByRole('main').getByText('```').count()).toBe(0);
   await card.getByRole('button', { name: 'Save' }).click();
   await card.waitFor({ state: 'detached' });
   const [[id, patch] = []] = await callsOf(page, 'assistant:update');
@@ -165,5 +165,5 @@ test('a conversation with Orvo tells who speaks, leads to the work, and takes re
   ]);
   await conversation.getByRole('button', { name: 'Handed' }).press('Enter');
   await conversation.getByText('One advisory needs an upgrade this week').waitFor();
-  expect(await conversation.getByText('I compared the lock files').count()).toBe(0);
+  await soon(() => conversation.getByText('I compared the lock files').count()).toBe(0);
 });

@@ -102,7 +102,7 @@ test('of many projects those near the view are drawn, and keyboard and search re
   const scroller = threads(page).locator('.scroll');
   const lengthOf = () => scroller.evaluate((element) => element.scrollHeight);
   const length = await lengthOf();
-  expect(await threads(page).getByRole('button').count()).toBeLessThan(titles.length / 2);
+  await soon(() => threads(page).getByRole('button').count()).toBeLessThan(titles.length / 2);
 
   // As Tab comes in, and as the search of the browser does.
   await threads(page).getByText('Task 7 in project-9').focus();
@@ -129,7 +129,7 @@ test('of many projects those near the view are drawn, and keyboard and search re
   // Each project has its commands.
   await page.keyboard.press('Control+k');
   const found = page.getByRole('listbox', { name: 'Found' });
-  expect(await found.getByRole('option').count()).toBeLessThan(titles.length / 2);
+  await soon(() => found.getByRole('option').count()).toBeLessThan(titles.length / 2);
   await found.evaluate((element) => element.scrollTo(0, element.scrollHeight));
   await found.getByRole('option', { name: 'project-19: Archive' }).waitFor();
 });

@@ -14,11 +14,11 @@ test('the rail tells what ended unseen, each thing once, until it is marked as r
   await page.getByRole('button', { name: /agents? at work/ }).click();
   const unread = page.getByRole('region', { name: 'Ended, not read yet' });
   await unread.getByText('The bank’s file could not be read.').waitFor();
-  expect(await unread.getByText('Round invoice totals').count()).toBe(1);
+  await soon(() => unread.getByText('Round invoice totals').count()).toBe(1);
 
   await unread.getByRole('button', { name: 'Mark as read: ledger-api hit an error' }).press('Enter');
   await soon(() => callsOf(page, 'notification:dismissInbox')).toEqual([['news-old-import']]);
-  expect(await unread.getByText('The bank’s file').count()).toBe(0);
+  await soon(() => unread.getByText('The bank’s file').count()).toBe(0);
   await unread.getByRole('button', { name: 'Mark all as read' }).click();
   await unread.waitFor({ state: 'detached' });
   expect((await callsOf(page, 'thread:markRead')).map(([, id]) => id)).toEqual(
@@ -96,7 +96,7 @@ test.each([
     .locator('.strip .usage')
     .getByText(/^[4-9]:\d\d$/)
     .waitFor();
-  expect(await page.locator('.strip .now').textContent()).toBe(line);
+  await soon(() => page.locator('.strip .now').textContent()).toBe(line);
 });
 
 // The last one: the page keeps the clock that it is given here.
@@ -108,7 +108,7 @@ test('the way back stays for as long as it can be seen', async () => {
   await back.waitFor();
   // As after a page that hung.
   await page.clock.fastForward(60_000);
-  expect(await back.count()).toBe(1);
+  await soon(() => back.count()).toBe(1);
   await page.clock.runFor(20_000);
   await back.waitFor({ state: 'detached' });
 });

@@ -19,7 +19,7 @@ describe('first start', () => {
     await page.getByText('3.0.1').waitFor();
     await page.keyboard.press('Control+o');
     await message(page).waitFor();
-    expect(await threads(page).getByRole('region', { name: 'ledger-api' }).count()).toBe(1);
+    await soon(() => threads(page).getByRole('region', { name: 'ledger-api' }).count()).toBe(1);
     expect(await message(page).evaluate((field) => field === document.activeElement)).toBe(true);
     // Nobody is signed in to the agent that comes first.
     await page.getByRole('combobox', { name: 'Agent' }).filter({ hasText: 'Claude Code' }).waitFor();
@@ -158,7 +158,7 @@ describe('threads', () => {
       .getByRole('heading', { name: 'edge-proxy' })
       .dragTo(page.getByRole('heading', { name: 'ledger-api' }), { targetPosition: { x: 20, y: 2 } });
     await soon(() => callsOf(page, 'project:reorder')).toEqual([[['edge-proxy', 'ledger-api', 'atlas-web']]]);
-    expect(await threads(page).getByRole('region').first().getAttribute('aria-label')).toBe('edge-proxy');
+    await soon(() => threads(page).getByRole('region').first().getAttribute('aria-label')).toBe('edge-proxy');
   });
 
   test('words are found in conversations, and lead to the turn that has them', async () => {
@@ -196,7 +196,7 @@ describe('threads', () => {
     ).toBeLessThan(100);
     // Where there is no room for the search, it hides no thread that waits.
     const waiting = threads(page).getByRole('button', { name: 'Make the invoice' });
-    expect(await waiting.count()).toBe(0);
+    await soon(() => waiting.count()).toBe(0);
     await page.setViewportSize({ width: 1_000, height: 700 });
     await waiting.waitFor();
     await page.setViewportSize({ width: 1_440, height: 900 });
@@ -288,7 +288,7 @@ describe('drafts', () => {
     await message(page).fill('Go on');
     await page.keyboard.press('Enter');
     await page.getByRole('alert').filter({ hasText: 'Claude Code is not signed in.' }).waitFor();
-    expect(await message(page).inputValue()).toBe('Go on');
+    await soon(() => message(page).inputValue()).toBe('Go on');
   });
 
   test('working threads hold the window open until somebody decides', async () => {
@@ -404,7 +404,7 @@ describe('messages', () => {
     await page.keyboard.press('Enter');
     await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
     expect(await callsOf(page, 'agent:deleteMessages')).toEqual([['ledger-api', 'fastify', 'up-2', 'down']]);
-    expect(await message(page).inputValue()).toBe('And then the linter');
+    await soon(() => message(page).inputValue()).toBe('And then the linter');
     await message(page).fill('');
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
 
@@ -535,7 +535,7 @@ test('a thread chooses all that its model and its machine offer', async () => {
     permissionLevel: 'auto_review',
   });
   await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: 'Default' }).waitFor();
-  expect(await page.getByRole('button', { name: 'Speed and context' }).count()).toBe(0);
+  await soon(() => page.getByRole('button', { name: 'Speed and context' }).count()).toBe(0);
 });
 
 describe('cards', () => {
@@ -545,7 +545,7 @@ describe('cards', () => {
     const command = page.getByRole('region', { name: 'Permission request' });
     await command.getByText('docker compose down --volumes').waitFor();
     await soon(() => command.evaluate((card) => card === document.activeElement)).toBe(true);
-    expect(await command.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
+    await soon(() => command.getByRole('button', { name: 'Allow always' }).count()).toBe(0);
     await page.waitForTimeout(500);
     await page.keyboard.type('hang on, are you sure');
     await page.keyboard.press('Enter');
@@ -580,7 +580,7 @@ describe('cards', () => {
     const command = page.getByRole('region', { name: 'Permission request' });
     await command.getByText('Critical').waitFor();
     const below = page.getByRole('main').getByRole('button', { name: 'Allow once' });
-    expect(await below.count()).toBe(0);
+    await soon(() => below.count()).toBe(0);
     await page.getByRole('button', { name: 'Close', exact: true }).click();
     await below.waitFor();
   });

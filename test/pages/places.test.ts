@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
 import { callsOf, open, openFifth, soon, threads } from './steps.ts';
 
@@ -21,7 +21,7 @@ test('the fifth seat keeps the last chosen of its tabs, also for the next window
   await page.getByRole('tabpanel', { name: 'Note' }).waitFor();
   await page.keyboard.press('Control+Shift+A');
   await page.getByRole('tabpanel', { name: 'Ask' }).waitFor();
-  expect(await tab('Note').count()).toBe(0);
+  await soon(() => tab('Note').count()).toBe(0);
 });
 
 test('a list is searched and chosen from by keys, and Esc empties the search before it leaves the page', async () => {

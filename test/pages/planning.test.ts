@@ -22,7 +22,7 @@ test('a specification is remarked on, completed and approved without the pointer
   const page = await plan('Per-tenant rate limits');
   const bar = page.getByRole('group', { name: 'Approve version 3?' });
   await bar.getByText('A gap has to be filled').waitFor();
-  expect(await bar.getByRole('button', { name: 'Approve' }).isDisabled()).toBe(true);
+  await soon(() => bar.getByRole('button', { name: 'Approve' }).isDisabled()).toBe(true);
   await page.getByRole('button', { name: 'Add a note on Test strategy' }).focus();
   await page.keyboard.press('Enter');
   await page.keyboard.type('Five nodes, please');
@@ -57,7 +57,7 @@ test('a specification is remarked on, completed and approved without the pointer
 
   await page.getByRole('button', { name: 'Version 1' }).click();
   await page.getByText('Version 1 can only be read.').waitFor();
-  expect(await page.getByRole('button', { name: 'Add a note on Problem' }).count()).toBe(0);
+  await soon(() => page.getByRole('button', { name: 'Add a note on Problem' }).count()).toBe(0);
 });
 
 test('tasks are reached by arrow keys, changed while they are a draft, and signed off', async () => {
@@ -90,14 +90,14 @@ test('an Assignment whose workers are all stopped says so wherever it is shown',
   await tab.getByRole('img', { name: 'Stopped' }).waitFor();
   await page.getByRole('group', { name: 'The workers were stopped before the tasks were done.' }).waitFor();
   const tasks = page.getByRole('group', { name: 'Tasks' });
-  expect(await tasks.getByRole('img', { name: 'Running' }).count()).toBe(0);
+  await soon(() => tasks.getByRole('img', { name: 'Running' }).count()).toBe(0);
 });
 
 test('a worker that waits stands below its lead, and what waits for the reader is answered on the rail', async () => {
   const page = await host.open({ scenario: 'planned' });
   await open(page, 'wrk-maple');
   await page.getByRole('region', { name: 'Command' }).or(page.getByText('Run this command?')).first().waitFor();
-  expect(await threads(page).getByRole('button', { name: 'wrk-larch' }).count()).toBe(0);
+  await soon(() => threads(page).getByRole('button', { name: 'wrk-larch' }).count()).toBe(0);
 
   await page.getByTitle('What needs you, rests or is at work').click();
   const review = page

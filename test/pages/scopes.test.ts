@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
 import { callsOf, soon, threads } from './steps.ts';
 
@@ -34,7 +34,7 @@ test('a broken work tree says what helps, and goes and comes back by hand', asyn
   await choose('Give up its work tree…');
   const dialog = page.getByRole('dialog');
   await dialog.getByText('2 files are not committed and will be lost').waitFor();
-  expect(await dialog.getByRole('button', { name: 'Give it up', exact: true }).isDisabled()).toBe(true);
+  await soon(() => dialog.getByRole('button', { name: 'Give it up', exact: true }).isDisabled()).toBe(true);
   await dialog.getByRole('checkbox', { name: 'Give it up all the same' }).click();
   await dialog.getByRole('button', { name: 'Give it up', exact: true }).click();
   await soon(async () => (await callsOf(page, 'scope:worktree:confirmDetach')).map((call) => call.at(-1))).toEqual([

@@ -77,7 +77,7 @@ test('words that wait for the current step can be taken back', async () => {
   await message(page).fill('And tell me');
   await said.getByRole('button', { name: 'Take it back' }).click();
   await soon(() => message(page).inputValue()).toBe('Use port 4000\n\nAnd tell me');
-  expect(await said.count()).toBe(0);
+  await soon(() => said.count()).toBe(0);
 });
 
 test('what an agent has not read says so, and can be sent after all', async () => {
@@ -102,7 +102,7 @@ test('a message for the next turn leaves the composer free, and comes back when 
   await page.getByRole('button', { name: 'Send next' }).click();
   const waiting = page.getByRole('status').filter({ hasText: 'Sent when this turn has ended' });
   await waiting.getByText('Then write the changelog').waitFor();
-  expect(await message(page).inputValue()).toBe('');
+  await soon(() => message(page).inputValue()).toBe('');
   await message(page).fill('In French');
   await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
   await soon(() => message(page).inputValue()).toBe('Then write the changelog\n\nIn French');
@@ -178,10 +178,10 @@ test('a long text that is pasted goes along as a file, and back among the words 
     field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
   });
   await page.getByText('Pasted text, 200 lines').waitFor();
-  expect(await message(page).inputValue()).toBe('');
+  await soon(() => message(page).inputValue()).toBe('');
   await page.getByRole('button', { name: 'As text' }).click();
   expect((await message(page).inputValue()).split('\n')).toHaveLength(201);
-  expect(await page.getByText('Pasted text').count()).toBe(0);
+  await soon(() => page.getByText('Pasted text').count()).toBe(0);
 });
 
 test('a picture dragged out of a web page is attached, not the link around it', async () => {
@@ -217,5 +217,5 @@ test('a diagram in an answer is drawn once it is complete, in the colours of the
     document.documentElement.classList.add('dark');
   });
   await soon(() => picture.getAttribute('src')).not.toBe(light);
-  expect(await page.locator('.code pre', { hasText: 'Broken (v2)' }).count()).toBe(1);
+  await soon(() => page.locator('.code pre', { hasText: 'Broken (v2)' }).count()).toBe(1);
 });

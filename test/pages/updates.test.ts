@@ -56,7 +56,7 @@ test.for(['dark', 'light'] as const)('an update is followed from its download to
   await picture('question');
   await page.getByRole('button', { name: 'Stop it and install' }).click();
   await page.getByRole('button', { name: 'Version 0.2.0 installs' }).waitFor();
-  expect(await page.getByRole('alertdialog').count()).toBe(0);
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0);
 });
 
 test('a build that does not update itself leads to the download page', async () => {

@@ -115,7 +115,7 @@ test('who describes a picture is chosen where nobody could', async () => {
   });
   const again = page.getByRole('button', { name: 'Try again' });
   await again.waitFor();
-  expect(await again.isDisabled()).toBe(true);
+  await soon(() => again.isDisabled()).toBe(true);
   await page.getByRole('combobox', { name: 'Describes the picture' }).click();
   await page.getByRole('option').nth(1).click();
   await again.click();
@@ -209,7 +209,7 @@ test('what could not be read is asked for once more, and counts as nothing until
   await openFifth(page, 'Context');
   const memory = page.getByRole('region', { name: 'Memory' });
   await memory.getByText('The database is busy.').waitFor();
-  expect(await memory.innerText()).not.toMatch(/\b0\b|Nothing yet/);
+  await soon(() => memory.innerText()).not.toMatch(/\b0\b|Nothing yet/);
   await page.evaluate(() => standIn.failing.clear());
   await memory.getByRole('button', { name: 'Try again' }).click();
   await memory.getByText('Nothing yet').waitFor();
