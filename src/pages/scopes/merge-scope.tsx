@@ -13,6 +13,7 @@ import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
+import { Tick } from '../ui/tick.tsx';
 import { lossesOf, someOf } from './scope-facts.ts';
 import { UnsavedLine } from './unsaved-line.tsx';
 import { usePreflight } from './use-preflight.ts';
@@ -33,11 +34,13 @@ export function MergeScope({
   const { api, notices, scopes, folders } = workspace;
   const [into, setInto] = useState(DEFAULT_SCOPE_BUCKET_ID);
   const [mode, setMode] = useState<ScopeMergeMode>('merge-keep');
+  const [force, setForce] = useState(false);
   const { projectId } = target;
   const [looked, confirm] = usePreflight(`${into} ${mode}`, () =>
     api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode),
   );
   const found = looked?.value;
+  const losesFiles = found !== undefined && found.mode !== 'merge-keep' && found.dirtyFiles.length > 0;
   const threads = found ? count(found.threadCount, 'thread') : 'its threads';
   const merge = async () => {
     if (!found) return false;
@@ -70,7 +73,7 @@ export function MergeScope({
       harmful={mode !== 'merge-keep'}
       title={`Merge ${bucket.name}`}
       confirm="Merge"
-      ready={found !== undefined}
+      ready={found !== undefined && (!losesFiles || force)}
       onSubmit={merge}
       onClose={onClose}
     >
@@ -118,6 +121,11 @@ export function MergeScope({
           </p>
         ))}
       <UnsavedLine {...target} />
+      {losesFiles && (
+        <Tick checked={force} onChange={setForce}>
+          Remove the scope all the same
+        </Tick>
+      )}
     </FormDialog>
   );
 }

@@ -30,7 +30,7 @@ export function RemoveScope({
     managed ? api.invoke('scope:worktree:preflight', action === 'detach' ? 'detach' : 'delete-scope', target) : null,
   );
   const found = looked?.value;
-  const holdsWork = action === 'detach' && found ? found.dirtyFiles.length + found.unpushedCommits > 0 : false;
+  const holdsWork = found ? found.dirtyFiles.length + (action === 'detach' ? found.unpushedCommits : 0) > 0 : false;
   const remove = async () => {
     const done = await confirm(async () => {
       if (!managed) await api.invoke('scope:delete', projectId, scopeBucketId);
@@ -72,7 +72,7 @@ export function RemoveScope({
       <UnsavedLine {...target} />
       {holdsWork && (
         <Tick checked={force} onChange={setForce}>
-          Give it up all the same
+          {action === 'detach' ? 'Give it up all the same' : 'Delete it all the same'}
         </Tick>
       )}
       {managed && action === 'delete' && (
