@@ -31,7 +31,7 @@ const written = () => (existsSync(folder) ? readdirSync(folder).filter((name) =>
 
 /** What the app's process is started with. */
 export const recordingFlags = isRecorded
-  ? ['--import', `${new URL('record-code.ts', import.meta.url).href}?to=${folder}`]
+  ? ['--import', `${new URL('record-code.js', import.meta.url).href}?to=${folder}`]
   : [];
 
 export async function recordPage(page: Page): Promise<void> {

@@ -4,7 +4,8 @@ import { threadId } from 'node:worker_threads';
 
 /**
  * Loaded before the app, in its process and in each of its threads. Writes down which of the app's functions ran since
- * the last time, whenever the process is asked to, now and then, and when it ends.
+ * the last time, whenever the process is asked to, now and then, and when it ends. In plain JavaScript, since each of them
+ * would load a compiler first.
  */
 const OFTEN_ENOUGH_MS = 5_000;
 const folder = new URL(import.meta.url).searchParams.get('to') ?? '';
@@ -14,7 +15,7 @@ session.post('Profiler.enable');
 session.post('Profiler.startPreciseCoverage', { callCount: false, detailed: false });
 let count = 0;
 
-function write(): void {
+function write() {
   session.post('Profiler.takePreciseCoverage', (_error, taken) => {
     const scripts = taken?.result.filter(({ url }) => url.includes('/out/main/')) ?? [];
     const file = `${folder}/${process.pid}-${threadId}-${count++}`;
