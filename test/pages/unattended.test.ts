@@ -13,7 +13,7 @@ test('the rail tells what happened meanwhile, what was answered, and what goes o
   await page.getByRole('button', { name: /agents? at work/ }).click();
   const away = page.getByRole('region', { name: 'While you were away' });
   await away.getByText('Missed: Reroruv was closed').waitFor();
-  expect(await away.getByText('Dependency watch').count()).toBe(2);
+  await soon(() => away.getByText('Dependency watch').count()).toBe(2);
   await away.getByRole('button', { name: 'Run it: Look for advisories' }).press('Enter');
   await soon(() => callsOf(page, 'assistant:runMissed')).toEqual([['advisories:1']]);
   await away.getByRole('button', { name: 'Dismiss all' }).click();
@@ -31,6 +31,26 @@ test('the rail tells what happened meanwhile, what was answered, and what goes o
   ]);
   await later.getByRole('button', { name: 'Pause: Stop sending' }).press('Enter');
   await later.getByText('Held back: Counts the repeated').waitFor();
+});
+
+test('a turn that broke off with the app is told of until it was looked at', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const lastError = 'Reroruv was closed while this turn was running.';
+  await page.evaluate(
+    (error) =>
+      void standIn.changeThread('table', {
+        status: 'interrupted',
+        read: false,
+        lastError: error,
+        lastErrorAt: Date.now() + 60_000,
+      }),
+    lastError,
+  );
+  await page.getByRole('button', { name: /agents? at work/ }).click();
+  const ended = page.getByRole('region', { name: 'Ended, not read yet' });
+  await ended.getByText(lastError).waitFor();
+  await ended.getByRole('button', { name: 'Mark as read: Make the invoice table' }).press('Enter');
+  await ended.getByText(lastError).waitFor({ state: 'detached' });
 });
 
 test('a conversation offers its follow-ups, and shows the questions of threads it set to work', async () => {

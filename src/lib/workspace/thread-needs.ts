@@ -10,10 +10,20 @@ export function needOf(thread: Thread): ThreadNeed | undefined {
   const { status, assignmentRole, read, settings } = thread;
   if (status === 'awaiting_approval') return 'answer';
   if (status === 'spec') return isOrchestrationChildThread(thread) ? undefined : 'review';
-  const brokeOff = (status === 'failed' || status === 'interrupted') && settings?.stoppedByUserAt === undefined;
-  if (!assignmentRole || !brokeOff) return undefined;
+  const isCutShort = (status === 'failed' || status === 'interrupted') && settings?.stoppedByUserAt === undefined;
+  if (!assignmentRole || !isCutShort) return undefined;
   // A worker calls until it is looked at: its lead may have given the task to another.
   return assignmentRole === 'coordinator' || !read ? 'resume' : undefined;
+}
+
+/** The app ended in the middle of the turn; a turn that the user stopped has nothing to explain. */
+export function brokeOff({ status, lastErrorAt, lastActivity, settings }: Thread): boolean {
+  return (
+    status === 'interrupted' &&
+    settings?.stoppedByUserAt === undefined &&
+    lastErrorAt !== undefined &&
+    lastErrorAt >= lastActivity
+  );
 }
 
 /** Begins what is told of a run whose result never reached its place. */

@@ -2,7 +2,7 @@ import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
 import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant, MissedRun, SkippedAssistantRun } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import { faceOf, type ThreadFace } from '../threads/thread-face.ts';
@@ -40,8 +40,7 @@ export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped
   const stands = news.filter((run) => run === latest.find((each) => each.assistantTaskId === run.assistantTaskId));
   if (stands.some(({ status }) => status === 'failed'))
     return { mark: 'fail', label: 'A run failed', fact: 'Failed', tone: 'ended' };
-  if (stands.some(({ status }) => status === 'interrupted'))
-    return { mark: 'stop', label: 'A run is not finished', fact: 'Not finished', tone: 'ended' };
+  if (stands.some(brokeOff)) return { mark: 'stop', label: 'A run broke off', fact: 'Broke off', tone: 'ended' };
   const undone = stands.map(undoneBy).find((each) => each !== undefined);
   if (undone) return { mark: 'review', label: undone, fact: 'Not sent', tone: 'ended' };
   if (missed.some(({ assistantId }) => assistantId === assistant.id))

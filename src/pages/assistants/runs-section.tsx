@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { Assistant, BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
-import { undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { isAssistantRunThread } from '../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -114,8 +114,9 @@ function Run({
       : (pause?.reason ??
         (isThreadBusyStatus(run.status)
           ? 'At work'
-          : [run.status === 'interrupted' && 'Not finished', undoneBy(run), answer].filter(Boolean).join('. ') ||
-            'Ended without an answer'));
+          : [run.status === 'interrupted' && (brokeOff(run) ? 'Broke off' : 'Stopped'), undoneBy(run), answer]
+              .filter(Boolean)
+              .join('. ') || 'Ended without an answer'));
   const words = namesTask && task ? `${task}: ${state}` : state;
   const answered = unwatched?.autoAnswered ?? 0;
   return (

@@ -5,6 +5,7 @@ import {
   type ProviderIssue,
   REFUSED_KEY_MESSAGE,
 } from '../../lib/providers/provider-issue.ts';
+import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
@@ -192,16 +193,6 @@ function Standstill({
         {broken ? 'Continue' : 'Try again'}
       </button>
     </Strip>
-  );
-}
-
-/** The app ended in the middle of the turn; a turn that the user stopped has nothing to explain. */
-function brokeOff({ status, lastErrorAt, lastActivity, settings }: Thread): boolean {
-  return (
-    status === 'interrupted' &&
-    settings?.stoppedByUserAt === undefined &&
-    lastErrorAt !== undefined &&
-    lastErrorAt >= lastActivity
   );
 }
 

@@ -2,7 +2,8 @@ import { X } from 'lucide-react';
 import { useEffect, type ReactNode } from 'react';
 import type { InboxNotification } from '../../lib/types/notification.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
-import { isUnseen, needOf } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, isUnseen, needOf } from '../../lib/workspace/thread-needs.ts';
+import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
@@ -29,7 +30,8 @@ export function Unread() {
   // Those of the runs that nobody watched stand among what happened meanwhile.
   const runs = new Set(useStore(unattendedOf(workspace).runs).map(({ runThreadId }) => runThreadId));
   const ended = [...useStore(threads.all).values()]
-    .filter((thread) => isUnseen(thread) && !needOf(thread) && !runs.has(thread.id))
+    .filter((thread) => isUnseen(thread) || (brokeOff(thread) && !thread.read && !isOrchestrationChildThread(thread)))
+    .filter((thread) => !needOf(thread) && !runs.has(thread.id))
     .sort((a, b) => b.lastActivity - a.lastActivity);
   // A side chat that was closed has nothing left to show.
   const news = useStore(inbox.news).filter(({ threadId, temporaryChatId }) =>

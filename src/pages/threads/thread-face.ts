@@ -1,5 +1,5 @@
 import type { Thread } from '../../lib/types/thread.ts';
-import { undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Pause } from '../state/pauses.ts';
 import { markOfCard, waitingSince } from '../state/waiting.ts';
@@ -28,7 +28,9 @@ export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: numbe
     case 'failed':
       return { mark: 'fail', fact: 'Failed', tone: thread.read ? 'past' : 'ended' };
     case 'interrupted':
-      return { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
+      return brokeOff(thread) && !thread.read
+        ? { mark: 'stop', fact: 'Broke off', tone: 'ended' }
+        : { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
     case 'completed':
       if (undoneBy(thread))
         return { mark: 'review', fact: moment(thread.lastActivity, now), tone: thread.read ? 'past' : 'ended' };

@@ -2,7 +2,7 @@ import { Bookmark, Pin, StickyNote, Workflow } from 'lucide-react';
 import { memo, useRef, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
-import { undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { dispatchedOf } from '../assistants/dispatched.ts';
 import { highlight } from '../palette/matching.tsx';
 import { sliceOf } from '../scopes/scope-slices.ts';
@@ -57,7 +57,7 @@ export const ThreadItem = memo(function ThreadItem({
   const own = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
   const isLeading = useSelected(workspace.threads.all, (all) => restsForWorkers(thread, all));
   const face = isLeading ? { ...own, mark: 'run' as const, tone: '' } : own;
-  const failure = thread.status === 'failed' ? thread.lastError : undoneBy(thread);
+  const failure = thread.status === 'failed' || brokeOff(thread) ? thread.lastError : undoneBy(thread);
   const reason = explained && failure ? (failureInWords(failure) ?? failure) : pause?.reason;
   const noted = useSelected(workspace.notedThreads.ids, (ids) => ids.has(thread.id));
   const dispatched = useSelected(dispatchedOf(workspace).counts, (counts) => counts.get(thread.id) ?? 0);
