@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PermissionRequest } from '../src/lib/types/agent-event.ts';
 import { probeCodexComputerUse } from '../src/main/drivers/codex/codex-computer-use.ts';
@@ -285,7 +286,16 @@ test('a conversation changes its provider, and another instance of the app goes 
   });
 });
 
-test('a turn keeps its server while another session goes, and hears of a new sign-in', async () => {
+test('a turn finds the server that was up before, also when a small job has ended meanwhile', async () => {
+  await codex.driver.warmSession(home.project);
+  const started = codex.pids.length;
+  await codex.driver.deleteSession(home.project, await codex.driver.createSession(home.project, 'Small job'));
+  model.script({ text: 'Hello' });
+  expect(await codex.ask(session, 'Hello')).toBe('Hello');
+  expect(codex.pids.length).toBe(started);
+});
+
+test('a turn keeps its server when the project counts as quiet, and hears of a new sign-in', async () => {
   using signedOut = home.startSignedOutDriver();
   const send = () => signedOut.send(session, 'Hello');
   await expect(send()).rejects.toThrow('sign-in required');
@@ -296,7 +306,7 @@ test('a turn keeps its server while another session goes, and hears of a new sig
   expect(login.status).toBe(0);
   const sent = send();
   const isSent = sent.then(() => true);
-  while (!(await Promise.race([isSent, signedOut.driver.deleteSession(home.project, 'gone')])));
+  while (!(await Promise.race([isSent, pause(1)]))) signedOut.driver.releaseProjectResources(home.project);
   await signedOut.driver.abort(home.project, session);
 });
 

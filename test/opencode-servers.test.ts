@@ -228,3 +228,44 @@ test("a skill of the project neither runs nor reaches the model before that was 
   await turn(found?.fingerprint);
   expect(existsSync(mark)).toBe(true);
 });
+
+test('the server of a turn starts while its words are written, and tells what the user has changed since', async () => {
+  await using model = await ModelServer.start();
+  using home = new OpenCodeHome(1, model.url);
+  using agent = home.startDriver();
+  const sessionId = await agent.driver.createSession(home.project, 'Test');
+  const runtime = {
+    id: 'tools',
+    directory: home.folder,
+    manifestPath: join(home.folder, 'manifest.json'),
+    env: {},
+    args: [],
+    configPaths: {},
+    allowedTools: [],
+    cleanup: async () => {},
+  };
+  await agent.driver.applyPreparedUtilityRuntime(home.project, runtime, sessionId);
+  const settings = { providerId: 'scripted', modelId: 'small' } as const;
+  const startAhead = () =>
+    agent.driver.startAheadOfPrompt(home.project, { sessionId, settings, text: '', attachments: [] });
+  const ask = async () => {
+    model.script({ text: 'Done.' });
+    expect(await agent.ask(sessionId, 'Hello')).toBe('Done.');
+    return agent.pids.length;
+  };
+
+  await startAhead();
+  await startAhead();
+  const [, waiting = 0] = agent.pids;
+  const skill = join(home.folder, 'home/.claude/skills/knit');
+  mkdirSync(skill, { recursive: true });
+  writeFileSync(join(skill, 'SKILL.md'), '---\nname: knit\ndescription: Knits a scarf\n---\nKnit');
+  expect(await ask()).toBe(2);
+  expect(model.requests.some(({ text }) => text.includes('Knits a scarf'))).toBe(true);
+
+  home.configure({ permission: { webfetch: 'deny' } });
+  expect(await ask()).toBe(3);
+  expect(processExists(waiting)).toBe(false);
+  await agent.driver.applyPreparedUtilityRuntime(home.project, null, sessionId);
+  expect(agent.pids.slice(1).filter(processExists)).toEqual([]);
+});

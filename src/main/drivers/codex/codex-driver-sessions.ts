@@ -46,10 +46,13 @@ export class CodexDriverSessions {
         .catch((error: unknown) => this.#base.log.dev('Codex turn of a deleted session could not be stopped:', error));
       await units.runtime.finishAppServerTurn(active);
     }
+    // The session of a small job was never there, and the next turn wants the server.
+    const native = this.#base.sessionCache.get(sessionId)?.nativeSessionId;
+    const wasServed = units.runtime.writerHostFor(projectPath, sessionId, native) !== null;
     await this.#base.superDeleteSession(projectPath, sessionId);
     await rm(this.#base.storage.resolve(inputsFolder(sessionId)), { recursive: true, force: true });
     await this.#base.storage.remove(transferPath(sessionId));
-    units.runtime.stopResidentHostForPathIfIdle(projectPath);
+    if (wasServed) units.runtime.stopResidentHostForPathIfIdle(projectPath);
   }
 
   /** Asked before the thread's own turn is stopped, so that turn is no obstacle. */

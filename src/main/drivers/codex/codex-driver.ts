@@ -420,6 +420,11 @@ export class CodexDriver extends PersistentCliDriver {
 
   // Teardown
 
+  /** While the user types: the project's server is up by Enter. */
+  async warmSession(projectPath: string): Promise<void> {
+    await this.units.runtime.ensureAppServerHost(projectPath);
+  }
+
   override releaseProjectResources(projectPath: string): void {
     if (this.units.runtime.stopResidentHostForPathIfIdle(projectPath)) super.releaseProjectResources(projectPath);
   }

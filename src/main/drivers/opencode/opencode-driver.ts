@@ -162,6 +162,14 @@ export class OpenCodeDriver implements AgentDriver {
     await this.holdsSession(projectPath, sessionId);
   }
 
+  /** A turn's tools are those of its server, which takes longer to start than all else. */
+  async startAheadOfPrompt(projectPath: string, { sessionId }: TurnSendOptions): Promise<void> {
+    const runtime = this.#runtimes.get(sessionId);
+    // Its turn may begin meanwhile, or nobody write any more.
+    const isWanted = () => this.#runtimes.get(sessionId) === runtime && !this.hasActiveTurn(sessionId);
+    if (runtime) await this.#servers.startAhead(projectPath, sessionId, runtime, isWanted);
+  }
+
   /** On a server of its own, so that short work neither waits for a thread's turn nor delays it. */
   async createIsolatedSession(projectPath: string, title: string): Promise<IsolatedSession> {
     const key = randomUUID();

@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseJsonc } from '../../../../lib/formats/jsonc.ts';
@@ -15,10 +16,24 @@ export interface Connections {
   fingerprint: string;
 }
 
+const configFolder = ({ HOME = homedir(), XDG_CONFIG_HOME }: Readonly<Record<string, string>>): string =>
+  join(XDG_CONFIG_HOME || join(HOME, '.config'), 'opencode');
+
+/** Changes with the user's configuration and with the variables that OpenCode is started with. */
+export async function stampOfConfiguration(environment: Readonly<Record<string, string>>): Promise<string> {
+  const folder = configFolder(environment);
+  const stamps = CONFIG_FILES.map(async (name) => {
+    const file = await stat(join(folder, name)).catch(() => undefined);
+    return file && [file.ino, file.size, file.mtimeMs];
+  });
+  const facts = JSON.stringify([await Promise.all(stamps), environment]);
+  return createHash('sha256').update(facts).digest('hex');
+}
+
 /** Read from OpenCode's files, without running it. Undefined when one of them is there and can't be read. */
 export async function readConnections(environment: Readonly<Record<string, string>>): Promise<Connections | undefined> {
   const home = environment['HOME'] ?? homedir();
-  const folder = join(environment['XDG_CONFIG_HOME'] || join(home, '.config'), 'opencode');
+  const folder = configFolder(environment);
   const authPaths = [join(environment['XDG_DATA_HOME'] || join(home, '.local/share'), 'opencode/auth.json')];
   try {
     const stores = await Promise.all(authPaths.map(readDocument));

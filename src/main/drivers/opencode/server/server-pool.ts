@@ -14,6 +14,8 @@ export interface ServerPurpose {
   loadsProject: boolean;
   /** What its tools were prepared as. */
   runtimeId?: string | undefined;
+  /** Changes with the user's own configuration, which a server reads as it starts. */
+  configuration?: string;
 }
 
 interface Entry {
@@ -104,5 +106,9 @@ export class ServerPool {
 }
 
 function servesAlike(one: ServerPurpose, other: ServerPurpose): boolean {
-  return one.loadsProject === other.loadsProject && one.runtimeId === other.runtimeId;
+  return (
+    one.loadsProject === other.loadsProject &&
+    one.runtimeId === other.runtimeId &&
+    one.configuration === other.configuration
+  );
 }

@@ -10,6 +10,7 @@ import { buildProcessEnvironmentAsync } from '../../../base/process-environment.
 import { OWNED_SESSION_MARKER } from '../../../base/process-ownership.ts';
 import { unallowedPrograms, UNREADABLE } from '../../project-program-files.ts';
 import type { ProjectPrograms } from '../../project-programs.ts';
+import { stampOfConfiguration } from '../config/connections.ts';
 import { CONFIG_VARIABLE, runtimeEnvironment, withProjectRules } from '../config/overlay.ts';
 import type { PermissionRule } from '../config/permission-rules.ts';
 import type { Launch, Link, OpenCodeProtocol } from '../protocol.ts';
@@ -49,6 +50,8 @@ export class Servers {
   readonly #pool: ServerPool;
   /** By session. */
   readonly #isolated = new Map<string, { key: string; projectPath: string }>();
+  /** Sessions whose turn's server waits for the words. Nobody asks it anything before: it reads a project's files once. */
+  readonly #ahead = new Set<string>();
   readonly #rules = new WeakMap<OpenCodeServer, Map<string, Map<string, PermissionRule[]>>>();
   #deletionsEnd: NodeJS.Timeout | undefined;
   #isClosed = false;
@@ -87,8 +90,23 @@ export class Servers {
     const own = isolated && this.#pool.running(isolated.key);
     if (own) return own;
     if (!runtime && options.allowedPrograms === undefined) return this.#shared(projectPath, loadsProject);
-    const purpose = { kind: 'turn', projectPath, loadsProject, runtimeId: runtime?.id } as const;
+    const purpose = await this.#purposeOfTurn(projectPath, loadsProject, runtime);
+    this.#ahead.delete(sessionId);
     return this.#ensure(turnKey(sessionId), purpose, sessionId, runtime);
+  }
+
+  /** The server that `forTurn` would start now, for a turn whose words are still being written. */
+  async startAhead(
+    projectPath: string,
+    sessionId: string,
+    runtime: PreparedUtilityRuntime,
+    isWanted: () => boolean,
+  ): Promise<void> {
+    if (await this.#options.programs.unallowed(OPENCODE_HARNESS_ID, projectPath)) return;
+    const purpose = await this.#purposeOfTurn(projectPath, true, runtime);
+    if (!isWanted()) return;
+    this.#ahead.add(sessionId);
+    await this.#ensure(turnKey(sessionId), purpose, sessionId, runtime);
   }
 
   /** The one that runs the session's turn, else any that is up in its project, else the shared one. */
@@ -140,6 +158,7 @@ export class Servers {
   }
 
   stopTurnServer(sessionId: string): Promise<void> {
+    this.#ahead.delete(sessionId);
     return this.#pool.stop(turnKey(sessionId));
   }
 
@@ -171,12 +190,22 @@ export class Servers {
   #own(sessionId: string): OpenCodeServer | undefined {
     const { server } = this.#options.turns.get(sessionId) ?? {};
     if (server?.isAvailable) return server;
+    if (this.#ahead.has(sessionId)) return undefined;
     return this.#pool.running(this.#isolated.get(sessionId)?.key ?? turnKey(sessionId));
   }
 
   #working(projectPath: string): OpenCodeServer | undefined {
     return this.#options.turns.all().find((turn) => turn.projectPath === projectPath && turn.server?.isAvailable)
       ?.server;
+  }
+
+  async #purposeOfTurn(
+    projectPath: string,
+    loadsProject: boolean,
+    runtime: PreparedUtilityRuntime | undefined,
+  ): Promise<ServerPurpose> {
+    const configuration = await stampOfConfiguration(await this.environment());
+    return { kind: 'turn', projectPath, loadsProject, runtimeId: runtime?.id, configuration };
   }
 
   async #refuseUnavoidable(projectPath: string): Promise<void> {
