@@ -11,7 +11,6 @@ import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
 import { useKeys } from '../ui/use-keys.ts';
-import { MessageForm } from '../ui/use-returning-focus.ts';
 import { AttachedFiles } from './attached-files.tsx';
 import { MessageField } from './message-field.tsx';
 import { TurnPickers } from './turn-pickers.tsx';
@@ -155,10 +154,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
             disabled={locked}
             onClick={attach}
           />
-          <MessageForm value={form}>
-            <TurnPickers thread={thread} />
-            <Slot name="ComposerPick" props={{ thread }} />
-          </MessageForm>
+          <TurnPickers thread={thread} />
+          <Slot name="ComposerPick" props={{ thread }} />
           <span className="send">
             <Slot name="ComposerButton" props={{ thread }} />
             {canSendNext(thread, draft) && !spoken && (

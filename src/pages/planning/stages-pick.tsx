@@ -24,7 +24,7 @@ export const canHaveStages = (thread: Thread): boolean =>
 /** What lies between the next message and finished work. */
 export function StagesPick({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
-  const finalFocus = useFocusAfterList();
+  const from = useFocusAfterList();
   const lifecycle = usePlanned(thread)?.value?.lifecycle;
   /** What was ticked and is not stored yet: the next tick builds on it. */
   const [ticked, setTicked] = useState<readonly EngineeringLifecycleStage[] | null>(null);
@@ -47,13 +47,13 @@ export function StagesPick({ thread }: { thread: Thread }) {
       : 'Each ends in something that you review.';
   return (
     <Menu.Root modal={false}>
-      <Menu.Trigger className="pick" aria-label="Stages" title="Stages" role="combobox">
+      <Menu.Trigger ref={from.trigger} className="pick" aria-label="Stages" title="Stages" role="combobox">
         <b className="cut">{nameOf(chosen)}</b>
         <ChevronDown className="i" />
       </Menu.Trigger>
       <Menu.Portal>
         <Menu.Positioner className="floating" sideOffset={4} align="start">
-          <Menu.Popup className="menu" finalFocus={finalFocus}>
+          <Menu.Popup className="menu" finalFocus={from.finalFocus}>
             {ENGINEERING_LIFECYCLE_STAGE_VALUES.map((stage) => (
               <Menu.CheckboxItem
                 key={stage}

@@ -1,7 +1,7 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { ChevronRight } from 'lucide-react';
-import { memo, useRef, type ReactElement, type ReactNode } from 'react';
+import { memo, type ReactElement, type ReactNode } from 'react';
 import { Mark } from './mark.tsx';
 import { useFocusAfterList } from './use-returning-focus.ts';
 
@@ -77,14 +77,6 @@ function Submenu({ label, entries }: { label: string; entries: readonly MenuEntr
   );
 }
 
-/** Where the menu was called may be gone with what an entry did. */
-function useReturn() {
-  const trigger = useRef<HTMLButtonElement & HTMLDivElement>(null);
-  const focusAfter = useFocusAfterList();
-  const finalFocus = () => trigger.current !== null && focusAfter();
-  return { trigger, finalFocus };
-}
-
 /** A button that opens a list of things to do. `trigger` is the button itself. */
 export const Menu = memo(function Menu({
   trigger,
@@ -98,7 +90,7 @@ export const Menu = memo(function Menu({
   about?: string;
   align?: 'start' | 'end';
 }) {
-  const from = useReturn();
+  const from = useFocusAfterList();
   return (
     <BaseMenu.Root modal={false}>
       <BaseMenu.Trigger ref={from.trigger} render={trigger} />
@@ -116,7 +108,7 @@ export const Menu = memo(function Menu({
 
 /** The same list at the pointer, or at the element when the keyboard asks for it. */
 export function ContextMenu({ children, entries }: { children: ReactElement; entries: EntryList }) {
-  const from = useReturn();
+  const from = useFocusAfterList();
   return (
     <BaseContextMenu.Root>
       <BaseContextMenu.Trigger ref={from.trigger} render={children} />

@@ -27,7 +27,7 @@ export function Pick<T extends string | number>({
 }) {
   /** Letters choose on the closed button, too. */
   const isTyping = useRef(false);
-  const finalFocus = useFocusAfterList();
+  const from = useFocusAfterList();
   return (
     <Select.Root
       value={value}
@@ -41,6 +41,7 @@ export function Pick<T extends string | number>({
       modal={false}
     >
       <Select.Trigger
+        ref={from.trigger}
         className={className}
         aria-label={label}
         title={label}
@@ -56,7 +57,7 @@ export function Pick<T extends string | number>({
       </Select.Trigger>
       <Select.Portal>
         <Select.Positioner className="floating" sideOffset={4} alignItemWithTrigger={false} align="start">
-          <Select.Popup className="menu" finalFocus={finalFocus}>
+          <Select.Popup className="menu" finalFocus={from.finalFocus}>
             {choices.map((choice) => (
               <Select.Item key={choice.value} value={choice.value} className="entry">
                 <span className="ticked">

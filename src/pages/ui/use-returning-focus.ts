@@ -1,4 +1,4 @@
-import { createContext, useContext, useEffect, useState, type RefObject } from 'react';
+import { useEffect, useRef, useState } from 'react';
 
 /** Hands the keyboard back to where it was, unless the person has taken it elsewhere. */
 export function useReturningFocus(): void {
@@ -22,19 +22,17 @@ export function useFocusBefore(): () => HTMLElement | boolean {
   };
 }
 
-/** The form in which a message is written, for the lists that stand in it. */
-export const MessageForm = createContext<RefObject<HTMLElement | null> | null>(null);
-
 /**
- * The same for a list to choose from. It gives the keyboard back to its button, unless that has gone on: what an entry
- * puts in that place, as a field for a new name, has it already. Beside a message one goes on writing instead; on the
- * button the first letters would choose something else.
+ * The same for a list to choose from. It gives the keyboard back to its trigger, unless that has gone on: what an entry
+ * puts in that place, as a field for a new name, has it already. Below a message one goes on writing instead; on the
+ * trigger the first letters would choose something else.
  */
-export function useFocusAfterList(): () => HTMLElement | boolean {
-  const form = useContext(MessageForm);
-  return () => {
+export function useFocusAfterList() {
+  const trigger = useRef<HTMLButtonElement & HTMLDivElement>(null);
+  const finalFocus = (): HTMLElement | boolean => {
     const { activeElement, body } = document;
-    if (activeElement !== body && !activeElement?.closest('.menu')) return false;
-    return form?.current?.querySelector<HTMLElement>('textarea:enabled') ?? true;
+    if (!trigger.current || (activeElement !== body && !activeElement?.closest('.menu'))) return false;
+    return trigger.current.closest('.composer')?.querySelector<HTMLElement>('textarea:enabled') ?? true;
   };
+  return { trigger, finalFocus };
 }
