@@ -24,6 +24,17 @@ export function gitFolderAround(folder: string): Promise<string | undefined> {
   return inCheckoutOf(folder, async (own) => (await readFile(join(own, 'HEAD'), 'utf8')) && own);
 }
 
+/** What the repository around the folder sets for itself, in its own words, without what it includes from elsewhere. */
+export async function ownConfigurationOf(folder: string): Promise<string | undefined> {
+  const own = await gitFolderAround(folder);
+  if (own === undefined) return undefined;
+  // A linked worktree has one file of its own.
+  const shared = resolve(own, (await readFile(join(own, 'commondir'), 'utf8').catch(() => '')).trim());
+  const files = [join(shared, 'config'), join(own, 'config.worktree')];
+  const texts = await Promise.all(files.map((path) => readFile(path, 'utf8').catch(() => '')));
+  return JSON.stringify([own, ...texts]);
+}
+
 /** Changes with the files that git tracks in the checkout that holds the folder; undefined where it tracks none. Costs no git process. */
 export function stampOfIndex(folder: string): Promise<string | undefined> {
   return inCheckoutOf(folder, async (own) => {

@@ -29,6 +29,8 @@ test('what the user did not ask for runs no program that the repository names', 
   // Of the same size, so that git has to read them.
   repo.write({ 'a.txt': 'six\n', 'p.txt': 'six\n', 'u.txt': 'six\n', 'inner/i.txt': 'six\n' });
   utimesSync(join(repo.path, '.gitattributes'), 1, 1);
+  // What was known of the configuration before is no longer so.
+  for (const folder of [repo.path, inner.path]) await new GitService().getStatus(folder);
   inner.git('config', 'filter.inner.clean', spy('inner-clean'));
   repo.hook('reference-transaction', spy('hook'));
   repo.hook('post-index-change', spy('hook'));

@@ -2,6 +2,7 @@ import { devNull } from 'node:os';
 import { errorCode } from '../../lib/error-code.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { runProgram } from '../base/run-program.ts';
+import { ownConfigurationOf } from './git-folder.ts';
 
 export type GitSetting = readonly [key: string, value: string];
 
@@ -70,6 +71,7 @@ export const FILTER_KEY = /^(filter|lfs\.extension)\..+\.(clean|smudge|process|r
 /** Any read can reach a remote, too: a partial clone fetches what it lacks. */
 export const TRANSPORT_KEY =
   /^(core\.(sshcommand|askpass|gitproxy|alternaterefscommand)|credential\.(.+\.)?helper|remote\..+\.uploadpack)$/s;
+const INCLUDE_KEY = /^include(if)?\./;
 const PLAIN_TRANSPORTS = 'file:git:http:https:ssh';
 
 /** A git command that did not succeed; its message is git's own text. */
@@ -121,12 +123,22 @@ export function hasSucceeded({ end, code }: GitRun): boolean {
   return end === 'exit' && code === 0;
 }
 
+/** By folder, the words of a configuration that names no program, and includes none that might. */
+const harmless = new Map<string, string>();
+
 /** Undoes the programs that the repository's own configuration names; the user's and the system's stay. */
 export async function guardOf(directory: string): Promise<RepositoryGuard> {
+  const configuration = await ownConfigurationOf(directory);
+  if (configuration !== undefined && harmless.get(directory) === configuration)
+    return { config: [], transports: PLAIN_TRANSPORTS };
   const run = await listSettings(directory);
   if (!hasSucceeded(run)) return run;
   const { own, trusted } = settingsIn(run);
   const keys = new Set(own.map(([key]) => key));
+  const isHarmless = keys
+    .values()
+    .every((key) => ![FILTER_KEY, TRANSPORT_KEY, INCLUDE_KEY].some((each) => each.test(key)));
+  if (configuration !== undefined && isHarmless) harmless.set(directory, configuration);
   const filters = [...keys].filter((key) => FILTER_KEY.test(key));
   if (filters.some((key) => key.includes('\uFFFD'))) {
     // Such a name can't be written into the environment, so its filter can't be undone.
