@@ -5,8 +5,10 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
+import { TestRepository } from '../test/support/git-repository.ts';
 import { ModelServer } from '../test/support/model-server.ts';
-import { printFigures } from './figures.ts';
+import { medianOf, printFigures } from './figures.ts';
+import { sendAndSee } from './support/first-word.ts';
 import { MainProcess } from './support/main-process.ts';
 import { printFrames, wordsToScreen, workClockOf } from './support/window.ts';
 
@@ -51,6 +53,7 @@ function watchFrames(page: Page, duration: number): Promise<number[]> {
 
 await using model = await ModelServer.start();
 using home = new TestHome();
+TestRepository.create(home.makeFolder('project')).commit('First', { 'README.md': 'A ledger.\n' });
 await using app = await RunningApp.start(home, {
   dialogAnswers: [[home.makeFolder('project')]],
   environment: {
@@ -97,18 +100,17 @@ for (let message = 0; message < MESSAGES; message += 1) {
   const asked = model.requests.length;
   model.script({ text: `Answer ${message} is here.` });
   await composer.pressSequentially(`What is this project about, ${message}?`, { delay: KEY_MS });
-  const sent = Date.now();
-  await page.keyboard.press('Enter');
-  await page.getByText(`Answer ${message}`).waitFor();
-  inApp.push(Date.now() - sent);
+  const { sentAt, shownAt } = await sendAndSee(page, `Answer ${message}`);
+  inApp.push(shownAt - sentAt);
   const request = await waitFor(() => model.requests.slice(asked).find(({ tools }) => tools.length > 0));
-  toModel.push(request.receivedAt - sent);
+  toModel.push(request.receivedAt - sentAt);
   await page.getByRole('button', { name: 'Send' }).waitFor();
 }
 printFigures('sent message to the first word', inApp);
 printFigures('the program alone', alone);
+printFigures('the app beside the program alone', [medianOf(inApp) / medianOf(alone)], 'times', 2);
 printFigures('sent message to the model', toModel);
-console.log('first message to the model'.padEnd(44), `${toModel[0]} ms`);
+printFigures('the first message of a thread', inApp.slice(0, 1));
 
 const toScreen = await wordsToScreen(page, model);
 model.script({ text: numberedWords(WORDS), paceMs: 20 });

@@ -9,9 +9,9 @@ import type { CDPSession, Page } from 'playwright-core';
 
 /**
  * Which of the app's code the tests of this file ran, so that `npm test -- --changed` knows whom a change touches. Where
- * all tests run each time, nobody asks.
+ * all tests run each time, nobody asks, and a benchmark would measure the recording.
  */
-const isRecorded = !process.env['CI'];
+const isRecorded = process.env['VITEST'] !== undefined && !process.env['CI'];
 const BUILT = join(import.meta.dirname, '../../out');
 const ANSWER_MS = 2_000;
 
