@@ -42,6 +42,7 @@ type SessionEvent = Extract<EngineEvent, { sessionId: string }>;
 
 const PAGE = 40;
 const BOTH_SIDES = 2 * PAGE;
+const MOST_UNCLAIMED = 5_000;
 const STREAM_PAGE = 100;
 
 /** The messages of one open thread: what is stored, and what the running turn adds as it comes. */
@@ -72,6 +73,8 @@ export class Conversation {
   #frame = 0;
   #wasBusy = false;
   #session: string | undefined;
+  /** What sessions that no thread has yet have said: one of them may turn out to be ours. */
+  #unclaimed: SessionEvent[] = [];
   readonly #sending = new Set<string>();
   /** The message that one on its way takes the place of. It stays until the other is taken, with all that followed it. */
   #replaced: string | undefined;
@@ -219,7 +222,10 @@ export class Conversation {
   }
 
   #onEvent(event: EngineEvent): void {
-    if ('sessionId' in event && this.#isOurs(event)) this.#follow(event);
+    if (!('sessionId' in event)) return;
+    if (this.#isOurs(event)) this.#follow(event);
+    else if (this.#isBusy() && this.#unclaimed.length < MOST_UNCLAIMED && !this.#isOfAnother(event.sessionId))
+      this.#unclaimed.push(event);
   }
 
   /** How fast the answer is written, in tokens a second; nothing where that cannot be told. */
@@ -265,6 +271,13 @@ export class Conversation {
     return event.threadId === this.threadId || event.sessionId === this.#thread()?.sessionId;
   }
 
+  #isOfAnother(session: string): boolean {
+    return this.#threads.all
+      .get()
+      .values()
+      .some(({ sessionId }) => sessionId === session);
+  }
+
   /** A session that is new to the thread has streamed before we knew of it; an ended turn is in the store. */
   #onThreadChange(): void {
     const thread = this.#thread();
@@ -272,6 +285,7 @@ export class Conversation {
     if (busy === this.#wasBusy && thread?.sessionId === this.#session) return;
     this.#wasBusy = busy;
     this.#session = thread?.sessionId;
+    for (const event of this.#unclaimed.splice(0)) if (this.#isOurs(event)) this.#follow(event);
     if (busy && thread)
       void this.#readStream(thread).then((takeStream) => {
         takeStream();
