@@ -57,6 +57,10 @@ test('a thread goes on with another agent, which knows what was said, and back a
   const back = await ask('Claude Code', 'And what did you say last?', 'That you had named it.');
   expect(back?.path).toContain('/messages');
   expect(back?.text).toContain('It is the one you named.');
+
+  await conversation.getByRole('button', { name: 'More for this message' }).nth(1).click();
+  await page.getByRole('menuitem', { name: 'Reply to the answer' }).click();
+  await page.getByText('To Codex CLI: It is the one you named.').waitFor();
 });
 
 test('an agent that fails says why, and the thread goes on with another one', async () => {

@@ -26,9 +26,13 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
   const whole = useStore(changes.whole);
   const hasUnattributed = useStore(changes.hasUnattributed);
   const hasBegun = useSelected(conversation.shown, ({ messages }) => messages.length > 0);
+  const asked = useSelected(
+    conversation.shown,
+    ({ messages }) => messages.findLast(({ role, visibility }) => role === 'user' && visibility !== 'hidden')?.id,
+  );
   const { navigation } = useWorkspace();
   const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
-  const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} />;
+  const pick = <TurnPick changes={changes} turns={turns ?? []} turn={whole ? undefined : turn} asked={asked} />;
   if (whole)
     return (
       <>
@@ -107,16 +111,19 @@ function TurnPick({
   changes,
   turns,
   turn,
+  asked,
 }: {
   changes: Changes;
   turns: readonly TurnCheckpointSummary[];
   turn: TurnCheckpointSummary | undefined;
+  /** The latest message. Its turn may have changed nothing, and then it is not among the turns. */
+  asked: string | undefined;
 }) {
   const title = !turn
     ? 'The whole thread'
     : isRunning(turn)
       ? 'This turn'
-      : turn === turns[0]
+      : turn === turns[0] && turn.sourceMessageId === asked
         ? 'Last turn'
         : `Turn of ${atTime(turn.createdAt)}`;
   return (

@@ -55,7 +55,10 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
     write({ ...again, ...(before && !isEmpty(before) && { before }) });
   };
   const reply = () => {
-    const speakerName = harnesses.rows.get()?.find(({ id }) => id === thread.settings?.harnessId)?.name ?? 'the agent';
+    // Another agent may be chosen by now.
+    const answer = conversation.shown.get().messages.find(({ id }) => id === turn.lastId);
+    const harnessId = answer?.harnessId ?? thread.settings?.harnessId;
+    const speakerName = harnesses.rows.get()?.find(({ id }) => id === harnessId)?.name ?? 'the agent';
     write({
       ...drafts.of(thread).get(),
       replaces: undefined,
