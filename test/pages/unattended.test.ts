@@ -64,11 +64,8 @@ test('a conversation offers its follow-ups, and shows the questions of threads i
   await page.evaluate(() => void standIn.changeThread('table', { coordinatorThreadId: 'retries' }));
   const card = page.getByRole('main').getByRole('region', { name: 'Make the invoice table' });
   await card.getByRole('button', { name: 'Make the invoice table' }).waitFor();
-  await card.getByRole('radio').or(card.locator('.option')).first().click();
-  await card
-    .getByRole('button', { name: /Answer|Send|Next/ })
-    .first()
-    .click();
+  await card.getByRole('radio').first().click();
+  await page.keyboard.press('Enter');
   await soon(async () => (await callsOf(page, 'agent:answerQuestion')).map(([, threadId]) => threadId)).toEqual([
     'table',
   ]);
