@@ -127,7 +127,7 @@ test('a setup that was cut short can be finished, and what was being erased is e
 
 test('a scope that was being merged away goes for good, and one whose files are still there stays with them', async () => {
   const deleteThreadsInScope = vi.fn(async () => {});
-  const scopeThreads = { scopeOwnedThreads: async () => [], deleteThreadsInScope };
+  const scopeThreads = { scopeOwnedThreads: async () => [], countThreadsInScope: async () => 0, deleteThreadsInScope };
   await using fixture = await worktreeFixture({ scopeThreads: scopeThreads as never });
   const { repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
   const merge = ({ scopeBucketId }: ScopeTarget) => {
@@ -156,4 +156,13 @@ test('a scope that was being merged away goes for good, and one whose files are 
     'unsaved',
   ]);
   expect(deleteThreadsInScope).toHaveBeenCalledExactlyOnceWith('p', gone.target.scopeBucketId);
+
+  // A full disk cuts it short as well, and the app goes on.
+  const target = (await create('Full')).target;
+  const into = { projectId: 'p', scopeBucketId: 'default' };
+  deleteThreadsInScope.mockRejectedValueOnce(new Error('database or disk is full'));
+  const { confirmationId } = await service.mergePreflight(target, into, 'merge-delete');
+  await expect(service.confirmMerge(target, into, 'merge-delete', confirmationId)).rejects.toThrow('disk is full');
+  await service.recover(['p']);
+  expect([rootOf(target), readdirSync(scopeFolder)]).toEqual([undefined, ['kept']]);
 });

@@ -55,6 +55,8 @@ export type WorktreeStep =
 type Note = WorktreeStep & { owner: string; startedAt: number };
 
 const NOTE_PREFIX = '.pending-';
+/** The disk may be full until then. */
+const MEND_AGAIN_MS = 300_000;
 
 /**
  * Runs an operation while a note of it lies on disk: should the app be killed, its next start knows what was begun. A
@@ -80,7 +82,7 @@ export async function withNote<T>(
       else if (step.kind === 'remove' && !(await pathIsAccessible(folder))) throw error;
       await rm(path, { force: true });
     } catch (problem) {
-      Logger.error('A worktree operation failed and is left half done; the next start mends it:', problem);
+      Logger.error('A worktree operation failed and is left half done, and mended later:', problem);
     }
     throw error;
   }
@@ -91,9 +93,9 @@ export function isNamePending(projectId: string, directoryName: string): Promise
 }
 
 /**
- * Mends what earlier runs of the app left half done in a project: a checkout that no scope got is undone, one that a scope
+ * Mends what a killed app or a full disk left half done in a project: a checkout that no scope got is undone, one that a scope
  * has is completed as far as that needs no decision. Answers how long to wait before looking again, when a git of then may
- * still be at work.
+ * still be at work or something could not be mended.
  */
 export async function mendInterruptedWork(host: WorktreeHost, projectId: string): Promise<number | undefined> {
   const folder = scopeFolder(projectId);
@@ -104,11 +106,13 @@ export async function mendInterruptedWork(host: WorktreeHost, projectId: string)
       if (isLeftover(name)) await eraseLeftover(host, projectId, name);
       if (!name.startsWith(NOTE_PREFIX)) continue;
       const note = await readNote(path);
-      if (note && isInstanceAlive(note.owner)) continue;
+      // This instance works on one at a time, so a note of its own is left over as well.
+      if (note && note.owner !== INSTANCE_OWNER_ID && isInstanceAlive(note.owner)) continue;
       const remaining = note && (await mend(host, projectId, note));
       if (remaining === undefined) await rm(path, { force: true });
       else waitMs = Math.max(waitMs ?? 0, remaining);
     } catch (error) {
+      waitMs = Math.max(waitMs ?? 0, MEND_AGAIN_MS);
       Logger.error('A worktree operation that was interrupted could not be mended:', { projectId, name, error });
     }
   }

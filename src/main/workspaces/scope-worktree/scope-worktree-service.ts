@@ -41,6 +41,8 @@ import { WorktreeMerge } from './worktree-merge.ts';
 import type { ScopeThreads } from './scope-threads.ts';
 import { propagateEnvironment, remainingSetup, runEnvironmentAndSetup } from './worktree-setup.ts';
 
+const MEND_AFTER_MS = 30_000;
+
 export interface ScopeWorktreeOptions {
   activeProcesses: ActiveProcesses;
   scopeThreads: ScopeThreads;
@@ -109,7 +111,7 @@ export class ScopeWorktreeService {
     });
   }
 
-  /** Mends what earlier runs of the app left half done. Never rejects. */
+  /** Mends what was left half done. Never rejects. */
   async recover(projectIds: readonly string[]): Promise<void> {
     await Promise.all(
       projectIds.map(async (projectId) => {
@@ -247,11 +249,11 @@ export class ScopeWorktreeService {
   }
 
   confirmDetach(target: ScopeTarget, token: string, force = false): Promise<void> {
-    return this.#enqueue(target.projectId, () => this.#lifecycle.detach(target, token, force));
+    return this.#enqueueRemoval(target.projectId, () => this.#lifecycle.detach(target, token, force));
   }
 
   confirmRemoveWorktree(target: ScopeTarget, token: string, force = false): Promise<void> {
-    return this.#enqueue(target.projectId, () => this.#lifecycle.removeWorktree(target, token, force));
+    return this.#enqueueRemoval(target.projectId, () => this.#lifecycle.removeWorktree(target, token, force));
   }
 
   confirmDeleteScope(
@@ -260,16 +262,18 @@ export class ScopeWorktreeService {
     deleteBranch: boolean,
     threads?: LeavingThreads,
   ): Promise<void> {
-    return this.#enqueue(target.projectId, () => this.#lifecycle.deleteScope(target, token, deleteBranch, threads));
+    return this.#enqueueRemoval(target.projectId, () =>
+      this.#lifecycle.deleteScope(target, token, deleteBranch, threads),
+    );
   }
 
   confirmDeleteBranch(target: ScopeTarget, token: string): Promise<void> {
-    return this.#enqueue(target.projectId, () => this.#lifecycle.deleteBranch(target, token));
+    return this.#enqueueRemoval(target.projectId, () => this.#lifecycle.deleteBranch(target, token));
   }
 
   /** The scopes stay on the board and work in the project's folder. */
   confirmDeleteProjectWorktrees(projectId: string, token: string): Promise<void> {
-    return this.#enqueue(projectId, () => this.#lifecycle.deleteProjectWorktrees(projectId, token));
+    return this.#enqueueRemoval(projectId, () => this.#lifecycle.deleteProjectWorktrees(projectId, token));
   }
 
   mergePreflight(
@@ -287,11 +291,19 @@ export class ScopeWorktreeService {
     mode: ScopeMergeMode,
     token: string,
   ): Promise<ScopeMergeOutcome> {
-    return this.#enqueue(target.projectId, () => this.#merge.merge(target, mergeTarget, mode, token));
+    return this.#enqueueRemoval(target.projectId, () => this.#merge.merge(target, mergeTarget, mode, token));
   }
 
   #enqueue<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
     return this.#queue.run(projectId, operation);
+  }
+
+  /** What a full disk cuts short is finished once there is room. */
+  #enqueueRemoval<T>(projectId: string, operation: () => Promise<T>): Promise<T> {
+    return this.#enqueue(projectId, operation).catch((error: unknown) => {
+      setTimeout(() => void this.recover([projectId]), MEND_AFTER_MS).unref();
+      throw error;
+    });
   }
 }
 
