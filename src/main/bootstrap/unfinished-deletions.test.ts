@@ -49,10 +49,14 @@ test('what was being deleted when the app died is hidden from the start and then
   await notes.write({ kind: 'project', id: gone.id, deleteFolder: true });
   await notes.write({ kind: 'project', id: again.id, deleteFolder: true });
   const { pid } = spawnSync('true');
-  for (const name of readdirSync(join(configRoot, 'deletions'))) {
-    const path = join(configRoot, 'deletions', name);
-    writeFileSync(path, readFileSync(path, 'utf8').replace(String(process.pid), String(pid)));
-  }
+  /** That of another instance, which is gone. */
+  const loseApp = (): void => {
+    for (const name of readdirSync(join(configRoot, 'deletions'))) {
+      const path = join(configRoot, 'deletions', name);
+      writeFileSync(path, readFileSync(path, 'utf8').replace(String(process.pid), String(pid)));
+    }
+  };
+  loseApp();
 
   const asked: string[] = [];
   const unfinished = new UnfinishedDeletions({
@@ -96,5 +100,13 @@ test('what was being deleted when the app died is hidden from the start and then
   expect(database.all("SELECT name FROM projects WHERE source = 'local' AND hidden = 0")).toEqual([{ name: 'Kept' }]);
   expect(asked.toSorted()).toEqual(['Again', 'Gone']);
   expect([gone, again].map(({ path }) => existsSync(path))).toEqual([false, true]);
+
+  // Deleted here, and by an instance that ends while this one goes on.
+  await notes.write({ kind: 'thread', id: 'stays', projectId: kept.id });
+  await unfinished.takeOver();
+  expect(threadManager.findThread('stays')).toBeDefined();
+  loseApp();
+  await unfinished.takeOver();
+  expect([threadManager.findThread('stays'), readdirSync(join(configRoot, 'deletions'))]).toEqual([undefined, []]);
   rmSync(configRoot, { recursive: true });
 });

@@ -29,16 +29,28 @@ const AT_WORK = "('planning','executing','awaiting_approval','working-paused')";
 /** Finishes what an earlier process was deleting when it ended. */
 export class UnfinishedDeletions {
   readonly #with: UnfinishedDeletionOptions;
-  #left: Deletion[] = [];
+  readonly #left: Deletion[] = [];
 
   constructor(options: UnfinishedDeletionOptions) {
     this.#with = options;
   }
 
   /** Before anybody reads the lists: none of it is shown or goes on working once more. */
-  async hide(): Promise<void> {
-    const { notes, database, instances, threadManager } = this.#with;
-    for (const note of await notes.leftBehind((pid) => pid !== process.pid && instances.isRunOwnerAlive(pid)))
+  hide(): Promise<void> {
+    const { instances } = this.#with;
+    return this.#hide((pid) => pid !== process.pid && instances.isRunOwnerAlive(pid));
+  }
+
+  /** Of another instance, which ended while this one goes on. */
+  async takeOver(): Promise<void> {
+    const { instances } = this.#with;
+    await this.#hide((pid) => pid === process.pid || instances.isRunOwnerAlive(pid));
+    await this.finish();
+  }
+
+  async #hide(isAlive: (pid: number) => boolean): Promise<void> {
+    const { notes, database, threadManager } = this.#with;
+    for (const note of await notes.leftBehind(isAlive))
       if (note.kind !== 'folder' && this.#isUsedSince(note.id, note.at)) await notes.remove(note);
       else this.#left.push(note);
     const statements = this.#left.flatMap(({ kind, id }) =>
@@ -70,7 +82,7 @@ export class UnfinishedDeletions {
   /** Once the threads are gone; projects take longer, and folders wait for an answer. */
   async finish(): Promise<void> {
     const { threadManager, threadDeletion } = this.#with;
-    for (const deletion of this.#left) {
+    for (const deletion of this.#left.splice(0)) {
       if (deletion.kind === 'thread') {
         const { projectId, id } = deletion;
         await threadDeletion.begin(
@@ -84,7 +96,6 @@ export class UnfinishedDeletions {
         work.catch((error: unknown) => Logger.error('A deletion could not be finished', { id: deletion.id }, error));
       }
     }
-    this.#left = [];
     await threadDeletion.settled();
   }
 

@@ -1,12 +1,18 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadChangeBatch } from './instance-bus-frame.ts';
 import { type Log, Logger } from '../base/logger.ts';
+import type { InstanceRegistry } from './instance-registry.ts';
 import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
 
+/** More than anybody changes in the moment before an end. */
+const LAST_CHANGED = 100;
+
 interface CrossInstanceThreadOptions {
-  instances: { onThreadChanged(listener: (batch: ThreadChangeBatch) => void): () => void };
+  instances: Pick<InstanceRegistry, 'onThreadChanged' | 'onLiveInstanceSetChanged'>;
   /** What of them is listed; an archived thread only when asked for. */
   readThreads(ids: readonly string[], options?: { includeArchived: boolean }): Promise<Thread[]>;
+  /** Of every thread there is. */
+  listStates(): Promise<Pick<Thread, 'id' | 'projectId' | 'updatedAt'>[]>;
   /** What was kept of a conversation. */
   forgetMessages(projectId: string, threadId: string): void;
   broadcast: Pick<
@@ -23,18 +29,47 @@ interface CrossInstanceThreadOptions {
 export class CrossInstanceThreadService {
   readonly #with: CrossInstanceThreadOptions;
   #stop: (() => void) | undefined;
+  /** The projects of all threads that there were when an instance came or went. */
+  #known: ReadonlyMap<string, string> = new Map();
 
   constructor(options: CrossInstanceThreadOptions) {
     this.#with = options;
   }
 
   start(): void {
-    this.#stop ??= this.#with.instances.onThreadChanged((batch) => void this.#apply(batch));
+    if (this.#stop) return;
+    const { instances } = this.#with;
+    const unfollow = [
+      instances.onThreadChanged((batch) => void this.#apply(batch)),
+      instances.onLiveInstanceSetChanged(() => void this.catchUp()),
+    ];
+    this.#stop = () => unfollow.forEach((stop) => stop());
   }
 
   dispose(): void {
     this.#stop?.();
     this.#stop = undefined;
+  }
+
+  /** An instance that was killed took the news of its last changes along. Never rejects. */
+  async catchUp(): Promise<void> {
+    const { listStates, log = Logger } = this.#with;
+    try {
+      const states = await listStates();
+      const before = this.#known;
+      this.#known = new Map(states.map(({ id, projectId }) => [id, projectId]));
+      const changed = states
+        .filter(({ id }) => before.has(id))
+        .toSorted((one, other) => other.updatedAt - one.updatedAt)
+        .slice(0, LAST_CHANGED)
+        .map(({ id, projectId }) => ({ projectId, threadId: id }));
+      const deleted = [...before]
+        .filter(([id]) => !this.#known.has(id))
+        .map(([threadId, projectId]) => ({ projectId, threadId }));
+      await this.#apply({ rows: changed, messages: changed, drafts: [], deleted });
+    } catch (error) {
+      log.error('What another instance changed last could not be read:', error);
+    }
   }
 
   /** Never rejects. The end of a thread comes first, since a row after it would bring the thread back; drafts are newer than rows. */

@@ -1,9 +1,11 @@
 import { join } from 'node:path';
+import type { Thread } from '../../../lib/types/thread.ts';
 import type { Windows } from '../../../shell/index.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { ThreadTransferService } from '../../chat/thread-transfer-service/thread-transfer-service.ts';
 import type { TransferEngine } from '../../chat/thread-transfer-service/thread-transfer-service.ts';
 import type { Database } from '../../database/database.ts';
+import { readRows } from '../../database/read-rows.ts';
 import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
@@ -94,6 +96,13 @@ export function createInstanceServices({
   const crossInstanceThreads = new CrossInstanceThreadService({
     instances,
     readThreads,
+    listStates: () =>
+      readRows(
+        database.queryViaWorker<Pick<Thread, 'id' | 'projectId' | 'updatedAt'>>(
+          'SELECT id, project_id AS projectId, updated_at AS updatedAt FROM threads',
+        ),
+        'Threads',
+      ),
     forgetMessages: (...thread) => chatEngine.threadManager.transcripts.forgetUserMessages(...thread),
     broadcast: threadBroadcast,
   });
@@ -148,6 +157,7 @@ export function createInstanceServices({
       transfers.registerIpc(ipc);
     },
     async start() {
+      await crossInstanceThreads.catchUp();
       foreignRuns.start();
       foreignBoards.start();
       transfers.start();

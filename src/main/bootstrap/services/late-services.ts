@@ -100,8 +100,18 @@ export function addLateServices(
   });
   boot.add('services', 'worktrees', async () => {
     // Another instance may be killed while this one goes on.
-    const mend = () => void finishRestores().then(mendWorktrees);
-    pipeline.add('before', 'what other instances left half done', instances.onLiveInstanceSetChanged(mend));
+    const mend = async () => {
+      await finishRestores();
+      await mendWorktrees();
+      await unfinishedDeletions
+        .takeOver()
+        .catch((error: unknown) => Logger.error('What another instance was deleting could not be deleted:', error));
+    };
+    pipeline.add(
+      'before',
+      'what other instances left half done',
+      instances.onLiveInstanceSetChanged(() => void mend()),
+    );
     await mendWorktrees();
   });
   boot.add('upkeep', 'folders of deleted projects', () => sweepOrphanProjectArtifacts(storage, database));
