@@ -53,6 +53,6 @@ export interface WorkerWriteOptions {
   allowPrimaryFallback?: boolean;
 }
 
-export type WorkerWriteResult = { ok: true; error?: undefined } | { ok: false; error: string };
+export type WorkerWriteResult = { ok: true; error?: undefined } | { ok: false; error: string; cause?: unknown };
 
 export type HistoryAppendResult = { ok: true; sequence: number } | { ok: false; error: string };

@@ -90,7 +90,7 @@ export class DatabaseWrites {
       write(this.#host.primary);
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: errorText(error) };
+      return { ok: false, error: errorText(error), cause: error };
     }
   }
 }

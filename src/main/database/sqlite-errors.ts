@@ -11,9 +11,8 @@ export class DamagedDatabaseError extends Error {
 
 /** SQLite's own result code, without the detail that its extended codes carry in the upper bytes. */
 export function sqliteCode(error: unknown): number | undefined {
-  return error instanceof Error && 'errcode' in error && typeof error.errcode === 'number'
-    ? error.errcode & 0xff
-    : undefined;
+  if (!(error instanceof Error)) return undefined;
+  return 'errcode' in error && typeof error.errcode === 'number' ? error.errcode & 0xff : sqliteCode(error.cause);
 }
 
 export function isDatabaseBusy(error: unknown): boolean {

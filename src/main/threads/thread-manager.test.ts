@@ -73,6 +73,27 @@ test('threads come back after a restart in the order and the state they were lef
   expect(await second.manager.listThreads('p')).toEqual(before);
 });
 
+test('the rest of a thread that finds the disk full is written once there is room', async () => {
+  const { manager, database, create } = await start();
+  await create('t');
+  await manager.setStatus('p', 't', 'executing');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  cleanups.push(async () => vi.useRealTimers());
+  const error = 'database or disk is full';
+  const full = { ok: false, error, cause: Object.assign(new Error(error), { errcode: 13 }) } as const;
+  const write = vi.spyOn(database, 'executeViaWorker').mockResolvedValue(full);
+  await expect(manager.setStatus('p', 't', 'failed')).rejects.toThrow('disk is full');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(manager.findThread('t')?.status).toBe('executing');
+  write.mockRestore();
+  while (manager.findThread('t')?.status === 'executing') await vi.advanceTimersByTimeAsync(1_000);
+  expect(manager.findThread('t')?.status).toBe('failed');
+  // Nothing late comes behind what is so by now.
+  await manager.setStatus('p', 't', 'completed');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(manager.findThread('t')?.status).toBe('completed');
+});
+
 test('writes that start together all last, and a late one never brings a deleted thread back', async () => {
   const { manager, create, database } = await start({
     lifecycles: {

@@ -1,7 +1,10 @@
-import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
+import { isThreadBusyStatus, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { mayPass } from '../database/sqlite-errors.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadRows } from './thread-rows.ts';
+
+const RETRY_MS = 3_000;
 
 export interface SetStatusOptions {
   /** False makes the thread wait for the user's attention. */
@@ -19,18 +22,35 @@ export interface SetStatusOptions {
 export class ThreadStatusService {
   readonly #repo: ThreadRepo;
   readonly #rows: ThreadRows;
+  /** By thread, what a full disk kept from being written. */
+  readonly #due = new Map<string, NodeJS.Timeout>();
 
   constructor(repo: ThreadRepo, rows: ThreadRows) {
     this.#repo = repo;
     this.#rows = rows;
   }
 
-  setStatus(
+  /** A thread whose rest could not be written would look at work for good, so that is tried again until there is room. */
+  async setStatus(
     projectId: string,
     threadId: string,
     status: ThreadStatus,
     options: SetStatusOptions = {},
   ): Promise<Thread> {
+    clearTimeout(this.#due.get(threadId));
+    this.#due.delete(threadId);
+    try {
+      return await this.#write(projectId, threadId, status, options);
+    } catch (error) {
+      if (mayPass(error) && !isThreadBusyStatus(status) && !this.#due.has(threadId)) {
+        const again = () => void this.setStatus(projectId, threadId, status, options).catch(() => undefined);
+        this.#due.set(threadId, setTimeout(again, RETRY_MS).unref());
+      }
+      throw error;
+    }
+  }
+
+  #write(projectId: string, threadId: string, status: ThreadStatus, options: SetStatusOptions): Promise<Thread> {
     return this.#rows.changeAndAnnounce(
       projectId,
       threadId,

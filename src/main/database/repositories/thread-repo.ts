@@ -419,7 +419,7 @@ export class ThreadRepo {
 
   async #write(sql: string, params: SqlValue[], failure: string): Promise<void> {
     const written = await this.#database.executeViaWorker(sql, params);
-    if (!written.ok) throw new Error(written.error || failure);
+    if (!written.ok) throw new Error(written.error || failure, { cause: written.cause });
   }
 }
 

@@ -8,6 +8,7 @@ import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { mayPass } from '../../../database/sqlite-errors.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { runningTurn } from './running-turn.ts';
@@ -20,6 +21,7 @@ import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-si
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
+const RETRY_MS = 5_000;
 /** Stands between what the user pointed at and their words. */
 const BEFORE_WORDS = '\n\nUser message:\n';
 
@@ -245,6 +247,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       for (const message of due) this.#announce('steer.delivered', sessionId, message);
     } catch (error) {
       this.host.log.error('Held steer after-turn delivery failed:', error);
+      if (mayPass(error)) {
+        // A full disk keeps their marks as they are, and nobody else would look at them again.
+        setTimeout(() => void this.#beginNextTurn(threadId), RETRY_MS).unref();
+        return;
+      }
       for (const message of due) this.#announce('steer.released', sessionId, message);
     }
   }

@@ -525,6 +525,37 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('a message whose turn is due on a full disk opens it once there is room', async () => {
+    const driver = new ScriptedDriver();
+    driver.play(async (turn) => {
+      turn.accept();
+      await turn.wait(5_000);
+      turn.complete(turn.say('Done.'));
+      turn.idle();
+    });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'thread', 'And that', {});
+    const { threadManager } = engine;
+    const full = (): never => {
+      throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+    };
+    const mark = vi.spyOn(threadManager.transcripts, 'setUnread').mockImplementation(full);
+    const setStatus = threadManager.setStatus.bind(threadManager);
+    const status = vi
+      .spyOn(threadManager, 'setStatus')
+      .mockImplementation(async (...args) => (args[2] === 'completed' ? setStatus(...args) : full()));
+    await pass(60_000);
+    expect([mark.mock.calls.length > 0, driver.prompts.length]).toEqual([true, 1]);
+    for (const write of [mark, status]) write.mockRestore();
+    for (let seconds = 0; seconds < 300 && driver.prompts.length < 2; seconds += 1) await pass(1_000);
+    await rest(running, 'thread', 'completed');
+    expect(driver.prompts.map(({ text }) => text)).toEqual(['Do it', 'And that']);
+    expectAtRest(running, 'thread');
+  });
+
   test('the end of a failed turn that comes late does not end the next one', async () => {
     const driver = new ScriptedDriver();
     driver.play(
