@@ -1,4 +1,5 @@
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import { CRASHED_TURN_MESSAGE } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { draftOf } from '../conversation/draft-of.ts';
 import { askOf } from '../conversation/turns.ts';
@@ -43,12 +44,20 @@ export class UnreadMessages {
     if (isBack === false) notices.add({ kind: 'info', message: 'The agent has read it already.' });
   }
 
+  /** A turn that the app died over is taken up again after the start, and what waits for it with it. */
+  #goesOn({ status, lastError }: Thread): boolean {
+    const { config } = this.#workspace.settings;
+    return (
+      status === 'interrupted' && lastError === CRASHED_TURN_MESSAGE && config.get()?.resumeWorkOnRestart !== false
+    );
+  }
+
   /** After a turn that broke off nobody goes on behind the back of who wrote the next message. */
   async #giveBack(): Promise<void> {
     const thread = this.#workspace.currentThread();
     const open = this.#workspace.open.get();
     if (this.#isGivingBack || !thread || open?.threadId !== thread.id) return;
-    if (thread.status !== 'failed' && thread.status !== 'interrupted') return;
+    if ((thread.status !== 'failed' && thread.status !== 'interrupted') || this.#goesOn(thread)) return;
     // One without an end is still on its way.
     const message = open.conversation.next.get().findLast(({ completedAt }) => completedAt !== undefined);
     if (!message) return;

@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest';
+import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../lib/types/checkpoint.ts';
+import { Store } from './store.ts';
+import { UnreadMessages } from './unread-messages.ts';
+import type { Workspace } from './workspace.ts';
+
+test.each([
+  { lastError: APP_CLOSED_TURN_MESSAGE, resumeWorkOnRestart: true, back: 1 },
+  { lastError: CRASHED_TURN_MESSAGE, resumeWorkOnRestart: true, back: 0 },
+  { lastError: CRASHED_TURN_MESSAGE, resumeWorkOnRestart: false, back: 1 },
+])('a message for later goes back to who wrote it unless its turn goes on: $lastError', async (end) => {
+  const message = { id: 'next', role: 'user', completedAt: 1, parts: [{ type: 'text', text: 'Then add tests' }] };
+  const next = new Store<unknown[]>([message]);
+  const open = new Store<unknown>(undefined);
+  const takeBack = vi.fn(async () => {
+    next.set([]);
+    return true;
+  });
+  new UnreadMessages({
+    open,
+    threads: { all: new Store(new Map()) },
+    currentThread: () => ({ id: 't', projectId: 'p', status: 'interrupted', lastError: end.lastError }),
+    settings: { config: new Store({ resumeWorkOnRestart: end.resumeWorkOnRestart }) },
+    outbox: { isTaken: async () => true },
+    notices: { attempt: (work: () => unknown) => work() },
+    drafts: { takeBack },
+  } as unknown as Workspace);
+  open.set({ threadId: 't', conversation: { next } });
+  next.set([message]);
+  await new Promise(setImmediate);
+  expect(takeBack).toHaveBeenCalledTimes(end.back);
+});
