@@ -5,37 +5,13 @@ import type { Page } from 'playwright-core';
 import { RunningApp, TestHome } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';
 import { storeThreads } from './support/stored-threads.ts';
-import { printTyping } from './support/window.ts';
+import { openThread, printTyping } from './support/window.ts';
 
 const THREADS = 1_000;
 const LONG = 10_000;
 const SHORT = 80;
 const OPENINGS = 12;
 const PAGES_BACK = 100;
-
-/** From the click to the painted frame with the end of the conversation. */
-function openThread(page: Page, title: string): Promise<number> {
-  return page.evaluate(async (name) => {
-    const before = new Set(document.querySelectorAll('main .turn'));
-    const item = [...document.querySelectorAll<HTMLElement>('.threads .item')].find((each) => each.title === name);
-    const began = performance.now();
-    item?.click();
-    const isShown = (): boolean => {
-      const last = [...document.querySelectorAll('main .turn')].at(-1);
-      const view = document.querySelector('main .scroll')?.getBoundingClientRect();
-      return (
-        last !== undefined &&
-        view !== undefined &&
-        !before.has(last) &&
-        last.getBoundingClientRect().bottom <= view.bottom + 30
-      );
-    };
-    while (!isShown() && performance.now() - began < 10_000)
-      await new Promise((resolve) => requestAnimationFrame(resolve));
-    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-    return performance.now() - began;
-  }, title);
-}
 
 /** Scrolls up through what has to be fetched, and tells how long each frame took and how often the text jumped. */
 function readBack(page: Page): Promise<{ frames: number[]; jumps: number }> {

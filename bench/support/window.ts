@@ -42,6 +42,30 @@ export async function printTyping(page: Page, field = page.getByRole('textbox', 
   printFigures('a key to its painted frame', await toScreen.jsonValue(), 'ms', 1);
 }
 
+/** From the click to the painted frame with the end of the conversation. */
+export function openThread(page: Page, title: string): Promise<number> {
+  return page.evaluate(async (name) => {
+    const before = new Set(document.querySelectorAll('main .turn'));
+    const item = [...document.querySelectorAll<HTMLElement>('.threads .item')].find((each) => each.title === name);
+    const began = performance.now();
+    item?.click();
+    const isShown = (): boolean => {
+      const last = [...document.querySelectorAll('main .turn')].at(-1);
+      const view = document.querySelector('main .scroll')?.getBoundingClientRect();
+      return (
+        last !== undefined &&
+        view !== undefined &&
+        !before.has(last) &&
+        last.getBoundingClientRect().bottom <= view.bottom + 30
+      );
+    };
+    while (!isShown() && performance.now() - began < 10_000)
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    return performance.now() - began;
+  }, title);
+}
+
 /** `gaps` lie between the times at which the screen asked for frames. */
 export function printFrames(name: string, gaps: readonly number[]): void {
   const dropped = gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / FRAME_MS) - 1), 0);
