@@ -11,6 +11,8 @@ import { notePage, noteSource, recordPage } from '../support/ran-code.ts';
 const BUILT_PAGES = join(import.meta.dirname, '../../out/renderer');
 /** Each new window would otherwise load the pages of an address bar, which costs more than the app's own. */
 const NO_ADDRESS_BAR = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup';
+/** Each page lives for seconds. To compile its code once more, for speed, takes more work than it saves. */
+const COMPILED_ONCE = '--js-flags=--no-opt,--no-maglev';
 const POLICY =
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: appfile:; font-src 'self' data:; connect-src 'self'";
 const TYPES: Record<string, string> = {
@@ -55,7 +57,7 @@ export class PageHost implements AsyncDisposable {
         target: 'esnext',
         metafile: true,
       }),
-      chromium.launch({ executablePath: browserPath(), args: [NO_ADDRESS_BAR] }),
+      chromium.launch({ executablePath: browserPath(), args: [NO_ADDRESS_BAR, COMPILED_ONCE] }),
     ]);
     for (const source of Object.keys(standIn.metafile.inputs)) noteSource(resolve(source));
     const page = await browser.newPage();
