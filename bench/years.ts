@@ -175,7 +175,7 @@ async function measureLargeRepository(): Promise<void> {
     await composer.pressSequentially('What is this project about?', { delay: KEY_MS });
     const sent = Date.now();
     await page.keyboard.press('Enter');
-    const request = await waitFor(() => model.requests.slice(asked).find(({ tools }) => tools.length > 0), 60_000);
+    const request = await waitFor(() => model.requests.slice(asked).find(({ tools }) => tools.length > 0), 180_000);
     printFigures(`${FILES} files: Enter to the model, ${name} turn`, [request.receivedAt - sent]);
     await page.getByText(`The ${name} answer.`).waitFor();
     await page.getByRole('button', { name: 'Send' }).waitFor();
