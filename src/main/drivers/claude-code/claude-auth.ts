@@ -75,12 +75,16 @@ export class ClaudeSignInGate {
 
   /** Whether no process that starts now will renew the sign-in. */
   async isSignInLasting(): Promise<boolean> {
-    const environment = Object.entries(await this.#options.environment());
-    if (environment.some(([name, value]) => value && LASTING_ACCESS.test(name))) return true;
+    if (await this.#needsNoSignIn()) return true;
     if (process.platform === 'darwin') return false;
     const stored = await readJson(join(this.#options.configFolder, '.credentials.json')).catch(() => undefined);
     const expiresAt = isRecord(stored) ? numberOf(recordOf(stored, 'claudeAiOauth') ?? {}, 'expiresAt') : undefined;
     return expiresAt !== undefined && expiresAt - Date.now() > LASTING_MS;
+  }
+
+  async #needsNoSignIn(): Promise<boolean> {
+    const environment = Object.entries(await this.#options.environment());
+    return environment.some(([name, value]) => value && LASTING_ACCESS.test(name));
   }
 
   /** To be called before the turn's process starts: its first record may settle it. */
@@ -103,10 +107,11 @@ export class ClaudeSignInGate {
   }
 
   /**
-   * Whether the user is signed in. A check that fails counts as yes: the turn then shows the real error. Nobody who asks
-   * within `forMs` has to wait for the next check.
+   * Whether the user is signed in, or needs not be. A check that fails counts as yes: the turn then shows the real error.
+   * Nobody who asks within `forMs` has to wait for the next check.
    */
   async probeFirstPartyAuthentication(projectPath: string, forMs = 0): Promise<boolean> {
+    if (await this.#needsNoSignIn()) return true;
     const known = this.#probes.get(projectPath);
     const startedAt = Date.now();
     if (known !== undefined && startedAt + forMs - known < AUTH_PROBE_CACHE_MS) return true;
