@@ -10,6 +10,7 @@ import { probeSessionLiveness } from './session-liveness.ts';
 import { captureFailedTurnTranscript } from '../turns/turn-rereads.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
 import { isStopped } from '../turns/stops.ts';
+import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
 
 const SESSION_FAILED = 'Harness session failed';
 const RECENT_MESSAGES = 10;
@@ -63,11 +64,13 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     const settled =
       owned &&
       !movesOn &&
-      (await threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', {
-        read: false,
-        error,
-        errorDetail,
-      }));
+      (await storeOnceThereIsRoom(host, sessionId, () =>
+        threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', {
+          read: false,
+          error,
+          errorDetail,
+        }),
+      ));
     const turnId = record.activeTurnId;
     await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || SESSION_FAILED);
     if (settled && !paused) void host.turnSettled.run(settled);

@@ -7,6 +7,7 @@ import { type AgentMessage, UNREAD_MARKS, type UnreadMark } from '../../../../li
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
@@ -17,6 +18,7 @@ import { describesImages } from '../media/image-evidence.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { describeImages, type PromptOptions, requireActiveThread, TurnUnderWayError } from './turn-preparation.ts';
+import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-signals.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 
@@ -247,13 +249,22 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       for (const message of due) this.#announce('steer.delivered', sessionId, message);
     } catch (error) {
       this.host.log.error('Held steer after-turn delivery failed:', error);
-      if (mayPass(error)) {
-        // A full disk keeps their marks as they are, and nobody else would look at them again.
-        setTimeout(() => void this.#beginNextTurn(threadId), RETRY_MS).unref();
-        return;
-      }
+      // They are tried again.
+      if (mayPass(error)) return;
       for (const message of due) this.#announce('steer.released', sessionId, message);
     }
+  }
+
+  /** Nobody else would look at them again. */
+  #beginLater(threadId: string): void {
+    const again = (): void => {
+      const thread = this.host.threadManager.findThread(threadId);
+      // Until its rest can be written, it looks at work.
+      const isUnsettled = thread && isThreadBusyStatus(thread.status) && !runningTurn(this.host, thread.sessionId);
+      if (isUnsettled) this.#beginLater(threadId);
+      else void this.#beginNextTurn(threadId);
+    };
+    setTimeout(again, RETRY_MS).unref();
   }
 
   /** The answer stands below all of them. */
@@ -276,7 +287,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       });
     } catch (error) {
       isUnderWay = error instanceof TurnUnderWayError;
-      transcripts.setUnread(thread, messages, isUnderWay ? 'step' : 'stopped');
+      // On a full disk they are as due as before.
+      const mark = isUnderWay || mayPass(error) ? 'step' : 'stopped';
+      await storeOnceThereIsRoom(host, sessionId, async () => transcripts.setUnread(thread, messages, mark));
+      if (!isUnderWay && mayPass(error)) this.#beginLater(id);
       if (!isUnderWay) throw error;
     } finally {
       for (const message of messages) this.#leaving.delete(message.id);

@@ -23,6 +23,7 @@ import { clearTurnFields } from '../sessions/session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from '../processes/task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
 import { readTurnMessages, sinceMessage, storeTurnMessages } from './turn-rereads.ts';
+import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { recordToolUsageEvents } from '../utilities/tool-usage.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
 import { endDocumentTurn } from '../workflows/document-turns.ts';
@@ -326,7 +327,10 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
   const undone = thread?.assistantId && (await host.units['assistant-authoring']?.undoneByRun(thread));
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
   const rest = async (status: ThreadStatus, options: SetStatusOptions): Promise<Thread> => {
-    const settled = await host.threadManager.setStatus(projectId, threadId, status, options);
+    // Whatever drives the thread follows its rest, and would wait for good.
+    const settled = await storeOnceThereIsRoom(host, sessionId, () =>
+      host.threadManager.setStatus(projectId, threadId, status, options),
+    );
     void host.turnSettled.run(settled);
     return settled;
   };

@@ -11,7 +11,7 @@ import {
 } from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { applyGenerationStamps } from './turn-stamps.ts';
-import { storeAnswer } from './unsaved-answers.ts';
+import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 
 const MIRROR_PAGE = 100;
@@ -114,7 +114,9 @@ export async function storeTurnMessages(
   const shown = since === undefined ? restored : await withPictures(host, record, restored, since);
   // The rest is as it was read, and may have changed since.
   const changed = shown.filter((message) => !mirror.messages.includes(message));
-  await storeAnswer(host, sessionId, () => host.threadManager.upsertMessages(projectId, threadId, changed, sessionId));
+  await storeOnceThereIsRoom(host, sessionId, () =>
+    host.threadManager.upsertMessages(projectId, threadId, changed, sessionId),
+  );
   return sinceMessage(shown, anchorId);
 }
 

@@ -525,6 +525,28 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('whoever waits for the end of a turn hears of it once the disk has room', async () => {
+    await using running = await testEngine([new ScriptedDriver()]);
+    const { engine } = running;
+    const { threadManager } = engine;
+    const heard: ThreadStatus[] = [];
+    engine.turnSettled.add(({ status }) => heard.push(status));
+    await running.createThread('thread');
+    const setStatus = threadManager.setStatus.bind(threadManager);
+    let isFull = true;
+    vi.spyOn(threadManager, 'setStatus').mockImplementation(async (...args) => {
+      if (isFull && args[2] === 'completed') throw Object.assign(new Error('disk is full'), { errcode: 13 });
+      return setStatus(...args);
+    });
+    await say(engine, 'thread', 'Do it');
+    await pass(60_000);
+    expect(heard).toEqual([]);
+    isFull = false;
+    await rest(running, 'thread', 'completed');
+    expect(heard).toEqual(['completed']);
+    expectAtRest(running, 'thread');
+  });
+
   test('a message whose turn is due on a full disk opens it once there is room', async () => {
     const driver = new ScriptedDriver();
     driver.play(async (turn) => {

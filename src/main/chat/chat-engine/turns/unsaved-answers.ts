@@ -5,8 +5,15 @@ import { publishWorkingNote, setSessionStatus } from '../sessions/shown-status.t
 const RETRY_MS = 3_000;
 const NOTE = 'The answer is not saved yet';
 
-/** On a full disk an answer waits for room: people have seen it, and nobody else has it. Its thread says so meanwhile. */
-export async function storeAnswer<T>(host: ChatEngine, sessionId: string, store: () => Promise<T>): Promise<T> {
+/**
+ * On a full disk an answer waits for room: people have seen it, and nobody else has it. So does the end of its turn, which
+ * others follow. The thread says so meanwhile.
+ */
+export async function storeOnceThereIsRoom<T>(
+  host: ChatEngine,
+  sessionId: string,
+  store: () => Promise<T>,
+): Promise<T> {
   const status = host.sessionStatuses.get(sessionId) ?? { state: 'idle' };
   for (;;) {
     try {
