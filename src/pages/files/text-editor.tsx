@@ -10,7 +10,6 @@ import { ideOf } from '../ide/ide.ts';
 import { TextSince } from '../ide/text-since.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { followChosenCursor } from './chosen-cursor.ts';
 import type { EditedFile, EditedFiles } from './edited-files.ts';
 import { editorLook } from './editor-look.ts';
 import type { AddedText } from './file-body.tsx';
@@ -53,15 +52,15 @@ export default function TextEditor({ files, path, file, folder }: Props) {
       state: start(),
       parent: host.current,
       dispatchTransactions: (transactions, own) => {
-        if (!transactions.every(isChosen)) return;
         own.update(transactions);
         if (transactions.some((each) => each.docChanged)) onChange(own);
       },
     });
-    const isChosen = followChosenCursor(view);
     editor.current = view;
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
     view.contentDOM.tabIndex = 0;
+    // The browser has just put the cursor at the beginning. On a busy computer the editor would hear of it too late.
+    view.contentDOM.addEventListener('focus', () => view.update([]));
     view.contentDOM.addEventListener('save-file', () => onSave(view));
     view.contentDOM.addEventListener('save-mine', () => onSaveMine(view));
     view.contentDOM.addEventListener('add-text', ({ detail }: CustomEvent<AddedText>) => add(view, detail));
