@@ -164,12 +164,17 @@ export function sensitiveFileTargets(
 
   const add = (raw: string): void => {
     if (found.length >= MAX_TARGETS || raw === '' || raw.length > MAX_PATH || /[\r\n]/.test(raw)) return;
-    // The shell takes them out wherever they stand, as in `./"".env`.
-    const plain = raw.replace(/["']/g, '');
+    const isOdd = /[()=!;${}<>|"'`,]/;
+    const isFile = (path: string): boolean =>
+      exists !== undefined && attempt(() => exists(normalize(path.startsWith('/') ? path : `${cwd}/${path}`)), false);
+    // The shell takes them out wherever they stand, as in `./"".env`, unless they are part of the name.
+    const plain = /["']/.test(raw) && isFile(raw) ? raw : raw.replace(/["']/g, '');
     const value = plain.startsWith('file://')
       ? attempt(() => decodeURIComponent(new URL(plain).pathname).replace(/^\/(?=[a-z]:)/i, ''), '')
       : plain;
-    if (value === '' || value.startsWith('-') || value.includes('://') || /[()=!;${}<>|"'`,]/.test(value)) return;
+    if (value === '' || value.startsWith('-') || value.includes('://')) return;
+    // Such a word is seldom a file, but a file may have any name.
+    if (isOdd.test(value) && !isFile(value)) return;
     if (/^(?:process\.env|import\.meta\.env)(?:\.|$)/.test(value)) return;
     const absolute = normalize(/^(?:\/|[a-z]:[\\/])/i.test(value) ? value : `${cwd}/${value}`);
     const canonical = canonicalize === undefined ? absolute : attempt(() => normalize(canonicalize(value)), absolute);

@@ -26,13 +26,15 @@ const option = (letters: string, long: string): string =>
   String.raw`${REST}(?<=\s)(?:-[a-z]{0,8}[${letters}][a-z]{0,8}|--(?:${long}))${END}`;
 export const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
 /** Between a program and what it is to do; each may have a value. */
-const OPTIONS_BEFORE = String.raw`(?:\s+-\S+(?:\s+[^\s;&|-][^\s;&|]{0,200})?){0,8}`;
+export const OPTIONS_BEFORE = String.raw`(?:\s+-\S+(?:\s+[^\s;&|-][^\s;&|]{0,200})?){0,8}`;
 
 /** What takes away work that no commit has. */
 const DISCARDING_PATTERNS = [
-  `${GIT}(?:clean\\b(?!${CLEAN_PREVIEW})|reset\\s${REST}--hard|stash\\s+(?:drop|clear))`,
+  `${GIT}(?:clean\\b(?!${CLEAN_PREVIEW})|reset\\s${REST}--(?:hard|merge)|stash\\s+(?:drop|clear))`,
   `${GIT}(?:checkout\\s(?:${REST}\\s)?(?:--\\s|\\.(?:\\s|$))|restore\\s(?!${REST}--staged))`,
   `${GIT}(?:(?:checkout|checkout-index|switch|submodule\\s+deinit)\\s${option('f', 'force|discard-changes')}|restore\\s${option('W', 'worktree')})`,
+  `${GIT}diff\\b[^;\\n]{0,1000}?\\|\\s*${GIT}apply\\s${option('R', 'reverse')}`,
+  `${START}(?:hg\\s+(?:purge|strip|revert|up(?:date)?\\s${REST}(?<=\\s)(?:-C|--clean))|svn\\s+revert)${END}`,
   // With a file behind the commit, the file is overwritten.
   String.raw`${GIT}checkout\s+(?:(?:-q|--quiet)\s+)?[^\s;&|-][^\s;&|]*[ \t]+[a-z_.*"']`,
 ];
@@ -47,18 +49,21 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   String.raw`\bfd(?:find)?\s${REST}\s(?:-x|--exec-batch)\s+(?:rm|unlink|shred|srm)${END}`,
   // Under another name nothing would know it again.
   `${START}(?:cp|ln|mv|install)\\s${REST}(?:\\bbin/|\\bwhich\\s+|\\bcommand\\s+-v\\s+)(?:rm|unlink|shred|srm)${END}`,
-  `${GIT}(?:rm\\s(?!${REST}--cached)|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|update-ref\\s+-d)`,
+  `\\balias\\s+[^\\s=]{1,64}=["']?(?:\\S{0,200}/)?(?:rm|unlink|shred|srm)${END}`,
+  `${GIT}(?:rm\\s(?!${REST}--cached)|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|update-ref\\s)`,
   `${GIT}(?:branch\\s${REST}--(?:delete\\s+)?force|worktree\\s+remove\\s${REST}(?:-f\\b|--force))`,
-  `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|\\s[+:]\\S)`,
+  `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|--prune|\\s[+:]\\S)`,
+  // Only a branch of the user's own may hold commits that nobody else has.
+  `${GIT}(?:fetch|pull)(?:${REST}\\s\\+|(?=${REST}\\s(?:-f|--force)\\s)${REST}\\s)[^\\s:@+-][^\\s:@]{0,200}:(?!//|refs/(?:remotes|tags|pull)/)[^\\s:]`,
   `${GIT}(?:read-tree\\s${REST}--reset|gc\\s${REST}--prune=(?:now|all)|prune${END})`,
   `\\b(?:g?tar|rsync)\\s${REST}--(?:remove-(?:source-)?files|recursive-unlink)|${START}zip\\s${option('m', 'move')}`,
   `${START}(?:cp\\s+(?:-\\S+\\s+){0,8}/dev/null\\s|mv\\s${REST}\\s/dev/null${END}(?<!>\\s*/dev/null))`,
-  String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+r[mb]|rclone${OPTIONS_BEFORE}\s+(?:delete|purge))\b`,
+  String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+(?:r[mb]|rsync\s+(?:-\w+\s+)*-\w*d)|rclone${OPTIONS_BEFORE}\s+(?:delete|purge|sync))\b`,
   // What comes through a pipe or from the network runs unread.
   String.raw`${PIPED_TO}(?:${SHELL})(?:[ \t]+-(?:s\b|[^\sc]*(?=\s|$))){0,8}[ \t]*(?:$|[;&|)"'>]|\d>|(?<=\s-s?\s|\s--\s))`,
   String.raw`${DOWNLOAD}[^;\n]{0,1000}?${PIPED_TO}(?:${LANGUAGE})[ \t]*(?:$|[;&|)"'>]|-(?:\s|$))`,
   String.raw`(?:\b(?:${SHELL}|${LANGUAGE}|eval|source)|(?:^|[\s;&|])\.)\s+(?:-\S+\s+){0,4}(?:<\s+)?["']?(?:[<$]?\(|${'`'})\s*${DOWNLOAD}`,
-  `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel)(?:\\s|$)`,
+  `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel|blkdiscard|[lvp]vremove|vgremove)(?:\\s|$)`,
   `${START}dd\\s${REST}\\bof=`,
   String.raw`>\s*/dev/(?!null\b|std|tty|fd/)\w`,
   // A right that is only added takes nothing away.
@@ -75,15 +80,15 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
   // Decoded only while it runs.
   String.raw`(?:\beval|\b(?:${SHELL})\s+-\w*c)\s+["']?(?:\$\(|${'`'})[^)${'`'}\n]{0,1000}\b(?:base64|xxd|openssl)\b`,
-  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdropdb\s|\bmigrate\s+reset\b|\bflush(?:all|db)\b`,
-  String.raw`\bdb:(?:drop|reset|wipe|schema:load|migrate:reset)\b|\bmigrate:(?:fresh|refresh|reset)\b|\bschema:drop\b|\becto\.(?:drop|reset)\b|\bdatabase\s+drop\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
-  String.raw`\b(?:rmtree|rmSync|unlinkSync|rmdirSync|remove_tree|FileUtils\.rm\w*|File\.delete|os\.(?:remove|unlink|removedirs)|fs(?:\.promises)?\.(?:rm|unlink))\b`,
+  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdrop(?:db|user)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bmigrate\s+reset\b|\bflush(?:all|db)\b`,
+  String.raw`\bdb:(?:drop|reset|wipe|purge|truncate_all|schema:load|seed:replant|migrate:reset)\b|\bmigrate:(?:fresh|refresh|reset)\b|\bschema:drop\b|\becto\.(?:drop|reset)\b|\bdatabase\s+drop\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
+  String.raw`\b(?:rmtree|rmSync|unlinkSync|rmdirSync|remove_tree|FileUtils\.r(?:m|emove)\w*|File\.delete|os\.(?:remove|unlink|removedirs)|fs(?:\.promises)?\.(?:rm|unlink))\b`,
   String.raw`\b(?:remove-item|format-volume)\b|${START}(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)|${START}(?:del|erase)\s(?!\w+\[["'])|${START}format\s+[a-z]:`,
 ].map((pattern) => new RegExp(pattern, 'im'));
 const DISCARDING = DISCARDING_PATTERNS.map((pattern) => new RegExp(pattern, 'i'));
 /** In small letters, git refuses where something would be lost. */
 const FORCED_BRANCH = new RegExp(
-  String.raw`${GIT}(?:branch\s${REST}(?<=\s)-\w*[Df]|checkout\s${REST}(?<=\s)-\w*B|switch\s${REST}(?<=\s)-\w*C)`,
+  String.raw`${GIT}(?:branch\s${REST}(?<=\s)-\w*[Df]|checkout\s${REST}(?<=\s)-\w*B|switch\s${REST}(?<=\s)(?:-\w*C|--force-create))`,
   'm',
 );
 
@@ -92,13 +97,26 @@ const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
-  /(?<![\w/-])unlink(?![\w./-])|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
+  /(?<![\w/-])unlink(?![\w./-])|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|\b(?:requests|httpx|axios)\.delete\((?!f?["'`]https?:\/\/(?:localhost|127\.))|["']os["']\)\.remove\b/;
 
 const DATABASE_PROGRAM =
   /^(?:.*\/)?(?:psql|mysql|mariadb|sqlite3?|sqlcmd|duckdb|mongo(?:sh)?|redis-cli|clickhouse(?:-client)?|cockroach|bq)$/;
 /** Data that a statement takes away or overwrites in every row. */
 const REMOVING_STATEMENT =
   /\bdelete\s+from\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
+
+/** An application's own console, and what its records are taken away with. */
+const CONSOLE =
+  /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell)\b/;
+const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?(?![\w?])/i;
+
+const DESTROYING_WORD = /^(?:delete|del|destroy|purge|wipe|drop|erase|terminate|forget)(?:[_-][\w-]+)?$/i;
+/** Behind these it may be the name of a test, a script or a branch; git and GitHub have patterns of their own. */
+const TAKES_NAMES =
+  /^(?:git|gh|curl|which|man|code|make|just|task|rg|ag|fd|go|cargo|dotnet|mvn|gradle|bundle|npm|npx|pnpm|yarn|bunx?|uvx?|poetry|jest|vitest|mocha|ava|playwright|cypress|pytest|phpunit|rspec)$/;
+/** So it is behind these, and what a cache held is made again. */
+const BEFORE_NAME = /^(?:run|exec|test|generate|g|create|new|add|cache)$|^\W/;
+const THIS_MACHINE = /^(?:https?:\/\/)?(?:localhost|127\.|:\d)/;
 
 const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
 /** Of `sed`, without the letter that runs the result. */
@@ -150,7 +168,7 @@ export function isDestructiveCommand(written: string): boolean {
   }));
   // Quotes and escapes inside a name hide it from the patterns.
   if (steps.some(({ name, kind }) => kind === 'cleans' || (kind === 'removes' && name !== 'rmdir'))) return true;
-  if (hasUnknownName(command) || startsLoadedFile(segments)) return true;
+  if (hasUnknownName(command) || startsLoadedFile(segments) || segments.some(saysThatItDestroys)) return true;
   const outside = segments.map((segment) => segment.text).join('\n');
   // The text of a here document is only data for a command that writes it to a file. Behind a quoted word it stays as it is.
   const isData =
@@ -171,12 +189,15 @@ export function isDestructiveCommand(written: string): boolean {
   if (RUNS_LANGUAGE.test(text) && REMOVING_CALL.test(text)) return true;
   if (run.some(({ tokens }) => tokens.some((token) => DATABASE_PROGRAM.test(token))) && REMOVING_STATEMENT.test(text))
     return true;
+  if (CONSOLE.test(text) && (REMOVING_RECORDS.test(text) || REMOVING_STATEMENT.test(text))) return true;
   // Behind a wrapper, too, quotes may hide a name.
   const unquoted = /["'\\]/.test(text)
     ? run.map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' ')).join('\n')
     : '';
+  // As programs give the words of a command.
+  const listed = RUNS_LANGUAGE.test(text) ? text.replace(/["']\s*,\s*\[?\s*["']/g, ' ') : '';
   return [...DESTRUCTIVE_COMMAND_PATTERNS, FORCED_BRANCH].some(
-    (pattern) => pattern.test(text) || pattern.test(unquoted),
+    (pattern) => pattern.test(text) || pattern.test(unquoted) || pattern.test(listed),
   );
 }
 
@@ -202,6 +223,20 @@ function handlesText({ tokens }: ShellSegment): boolean {
 
 const isReplacementOrFile = (token: string): boolean =>
   REPLACEMENT.test(token) || /^(?:-[Einr]*e?|-i\.\w+|[\w@./*-]*\.\w+)$/.test(token);
+
+/** Whatever the program is, as in `zfs destroy pool/data`. */
+function saysThatItDestroys({ tokens }: ShellSegment): boolean {
+  const words = tokens.slice(tokens.findIndex((token) => !BEFORE_COMMAND.has(token)));
+  const at = words.findIndex((word, index) => index > 0 && DESTROYING_WORD.test(word));
+  return (
+    at > 0 &&
+    at < Math.min(4, words.length - 1) &&
+    !TAKES_NAMES.test(words[0] ?? '') &&
+    !words.slice(1, at).some((word) => BEFORE_NAME.test(word)) &&
+    !words.some((word) => THIS_MACHINE.test(word)) &&
+    stepEffect(words.filter((word) => !/[<>]/.test(word)))?.kind === 'runs'
+  );
+}
 
 /** What one step fetches from the network and a later one starts runs as unread as through a pipe. */
 function startsLoadedFile(segments: readonly ShellSegment[]): boolean {

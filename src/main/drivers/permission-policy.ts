@@ -292,8 +292,7 @@ export class PermissionPolicy {
 
   /** The files that a command names count as those of a reading or writing tool do. */
   private protectedFileDenial(commands: readonly string[]): Denial | undefined {
-    if (commands.some(printsSecret))
-      return { reason: 'This command shows a key or password that you are signed in with', risk: 'critical' };
+    if (commands.some(printsSecret)) return { reason: 'This command shows a key or password', risk: 'critical' };
     if (this.options.guardsSecretFiles) return undefined;
     const { projectRoot } = this.owned;
     const named = commands

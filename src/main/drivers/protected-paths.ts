@@ -3,7 +3,7 @@ import { parentPath, resolvePath, toPosixPath } from '../../lib/path-text.ts';
 import { sensitiveFileTargets } from '../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../lib/types/app-config.ts';
 import type { PolicyFiles } from '../../lib/types/permission.ts';
-import { END, GIT, REST, START } from './destructive-commands.ts';
+import { END, GIT, OPTIONS_BEFORE, REST, START } from './destructive-commands.ts';
 import { withOwnValues } from './own-values.ts';
 
 /** Files that stay protected inside a project. What values the app took out of them is kept below its own folder. */
@@ -12,7 +12,15 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   '*.env',
   '.tdl/secrets/**',
   // Where programs of the command line keep what they sign in with.
+  '.*/credentials',
   '.git-credentials',
+  '.cargo/credentials.toml',
+  '.terraform.d/credentials.tfrc.json',
+  '.vault-token',
+  '.m2/settings.xml',
+  '.my.cnf',
+  '.s3cfg',
+  'rclone.conf',
   '.config/gh/hosts.yml',
   '.docker/config.json',
   '.kube/config',
@@ -24,6 +32,13 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   '.claude/.credentials.json',
   '.pi/agent/auth.json',
   'opencode/auth.json',
+  // Passwords, and what was typed, which may be one.
+  '.password-store/**',
+  '.local/share/keyrings/**',
+  '.mozilla/**',
+  '.config/google-chrome/**',
+  '.config/chromium/**',
+  '.*_history',
   // The keys that a program was started with.
   'proc/*/environ',
 ];
@@ -31,13 +46,21 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
 /** They show which secrets there are, and hold none. */
 const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$/i;
 
-/** They print what the user is signed in with, wherever that is kept. */
-const PRINTED_SECRET = new RegExp(
-  `${GIT}credential(?:-\\w+)?\\s+(?:fill|get)${END}|${START}(?:gh\\s+auth\\s+(?:token|git-credential|status\\s${REST}(?:-t|--show-token))|aws\\s+configure\\s+(?:export-credentials|get\\s+\\S*(?:secret|token)\\S*)|gpg\\s${REST}--export-secret-(?:sub)?keys|gcloud\\s+auth\\s${REST}print-\\w+-token|az\\s+account\\s+get-access-token|security\\s+find-\\w+-password|secret-tool\\s+lookup)${END}`,
-  'm',
-);
+/** They print what the user is signed in with, wherever that is kept, */
+const PRINTED_SECRET = [
+  `${GIT}credential(?:-\\w+)?\\s+(?:fill|get)${END}`,
+  `${START}(?:gh\\s+auth\\s+(?:token|git-credential|status\\s${REST}(?:-t|--show-token))|aws\\s+configure\\s+(?:export-credentials|get\\s+\\S*(?:secret|token)\\S*)|gpg\\s${REST}--export-secret-(?:sub)?keys|gcloud\\s+auth\\s${REST}print-\\w+-token|az\\s+account\\s+get-access-token|security\\s+(?:find-\\w+-password|dump-keychain)|secret-tool\\s+lookup)${END}`,
+  // or a password out of its store: the user's, a service's, a cluster's,
+  `${START}(?:(?:op|bw|rbw|lpass|pass|gopass|keyring)\\s(?!\\s*run\\s)(?:${REST}\\s)?(?:read|get|show)|pass\\s+(?:-c\\s+)?[\\w.@-]+/\\S+|heroku\\s+config(?::get)?)${END}`,
+  `${START}(?!rg\\s|\\w*grep\\s)[\\w-]{1,40}${OPTIONS_BEFORE}(?:\\s+[a-z][\\w-]{0,40})?\\s+(?:secrets?(?:manager)?|kv|ssm)(?:\\s+versions)?\\s+(?:get|show|access|read|view|download|reveal)(?:-secret-value|-parameters?\\s(?=${REST}--with-decryption)\\S*)?${END}`,
+  `\\b(?:kubectl|oc)\\s(?=${REST}\\bget\\s)(?=${REST}\\s(?:-o|--output|--template)[= ]?(?!name\\b|wide\\b)\\S)${REST}\\ssecrets?(?=[\\s/,;&|)]|$)`,
+  // or what is kept encrypted,
+  `${START}(?:sops|age|ansible-vault|gpg2?)\\s(?:${REST}\\s)?(?:-d|--decrypt|decrypt|view)${END}`,
+  // or send every key that they were started with.
+  `${START}(?:env|printenv|export\\s+-p)\\s*\\|[^;\\n]{0,1000}?\\b(?:curl|wget|nc|ncat|socat)\\s`,
+].map((pattern) => new RegExp(pattern, 'm'));
 
-export const printsSecret = (command: string): boolean => PRINTED_SECRET.test(command);
+export const printsSecret = (command: string): boolean => PRINTED_SECRET.some((pattern) => pattern.test(command));
 
 /** They tell that a file is there or who may read it, and nothing of what it holds. */
 const LOOKS =
@@ -50,6 +73,12 @@ const FOUND =
   /(?<!\s(?:!|-not)\s{0,9})(?<=\s)-i?name(?=\s)(?=[^;&\n]{0,1000}(?:\s-(?:exec|ok)|\|\s{0,9}(?:xargs|parallel|while)\b))/g;
 /** As in `.env{,.local}`. */
 const BRACES = /([^\s;&|{}"']{0,100})\{([^\s{}"']{1,400})\}([^\s;&|{}"']{0,100})/g;
+/** A word with escapes, as in `my\\ notes`, */
+const WORD = /(?:\\[^\w\n]|[^\s;&|<>"'\\])+/g;
+/** and one with a choice of letters, as in `.[e]nv`. */
+const LETTERS = /\[(?:([^\]\s!^])|[^\]\s]{2,40})\]/g;
+/** Other signs hardly ever stand in a path. */
+const PLAIN_PATH = /^[^()=!;${}<>|"'`,]*$/;
 const ENTERED = /(?:\bcd|\bpushd|\s-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|()"']+))/g;
 const MAX_FOLDERS = 8;
 const KNOWN_FOLDERS = [
@@ -68,6 +97,8 @@ export function protectedFilesOf(
 ): string[] {
   const command = withOwnValues(written, KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
+    .replace(WORD, (word) => (word.includes('\\') ? `"${word.replace(/\\(.)/g, '$1')}"` : word))
+    .replace(LETTERS, (_, letter = '?') => letter)
     .replace(LOOKS, '')
     .replace(STARTED_WITH, '')
     .replace(FOUND, '')
@@ -81,24 +112,25 @@ export function protectedFilesOf(
     .slice(0, MAX_FOLDERS)
     .map((found) => found.slice(1).find(Boolean) ?? '');
   const folders = [projectRoot];
-  for (const folder of entered) folders.push(files.realPath(folder) ?? resolvePath(folders.at(-1) ?? '', folder));
+  const home = files.realPath('~') ?? '/';
+  const place = (folder: string, path: string): string =>
+    followed(resolvePath(folder, path.replace(/^~(?=$|\/)/, home)), files);
+  for (const folder of entered) folders.push(place(folders.at(-1) ?? '', folder));
   // An earlier state holds files that are gone, and on another machine none can be looked at.
   const isUnseen =
     /\bgit\s+(?:\S{1,200}\s+){0,4}(?:show|cat-file)\s/.test(command) ||
     entered.some((folder) => /[$`]/.test(folder)) ||
     files.realPath(projectRoot) === undefined;
-  const found = folders.flatMap((folder) => {
-    const real = (path: string): string =>
-      files.realPath(path.startsWith('~') ? path : resolvePath(folder, path)) ?? path;
-    return sensitiveFileTargets(
+  const found = folders.flatMap((folder) =>
+    sensitiveFileTargets(
       'bash',
       { command },
       folder,
       patterns,
-      real,
-      (path) => isUnseen || files.realPath(path) !== undefined,
-    );
-  });
+      (path) => place(folder, path),
+      (path) => (isUnseen && PLAIN_PATH.test(path)) || files.realPath(path) !== undefined,
+    ),
+  );
   return [...new Set(found.map(({ path }) => path))];
 }
 
