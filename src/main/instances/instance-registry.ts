@@ -24,7 +24,7 @@ const THREAD_CHANGE_BATCH_LIMIT = 64;
 const KEPT_NOTICES = 64;
 const MAX_DELIVERED_IDS = 1_024;
 const WATCHER_RESTART_MS = 5_000;
-const LIVE_ENTRIES_TTL_MS = 1_000;
+const ENTRIES_TTL_MS = 1_000;
 const OWNER_FILE = 'owner.json';
 
 interface InstanceRegistryOptions {
@@ -275,14 +275,12 @@ export class InstanceRegistry {
     this.#cached = undefined;
   }
 
+  /** The files are read once in a while, but whoever was killed since is gone at once. */
   #liveEntries(): InstanceEntry[] {
     const now = performance.now();
-    if (this.#cached && now - this.#cached.at < LIVE_ENTRIES_TTL_MS) return this.#cached.entries;
-    const entries = this.#entryFiles()
-      .flatMap((name) => this.#readEntry(name) ?? [])
-      .filter((entry) => this.#isLive(entry));
-    this.#cached = { at: now, entries };
-    return entries;
+    if (!this.#cached || now - this.#cached.at >= ENTRIES_TTL_MS)
+      this.#cached = { at: now, entries: this.#entryFiles().flatMap((name) => this.#readEntry(name) ?? []) };
+    return this.#cached.entries.filter((entry) => this.#isLive(entry));
   }
 
   #entryFiles(): string[] {
