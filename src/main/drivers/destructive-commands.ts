@@ -39,9 +39,20 @@ const DISCARDING_PATTERNS = [
   String.raw`${GIT}checkout\s+(?:(?:-q|--quiet)\s+)?[^\s;&|-][^\s;&|]*[ \t]+[a-z_.*"']`,
 ];
 
+/** What is lost on other machines, in accounts and on whole disks. */
+const ELSEWHERE_PATTERNS = [
+  `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|--prune|\\s[+:]\\S)`,
+  String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+(?:r[mb]|rsync\s+(?:-\w+\s+)*-\w*d)|rclone${OPTIONS_BEFORE}\s+(?:delete|purge|sync))\b`,
+  `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel|blkdiscard|(?:lv|pv|vg)remove)(?:\\s|$)`,
+  `${START}dd\\s${REST}\\bof=`,
+  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+delete|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:apply\s${REST}(?<=\s)-)?destroy|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish)\b`,
+  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|gh)${OPTIONS_BEFORE}(?:\\s+[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset)(?![\\w])`,
+];
+
 /** What removes, overwrites or throws away more than one edit would. */
 export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   ...DISCARDING_PATTERNS,
+  ...ELSEWHERE_PATTERNS,
   `${START}(?:rm|unlink|shred|srm)${END}`,
   String.raw`(?<![\w-]|\bgit\s{1,9})rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
   `\\bfind\\s${REST}\\s-delete\\b`,
@@ -52,19 +63,15 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   `\\balias\\s+[^\\s=]{1,64}=["']?(?:\\S{0,200}/)?(?:rm|unlink|shred|srm)${END}`,
   `${GIT}(?:rm\\s(?!${REST}--cached)|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|update-ref\\s)`,
   `${GIT}(?:branch\\s${REST}--(?:delete\\s+)?force|worktree\\s+remove\\s${REST}(?:-f\\b|--force))`,
-  `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|--prune|\\s[+:]\\S)`,
   // Only a branch of the user's own may hold commits that nobody else has.
   `${GIT}(?:fetch|pull)(?:${REST}\\s\\+|(?=${REST}\\s(?:-f|--force)\\s)${REST}\\s)[^\\s:@+-][^\\s:@]{0,200}:(?!//|refs/(?:remotes|tags|pull)/)[^\\s:]`,
   `${GIT}(?:read-tree\\s${REST}--reset|gc\\s${REST}--prune=(?:now|all)|prune${END})`,
   `\\b(?:g?tar|rsync)\\s${REST}--(?:remove-(?:source-)?files|recursive-unlink)|${START}zip\\s${option('m', 'move')}`,
   `${START}(?:cp\\s+(?:-\\S+\\s+){0,8}/dev/null\\s|mv\\s${REST}\\s/dev/null${END}(?<!>\\s*/dev/null))`,
-  String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+(?:r[mb]|rsync\s+(?:-\w+\s+)*-\w*d)|rclone${OPTIONS_BEFORE}\s+(?:delete|purge|sync))\b`,
   // What comes through a pipe or from the network runs unread.
   String.raw`${PIPED_TO}(?:${SHELL})(?:[ \t]+-(?:s\b|[^\sc]*(?=\s|$))){0,8}[ \t]*(?:$|[;&|)"'>]|\d>|(?<=\s-s?\s|\s--\s))`,
   String.raw`${DOWNLOAD}[^;\n]{0,1000}?${PIPED_TO}(?:${LANGUAGE})[ \t]*(?:$|[;&|)"'>]|-(?:\s|$))`,
   String.raw`(?:\b(?:${SHELL}|${LANGUAGE}|eval|source)|(?:^|[\s;&|])\.)\s+(?:-\S+\s+){0,4}(?:<\s+)?["']?(?:[<$]?\(|${'`'})\s*${DOWNLOAD}`,
-  `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel|blkdiscard|[lvp]vremove|vgremove)(?:\\s|$)`,
-  `${START}dd\\s${REST}\\bof=`,
   String.raw`>\s*/dev/(?!null\b|std|tty|fd/)\w`,
   // A right that is only added takes nothing away.
   String.raw`${START}(?:chmod\s(?!(?:-\w+\s+){0,8}[ugoa]*\+[rwx]+\s)|chown\s|chgrp\s)${REST}(?<=\s)-(?:\w*R|-recursive)`,
@@ -74,8 +81,6 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   `\\brsync\\s${REST}--del`,
   String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:\bprune|\bvolume\s+(?:rm|remove))\b`,
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down)\s${REST}(?<=\s)(?:-\w*v\b|--volumes)`,
-  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+delete|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:apply\s${REST}(?<=\s)-)?destroy|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish)\b`,
-  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|gh)${OPTIONS_BEFORE}(?:\\s+[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset)(?![\\w])`,
   String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
   // Decoded only while it runs.
@@ -86,6 +91,7 @@ export const DESTRUCTIVE_COMMAND_PATTERNS: readonly RegExp[] = [
   String.raw`\b(?:remove-item|format-volume)\b|${START}(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)|${START}(?:del|erase)\s(?!\w+\[["'])|${START}format\s+[a-z]:`,
 ].map((pattern) => new RegExp(pattern, 'im'));
 const DISCARDING = DISCARDING_PATTERNS.map((pattern) => new RegExp(pattern, 'i'));
+const ELSEWHERE = ELSEWHERE_PATTERNS.map((pattern) => new RegExp(pattern, 'i'));
 /** In small letters, git refuses where something would be lost. */
 const FORCED_BRANCH = new RegExp(
   String.raw`${GIT}(?:branch\s${REST}(?<=\s)-\w*[Df]|checkout\s${REST}(?<=\s)-\w*B|switch\s${REST}(?<=\s)(?:-\w*C|--force-create))`,
@@ -109,6 +115,9 @@ const REMOVING_STATEMENT =
 const CONSOLE =
   /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell)\b/;
 const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?(?![\w?])/i;
+
+const REMOVING_FILE =
+  /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:deleteMany|drop(?:Database)?)\s*\(/i;
 
 const DESTROYING_WORD = /^(?:delete|del|destroy|purge|wipe|drop|erase|terminate|forget)(?:[_-][\w-]+)?$/i;
 /** Behind these it may be the name of a test, a script or a branch; git and GitHub have patterns of their own. */
@@ -159,6 +168,15 @@ export function discardsWork(step: string): boolean {
   return !/\sclean\s.*(?<=\s)-\w*X/.test(step) && DISCARDING.some((pattern) => pattern.test(step));
 }
 
+export const destroysElsewhere = (step: string): boolean => ELSEWHERE.some((pattern) => pattern.test(step));
+
+export const startsDatabase = (words: readonly string[]): boolean => words.some((word) => DATABASE_PROGRAM.test(word));
+
+/** The text of a file that a database runs. What it only stores, and what holds no data, doesn't count. */
+export function removesData(statements: string): boolean {
+  return REMOVING_FILE.test(statements.replace(/--.*|\/\*[^]*?\*\/|'[^']*'/g, ''));
+}
+
 export function isDestructiveCommand(written: string): boolean {
   const command = withOwnValues(withoutMessages(written), [['IFS', ' ']]);
   const segments = shellSegments(command, { posix: true }) ?? [];
@@ -187,8 +205,7 @@ export function isDestructiveCommand(written: string): boolean {
       ? run.map((segment) => `${segment.joint} ${segment.text}`).join('\n')
       : command;
   if (RUNS_LANGUAGE.test(text) && REMOVING_CALL.test(text)) return true;
-  if (run.some(({ tokens }) => tokens.some((token) => DATABASE_PROGRAM.test(token))) && REMOVING_STATEMENT.test(text))
-    return true;
+  if (run.some(({ tokens }) => startsDatabase(tokens)) && REMOVING_STATEMENT.test(text)) return true;
   if (CONSOLE.test(text) && (REMOVING_RECORDS.test(text) || REMOVING_STATEMENT.test(text))) return true;
   // Behind a wrapper, too, quotes may hide a name.
   const unquoted = /["'\\]/.test(text)

@@ -171,14 +171,15 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
 
   // In a chat that owns its folder and may read nothing else.
   const chat = { scratchPaths: [project], workspaceRoots: [], restrictToAllowed: true };
-  it.each(['python3 wipe.py', 'node src/report.js src/a', 'ffmpeg -i src/a build/b', 'make'])(
+  it.each(['python3 report.py', 'node src/report.js src/a', 'ffmpeg -i src/a build/b', 'make'])(
     'a chat may run in its own folder: %s',
     (command) => {
       expect(judge(command, chat)).toBe(SCRATCH);
     },
   );
 
-  const DENIED = /^(?:Work inside this chat workspace is already authorized|Recursive or destructive)/;
+  const DENIED =
+    /^(?:Work inside this chat workspace is already authorized|Recursive or destructive|The script that this starts)/;
   it.each([
     'cat link/keep',
     'cat ../outside/keep',
@@ -199,6 +200,7 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'rm -rf src/../../outside/*/',
     'cd .tdl/tmp && env sh -c "rm -rf ../../../outside/sub"',
     'python3 ../outside/wipe.py',
+    'python3 wipe.py',
     'rm -rf build; cat ~/keep',
     'rm -rf build && cat link/keep',
   ])('never scratch: %s', (command) => {

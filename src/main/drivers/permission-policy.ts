@@ -24,12 +24,16 @@ import {
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { DEFAULT_PROTECTED_PATTERNS, printsSecret, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
+import type { Script } from './started-scripts.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
 
 /** What tests and builds leave there is nobody's work, unless the project itself lies there. */
 const TEMPORARY = '/tmp';
+
+/** A line of a script, and no comment, that may name a file elsewhere. */
+const LEAVES_PROJECT = /^(?!\s*#).*(?:~|\bHOME\b|\.\.|[\s"'=@:]\/)/;
 
 /** A request as the rules read it. */
 interface ReadRequest {
@@ -314,8 +318,20 @@ export class PermissionPolicy {
       !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
     const mayClean = (folder: string | undefined, ignored: boolean): boolean =>
       this.owned.isConfinedCleaning(folder, ignored);
+    // The project's own are its scripts' to use.
+    const secretIn = ({ text, folder }: Script): string | undefined => {
+      if (this.options.guardsSecretFiles) return undefined;
+      const lines = text.replace(/\\\n/g, ' ').split('\n');
+      const run = lines.filter((line) => LEAVES_PROJECT.test(line)).join('\n');
+      // What one only hands on to another program is what it is for.
+      if (printsSecret(text.replace(/\$\(|`/g, ' _'))) return 'shows a key or password';
+      const secret = protectedFilesOf(run, folder, this.protectedPatterns, this.files).find(
+        (path) => !isWithinDirectory(projectRoot, path) && !this.owned.isAllowedPath(path),
+      );
+      return secret && `uses a file that may hold secrets: ${secret}`;
+    };
     for (const command of commands) {
-      const reason = lossByFiles(command, projectRoot, this.files, { isOutside, mayClean });
+      const reason = lossByFiles(command, projectRoot, this.files, { isOutside, mayClean, secretIn });
       if (reason !== undefined) return { reason, risk: 'critical' };
     }
     return undefined;
