@@ -10,6 +10,7 @@ import { GitRefusal, GIVEN_UP_MESSAGE, remoteIssueKind, REWRITTEN_MESSAGE } from
 import { assertRemote, commitOf, isAncestor } from './git-reads.ts';
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';
+import { pullPastFiles } from './pull-past-files.ts';
 import { PeerSync, type PeerSyncOptions, type ScanReferences } from './peer-sync.ts';
 
 const PULL_FLAGS = { merge: '--no-rebase', rebase: '--rebase', 'ff-only': '--ff-only' };
@@ -34,7 +35,7 @@ export class GitServiceSync {
     return this.#core.mutate(projectPath, (git) =>
       this.#core.enqueueRemote(projectPath, async () => {
         if (await rebasesOnPull(git)) await refuseLeavingOut(git);
-        await git.run('pull');
+        await pullPastFiles(git, () => git.run('pull'));
       }),
     );
   }
@@ -52,7 +53,7 @@ export class GitServiceSync {
           if (strategy === 'rebase' && source.length === 0 && !leavesOut) {
             await refuseLeavingOut(client);
           }
-          await integrate(client, 'pull', PULL_FLAGS[strategy], ...source);
+          await pullPastFiles(client, () => integrate(client, 'pull', PULL_FLAGS[strategy], ...source));
         });
       } catch (error) {
         // A merge or a rebase would bring back what was given up here.
