@@ -5,7 +5,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { answerByComposer } from '../cards/words-for-cards.ts';
 import { KeptChanges } from '../changes/kept-changes.tsx';
 import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
-import { canSendNext } from '../state/outbox.ts';
+import { canSendNext, takesNoWords } from '../state/outbox.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -40,6 +40,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const installed = useStore(harnesses.rows);
   const toldAt = useRef(0);
   const spoken = useSelected(workspace.spoken, (now) => (now?.threadId === thread.id ? now : null));
+  const onlyNext = takesNoWords(thread);
   const busy = isThreadBusyStatus(thread.status);
   const locked = thread.userInputLocked;
 
@@ -158,7 +159,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           <Slot name="ComposerPick" props={{ thread }} />
           <span className="send">
             <Slot name="ComposerButton" props={{ thread }} />
-            {canSendNext(thread, draft) && !spoken && (
+            {canSendNext(thread, draft) && !onlyNext && !spoken && (
               <button
                 type="button"
                 className="quiet"
@@ -175,7 +176,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
               disabled={spoken ? !spoken.stop : isEmpty(draft) || locked}
               title={spoken && !spoken.stop ? 'Waits for what you said' : undefined}
             >
-              {spoken?.stop ? 'Stop' : busy ? 'Steer' : 'Send'}
+              {spoken?.stop ? 'Stop' : onlyNext ? 'Send next' : busy ? 'Steer' : 'Send'}
             </button>
           </span>
         </div>
@@ -226,9 +227,11 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
   );
 }
 
-function placeholderOf({ status, userInputLocked }: Thread, spoken: SpokenMessage | null): string {
+function placeholderOf(thread: Thread, spoken: SpokenMessage | null): string {
+  const { status, userInputLocked } = thread;
   if (userInputLocked) return 'Another thread leads this one';
   if (spoken) return spoken.stop ? 'Listening. Your words appear here when you stop.' : 'Writing down what you said';
   if (status === 'awaiting_approval') return 'Answer the card, or say something else';
+  if (takesNoWords(thread)) return 'Say what comes after this turn';
   return isThreadBusyStatus(status) ? 'Steer this turn' : 'Say what you want done';
 }

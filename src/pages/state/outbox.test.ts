@@ -10,7 +10,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 const THREAD = { id: 't', projectId: 'p', status: 'completed', settings: {} } as Thread;
 
-function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Promise<boolean>) {
+function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Promise<boolean>, thread = THREAD) {
   const storage = { setItem() {}, removeItem() {}, getItem: () => null };
   const nothing = () => {};
   const browser = { sessionStorage: storage, localStorage: storage, addEventListener: nothing };
@@ -19,6 +19,7 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
     on: nothing,
     async invoke(channel: string, ...request: unknown[]) {
       if (channel === 'agent:sendPrompt') return sendPrompt(String(request[3]));
+      if (channel === 'agent:sendNext') return sendPrompt(`Next: ${String(request[2])}`);
       if (channel === 'agent:sendDirectReply') return sendPrompt((request[0] as { text: string }).text);
       return channel.startsWith('thread:loadMessages') ? { messages: [], hasOlder: false } : undefined;
     },
@@ -28,10 +29,10 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
     api,
     notices,
     drafts: new Drafts(api as never, notices),
-    threads: { all: new Store(new Map([[THREAD.id, THREAD]])), get: () => THREAD },
+    threads: { all: new Store(new Map([[thread.id, thread]])), get: () => thread },
     open: new Store(null),
     features: { all: holdMessage ? [{ holdMessage }] : [] },
-    requireModel: async () => THREAD,
+    requireModel: async () => thread,
   } as unknown as Workspace;
   return { drafts: workspace.drafts, outbox: new Outbox(workspace) };
 }
@@ -62,3 +63,15 @@ test('a refused reply comes back as one, in front of what was written since', as
   await sent;
   expect(drafts.of(THREAD).get()).toEqual({ text: 'Why this?\n\nAnd that?', files: [], answers });
 });
+
+test.each(['executing', 'awaiting_approval'] as const)(
+  'a turn that a Vantle runs by itself is left alone while it is %s, and what is said meanwhile comes next',
+  async (status) => {
+    const said: string[] = [];
+    const thread: Thread = { ...THREAD, status, settings: { harnessId: 'claude-code', vantleId: 'attic' } };
+    const { drafts, outbox } = composer((text) => said.push(text), undefined, thread);
+    drafts.change(thread, { text: 'And the chimney', files: [] });
+    await outbox.send(thread);
+    expect(said).toEqual(['Next: And the chimney']);
+  },
+);

@@ -1,18 +1,25 @@
 import { messageId } from '../../lib/ids.ts';
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { Conversation } from './conversation.ts';
 import { isEmpty, joined, type Draft } from './drafts.ts';
 import { withMarksBurned } from './picture-marks.ts';
 import { Store } from './store.ts';
+import { isAtWork } from './threads.ts';
 import type { Workspace } from './workspace.ts';
 
 const LOOK_MS = 5_000;
 
 /** One that takes the place of an earlier message ends what followed that, and one that names tasks goes to their workers at once. */
-export const canSendNext = ({ status }: Thread, { replaces, references = [], ...draft }: Draft): boolean =>
-  isThreadBusyStatus(status) && !isEmpty(draft) && !replaces && !references.some(({ kind }) => kind === 'task');
+const canWait = ({ replaces, references = [], ...draft }: Draft): boolean =>
+  !isEmpty(draft) && !replaces && !references.some(({ kind }) => kind === 'task');
+
+export const canSendNext = ({ status }: Thread, draft: Draft): boolean => isThreadBusyStatus(status) && canWait(draft);
+
+/** A turn that a Vantle runs by itself takes no further words. */
+export const takesNoWords = (thread: Thread): boolean => isAtWork(thread) && runsOnVantle(thread.settings);
 
 /** Sends what stands in a composer. What finds no room on its machine stays there, and is sent once there is some. */
 export class Outbox {
@@ -27,7 +34,7 @@ export class Outbox {
     this.#workspace = workspace;
   }
 
-  /** The next message leaves the running turn alone. */
+  /** The next message leaves the running turn alone, as does any that this would not take. */
   async send(thread: Thread, isNext = false): Promise<void> {
     const { drafts } = this.#workspace;
     const { text } = drafts.of(thread).get();
@@ -41,7 +48,8 @@ export class Outbox {
     this.release(thread.id);
     const id = messageId();
     const draft = drafts.letGo(thread, id);
-    const sent = this.#deliver(thread, id, draft, isNext, this.#sending.get(thread.id));
+    const waits = isNext || (takesNoWords(thread) && canWait(draft));
+    const sent = this.#deliver(thread, id, draft, waits, this.#sending.get(thread.id));
     this.#sending.set(thread.id, sent);
     const isTaken = await sent;
     drafts.settle(thread.id, id);

@@ -91,7 +91,7 @@ export async function deliver(
     tasks,
   ] as const;
   if (replaces) await api.invoke('agent:sendInstead', replaces, ...prompt);
-  else if (isThreadBusyStatus(thread.status)) {
+  else if (isNext || isThreadBusyStatus(thread.status)) {
     await api.invoke(
       isNext ? 'agent:sendNext' : 'agent:steerPrompt',
       thread.projectId,
