@@ -54,6 +54,34 @@ test('one state wakes the coordinator once, and a prompt that was lost may wake 
   expect(await unit.turns.send(plan, SETTINGS, 'News')).toBe(true);
 });
 
+test('a report that comes in at the end of a turn is all that wakes the coordinator', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, assignments } = started;
+  await started.draft(testTask('a'));
+  const plan = await assignments.activate(...HERE);
+  const { thread } = await assignments.tasks.assignTask(plan.id, 'a', '1');
+  let finish = (): void => {};
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('bash');
+    finish = () => {
+      turn.complete(turn.say('The rest is with the workers.'));
+      turn.idle();
+    };
+  });
+  await host.sendInternalPrompt(...HERE, SETTINGS, 'Begin');
+  const report: AssignmentTaskReport = { status: 'blocked', summary: 'No key', evidence: [], reportedAt: Date.now() };
+  await unit.reportTask(plan.id, 'a', thread!.id, report, '2');
+  expect(await unit.turns.send(plan, SETTINGS, 'News of a')).toBe(true);
+  // Whatever that turn is told besides would break off what it has begun.
+  driver.play((turn) => turn.accept());
+  finish();
+  await soon(() => expect(driver.prompts).toHaveLength(2));
+  await soon(() => expect(host.state.sessionIdleFinalizations.size).toBe(0));
+  expect([driver.prompts[1]?.text, driver.steers]).toEqual(['News of a', []]);
+});
+
 test('what waits for a busy coordinator is delivered one a turn, and survives the process', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);

@@ -52,6 +52,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   readonly #scopeGate: RunScopeGate;
   /** Two prompts for one thread never start two turns. */
   readonly #threads = new KeyedQueue();
+  /** By the message that holds them, the threads whose agent has yet to hear words of the app's own. */
+  readonly #unheard = new Map<string, string>();
 
   constructor(host: ChatEngine) {
     super(host);
@@ -104,6 +106,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       if (origin === 'internal') await this.#completeHandoff(projectId, threadId, message.id);
       return message;
     } catch (error) {
+      this.#unheard.delete(userMessageId);
       if (error instanceof TurnUnderWayError) throw error;
       const wasStopped = error instanceof StoppedEarlyError || wasStoppedSince(this.host, request);
       await this.#settleFailedDispatch(request, wasStopped, error);
@@ -152,6 +155,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     return this.#threads.settled(threadId);
   }
 
+  /** Whether something waits for the thread's agent that begins the next turn by itself. */
+  hasWordsFor(threadId: string): boolean {
+    return [...this.#unheard.values()].includes(threadId) || this.host.units['turns-steer'].isHolding(threadId);
+  }
+
   /** A new turn of the thread is on its way to its harness; how it fares decides the thread's status. */
   isStarting(threadId: string): boolean {
     return this.#threads.has(threadId);
@@ -160,6 +168,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   async #dispatch(request: DispatchRequest): Promise<AgentMessage> {
     const { host } = this;
     const { projectId, threadId, origin } = request;
+    const userMessageId = (request.userMessageId ??= messageId());
+    if (origin === 'internal') this.#unheard.set(userMessageId, threadId);
     const timer = new TurnDispatchTimer(projectId, threadId, host.log);
     await host.threadCreation.awaitReady(threadId);
     timer.mark('threadReady');
@@ -199,6 +209,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (runningTurn(this.host, current.sessionId)) return undefined;
+      this.#unheard.delete(userMessageId);
       refuseIfStopped(host, request);
       if (origin === 'user') await this.#closeQuestions(current);
       // The turn before may have given the thread its resting status meanwhile.
@@ -288,10 +299,17 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const endOfStep = steers.endOfStep(sessionId);
     if (endOfStep) {
       // A stop is meant for them, too.
-      const heard = endOfStep.then(() => (wasStoppedSince(host, request) ? message : again()));
+      const heard = endOfStep.then(() => {
+        if (!wasStoppedSince(host, request)) return again();
+        this.#unheard.delete(message.id);
+        return message;
+      });
       if (request.untilHeard) return heard;
       // A step may take hours, and whoever sends the words may be the call of another agent.
-      heard.catch((error: unknown) => this.#settleFailedDispatch(request, wasStoppedSince(host, request), error));
+      heard.catch((error: unknown) => {
+        this.#unheard.delete(message.id);
+        return this.#settleFailedDispatch(request, wasStoppedSince(host, request), error);
+      });
       return message;
     }
     const isTaken = await steers.reachesTurn(record, driver, () =>
@@ -305,7 +323,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         });
       }),
     );
-    return isTaken ? message : again();
+    if (!isTaken) return again();
+    this.#unheard.delete(message.id);
+    return message;
   }
 
   async #startTurn(request: DispatchRequest, thread: Thread, timer: TurnDispatchTimer): Promise<AgentMessage> {

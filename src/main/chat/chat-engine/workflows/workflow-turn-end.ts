@@ -50,7 +50,9 @@ async function continueAssignment(
     return log.info('Assignment coordinator woken by a queued handoff', ids);
 
   const prompt = await assignment.coordinatorResumePrompt(active);
-  const isSent = await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt);
+  // A report that came in meanwhile begins the next turn by itself; beside another prompt it would break off what that one began.
+  const isWoken = () => units['turns-send-prompt'].hasWordsFor(threadId);
+  const isSent = isWoken() || (await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt)) || isWoken();
   const stalled = (stalls.get(active.id) ?? 0) + 1;
   stalls.delete(active.id);
   if (isSent) return;
