@@ -138,7 +138,7 @@ function TaskBoard({
   const all = useStore(threads.all);
   const cards = useStore(waiting.cards);
   const scopeBoard = useSelected(scopes.boards, (boards) => boards.get(plan.projectId));
-  const isRunning = plan.content.tasks.some(({ status }) => status === 'running' || status === 'rework');
+  const isRunning = plan.content.tasks.some(({ status }) => status === 'running');
   const now = useNow(isRunning ? 1_000 : null);
   const nameOf = useModelName();
   const { title, summary, phases, tasks, workerScope } = plan.content;

@@ -8,7 +8,7 @@ import { count } from '../ui/count.ts';
 /** What the workers of the open tasks do. The tasks can't tell: one counts as running also while its worker is stopped. */
 function statusesOf({ content: { tasks } }: AssignmentPlan, threads: ThreadMap): ThreadStatus[] {
   return tasks.flatMap(({ owner, status, threadId = '' }) =>
-    owner === 'worker' && (status === 'running' || status === 'rework') ? (threads.get(threadId)?.status ?? []) : [],
+    owner === 'worker' && status === 'running' ? (threads.get(threadId)?.status ?? []) : [],
   );
 }
 

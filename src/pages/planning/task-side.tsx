@@ -167,7 +167,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
       scopeInWords(phase?.workerScope, board) ||
       scopeInWords(plan.content.workerScope, board);
   const stuck = !isOld && isStuck(task, worker);
-  const isAtIt = !isOld && !stuck && (task.status === 'running' || task.status === 'rework');
+  const isAtIt = !isOld && !stuck && task.status === 'running';
   return (
     <>
       <section>

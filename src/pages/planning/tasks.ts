@@ -21,7 +21,7 @@ const FACES: Readonly<Record<AssignmentTaskStatus, { mark: MarkName; word: strin
   reported: { mark: 'pause', word: 'reported' },
   auditing: { mark: 'pause', word: 'under review' },
   attention: { mark: 'fail', word: 'stuck' },
-  rework: { mark: 'run', word: 'rework' },
+  rework: { mark: 'todo', word: 'is next again' },
   failed: { mark: 'fail', word: 'failed' },
   completed: { mark: 'done', word: '', tone: 'past' },
   stopped: { mark: 'stop', word: 'stopped' },
@@ -43,12 +43,12 @@ export function faceOfTask(
   const worker = task.threadId && task.owner === 'worker' ? threads.get(task.threadId) : undefined;
   if (worker?.status === 'awaiting_approval' && task.status !== 'completed')
     return { mark: markOfCard(cards.get(worker.id)?.[0]), word: 'needs you' };
-  if (worker?.status === 'interrupted' && (task.status === 'running' || task.status === 'rework')) return FACES.stopped;
+  if (worker?.status === 'interrupted' && task.status === 'running') return FACES.stopped;
   const face = FACES[task.status];
   const { startedAt, completedAt, dependsOn, status } = task;
-  if ((status === 'running' || status === 'rework') && startedAt) {
+  if (status === 'running' && startedAt) {
     const time = clock(now - startedAt);
-    return { ...face, word: task.workKind === 'rework' || status === 'rework' ? `rework, ${time}` : time };
+    return { ...face, word: task.workKind === 'rework' ? `rework, ${time}` : time };
   }
   if (status === 'completed' && startedAt && completedAt) return { ...face, word: wait(completedAt - startedAt) };
   if (status === 'blocked' || (status === 'planned' && planStatus !== 'draft')) {
@@ -60,7 +60,7 @@ export function faceOfTask(
 
 /** It goes on only when somebody says so. */
 export function isStuck({ status }: AssignmentTask, worker: Thread | undefined): boolean {
-  if (status === 'running' || status === 'rework') return worker?.status === 'interrupted';
+  if (status === 'running') return worker?.status === 'interrupted';
   return status === 'attention' || status === 'failed' || status === 'stopped';
 }
 
