@@ -109,15 +109,17 @@ export class RemoteWork {
 
 function syncSentence({ direction, incoming, ref, branch, peerBranch, peerAhead }: GitSyncResult): string {
   if (direction === 'from')
-    return incoming ? `${count(incoming, 'commit')} came from ${ref}.` : `${branch} has all of ${ref} already.`;
+    return incoming ? `${count(incoming, 'commit')} came from ${ref}.` : `${branch} has all commits of ${ref} already.`;
   const sent = incoming
     ? `${count(incoming, 'commit')} went to ${peerBranch}.`
-    : `${peerBranch} has all of ${branch} already.`;
+    : `${peerBranch} has all commits of ${branch} already.`;
   return peerAhead ? `${sent} It has ${peerAhead} to push.` : sent;
 }
 
-function syncWarnings({ danglingReferences, changedDependencyManifests }: GitSyncResult): string {
+function syncWarnings(result: GitSyncResult): string {
+  const { danglingReferences, changedDependencyManifests, leftBehind, peerLabel } = result;
   return [
+    ...(leftBehind ? [`${count(leftBehind, 'file')} of ${peerLabel} stayed there, not committed yet.`] : []),
     ...danglingReferences.map(
       ({ file, specifier, deletedPath }) => `${file} imports ${specifier}, but ${deletedPath} is gone.`,
     ),

@@ -199,6 +199,8 @@ export interface GitSyncResult extends IntegrationProbe {
   incoming: number;
   /** The peer's commits that its own upstream lacks. */
   peerAhead: number;
+  /** Files of the checkout that the commits came from which are in no commit, and so stayed there. */
+  leftBehind: number;
 }
 
 export interface ConflictHunk {

@@ -181,7 +181,8 @@ test.each(['worktree', 'clone'] as const)(
     await git.rebaseAction(tree.path, 'continue');
     expect(await sync('to', 'rebase')).toMatchObject({ incoming: 1, peerBranch: 'main', ref: 'topic' });
     expect([repo.read('a'), repo.subjects()]).toEqual(['topic\n', ['Topic', 'Main', 'Start']]);
-    expect(await sync('from', 'merge')).toMatchObject({ incoming: 0 });
+    repo.write({ x: '' });
+    expect(await sync('from', 'merge')).toMatchObject({ incoming: 0, leftBehind: 1 });
   },
 );
 

@@ -86,6 +86,7 @@ export class PeerSync {
       remote: fetched ? remote : null,
       incoming,
       peerAhead: await aheadOfUpstream(there, peerBranch),
+      leftBehind: 'path' in peer ? uncommittedCount(await readStatus(there)) : 0,
       ...found,
     };
   }
@@ -99,7 +100,7 @@ export class PeerSync {
       'path' in peer
         ? await this.#foldIntoPeer(await checkoutClient(peer.path), branch)
         : await this.#foldIntoBranch(peer.branch, branch);
-    return { ref: branch, fetched: false, remote: null, ...folded };
+    return { ref: branch, fetched: false, remote: null, leftBehind: 0, ...folded };
   }
 
   async #foldIntoPeer(there: GitClient, branch: string) {
