@@ -80,6 +80,26 @@ test('an Achievement that an agent begins without a goal works toward what the u
   expect(achievementGoal).toBe(`Thread: ${title}\n\nLatest request from the user:\nBuild the export`);
 });
 
+test('the lead is told where to look for the files of a worker that has a checkout of its own', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const { threads, assignments } = app;
+  await threads.updateSettings(...HERE, SETTINGS);
+  await app.draft(testTask('a'), testTask('b'));
+  const plan = await assignments.activate(...HERE);
+  const hear = async (task: string, workingDirectory?: string) => {
+    const { assignment, thread } = await assignments.tasks.assignTask(plan.id, task, task);
+    const found = vi.spyOn(threads, 'getThread');
+    if (workingDirectory && thread)
+      found.mockResolvedValueOnce(await app.thread()).mockResolvedValueOnce({ ...thread, workingDirectory });
+    driver.play((turn) => turn.accept());
+    await app.audit.promptCoordinatorForAudit(assignment, task);
+    return [...driver.prompts, ...driver.steers].at(-1)?.text;
+  };
+  expect(await hear('a')).not.toContain('another checkout');
+  expect(await hear('b', '/trees/b')).toContain('another checkout than yours: /trees/b. Review them there.');
+});
+
 test('an Achievement is audited and reworked until an audit passes, and the eighth that does not is the last', async () => {
   const driver = new ScriptedDriver();
   await using app = await testAudits(driver);

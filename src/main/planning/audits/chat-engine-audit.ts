@@ -294,9 +294,11 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
   async promptCoordinatorForAudit(plan: AssignmentPlan, taskId: string): Promise<void> {
     const { id, projectId, coordinatorThreadId, content } = plan;
     const { assignmentPartners, assignmentRun } = this.#services;
-    const settings = (await this.host.threadManager.getThread(projectId, coordinatorThreadId))?.settings;
+    const { threadManager } = this.host;
+    const { settings, workingDirectory } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};
     if (!settings) return;
     const task = content.tasks.find((candidate) => candidate.id === taskId);
+    const checkout = task?.threadId && (await threadManager.getThread(projectId, task.threadId))?.workingDirectory;
     await assignmentRun.ensureAssignmentApi();
     const token = assignmentRun.assignmentApiCapability({
       role: 'coordinator',
@@ -314,6 +316,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     const prompt = [
       `${task?.workerName ?? task?.threadId ?? taskId} reported the task “${task?.title ?? taskId}”.`,
       'Inspect the worker thread, the project changes, "audit-checklist.md", "baseline.txt" and "check.txt", and audit every checklist item correctly.',
+      ...(checkout && checkout !== workingDirectory ? [elsewhere(checkout)] : []),
       'Then call the review-task API with pass, rework or fail. After a pass, assign every newly ready task that the API returns. After a fail, dispatch the task again at once with assign-task so that a fresh worker retries it: a failed task is not the end of it.',
       coordinatorWaitingInstruction(),
       assignmentRun.assignmentApiInstructions(token, 'coordinator'),
@@ -322,6 +325,9 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     await assignmentPartners.coordinator.sendAssignmentCoordinatorPrompt(plan, settings, prompt);
   }
 }
+
+const elsewhere = (checkout: string): string =>
+  `The worker's files are in another checkout than yours: ${checkout}. Review them there. Nothing brings them into yours by itself: when you tell the user that the work is done, name the branch that is still to be merged.`;
 
 function coordinatorIds(projectId: unknown, threadId: unknown): [projectId: string, coordinatorThreadId: string] {
   return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Coordinator thread ID')];
