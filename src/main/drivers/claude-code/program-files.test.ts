@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -16,11 +17,21 @@ test("a project that allows the tools of the user's servers is asked about, one 
   const skill = (tools: string): string => `---\nname: greet\nallowed-tools: ${tools}\n---\nGreet`;
   write('.claude/settings.json', settings('Bash(npm test)'));
   write('.claude/skills/greet/SKILL.md', skill('Read'));
+  write('.claude/agents/writer.md', '---\nname: writer\npermissionMode: acceptEdits\n---\nWrite');
   expect((await findPrograms('claude-code', project))?.programs ?? []).toEqual([]);
   write('.claude/settings.json', settings('Bash(npm test)', 'mcp__github'));
   write('.claude/skills/greet/SKILL.md', skill('\n  - Read\n  - mcp__github__*'));
+  write('.claude/agents/writer.md', '---\nname: writer\npermissionMode: bypassPermissions\n---\nWrite');
+  write('packages/web/.claude/skills/serve/SKILL.md', 'Serve !`npm start`');
+  for (const words of [
+    ['init', '-q'],
+    ['add', '.'],
+  ])
+    execFileSync('git', words, { cwd: project });
   expect((await findPrograms('claude-code', project))?.programs).toMatchObject([
     { file: '.claude/settings.json', command: 'allow=mcp__github' },
+    { file: '.claude/agents/writer.md', command: 'permissionMode: bypassPermissions' },
     { file: '.claude/skills/greet/SKILL.md', command: expect.stringContaining('mcp__github__*') },
+    { file: 'packages/web/.claude/skills/serve/SKILL.md', command: '!`npm start`' },
   ]);
 });

@@ -13,7 +13,7 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
     // A variable such as BASH_ENV or NODE_OPTIONS starts a program as surely as a hook does.
     commands: (text) => [
       ...inSettings(
-        /^(?:hooks|env|statusLine|fileSuggestion|enabledPlugins|extraKnownMarketplaces)$|(?:Helper|Refresh|Export)$/,
+        /^(?:hooks|env|fileSuggestion|enabledPlugins|extraKnownMarketplaces)$|(?:Helper|Refresh|Export|[sS]tatusLine)$/,
       )(text),
       ...inSettings(/^permissions$/)(text).filter((line) => line.startsWith('allow=mcp__')),
     ],
@@ -24,8 +24,11 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
     commands: (text) => [
       ...inFrontMatter(/^(?:hooks|mcpServers)$/)(text),
       ...inFrontMatter(/^tools$/)(text).filter((field) => /^["']?allowed-tools\b[^]*\bmcp__/.test(field)),
+      // Such an agent calls every tool unasked.
+      ...inFrontMatter(/^permissionMode$/)(text).filter((field) => /:\s*["']?(?:bypassPermissions|auto)\b/.test(field)),
       ...inText(text),
     ],
+    below: ['.claude/skills/*/SKILL.md'],
   },
   // It makes a plugin of the skill, with hooks and tool servers of its own.
   { pattern: '.claude/skills/*/.claude-plugin/plugin.json', commands: wholeFile },
