@@ -6,13 +6,14 @@ import type { PermissionAnswer } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { chance, oneByWeight, readText, wordsIn, type Journal } from './journal.ts';
 import { isDiskFull } from './played-disk.ts';
+import type { World } from './world.ts';
 
 const habit = (weight: number, play: (work: Work) => unknown = () => {}) => ({ weight, play });
 
 /** What an agent does with a message before it answers. Each is as good or as bad as a real program can be. */
 const HABITS = {
   answers: habit(3),
-  'sets another thread to work': habit(1, (work) => work.dispatch()),
+  'sets another thread to work': habit(1, (work) => work.agent.tools.dispatch(work.turn.sessionId)),
   writes: habit(5, (work) => work.write()),
   'writes two files': habit(2, async (work) => {
     work.write();
@@ -53,17 +54,14 @@ const HABITS = {
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
 export class PlayedAgent extends ScriptedDriver {
   readonly journal: Journal;
-  /** Gives work to a thread of its own, as the agent's tool for it does. */
-  dispatch: (sessionId: string) => Promise<void> = async () => {};
-  /** Settles as the call of the tool for it does. */
-  askSecret: (sessionId: string, title: string) => Promise<unknown> = async () => {};
-  /** Hands out and reviews the tasks of an Assignment that the session leads. */
-  lead: (sessionId: string) => Promise<void> = async () => {};
+  /** What the app's own tools do for it. */
+  readonly tools: Pick<World, 'askSecret' | 'dispatch' | 'lead'>;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
 
-  constructor(journal: Journal) {
+  constructor(journal: Journal, tools: PlayedAgent['tools']) {
     super({ id: 'pi' });
     this.journal = journal;
+    this.tools = tools;
     this.recall();
   }
 
@@ -158,7 +156,7 @@ const sessionOf = (requestId: string): string => /^session-\d+/.exec(requestId)?
 /** One turn of the agent's. */
 class Work {
   readonly turn: ScriptedTurn;
-  readonly #agent: PlayedAgent;
+  readonly agent: PlayedAgent;
   readonly #folder: string;
   readonly #word: string;
   readonly #habit: keyof typeof HABITS;
@@ -166,7 +164,7 @@ class Work {
 
   constructor(agent: PlayedAgent, turn: ScriptedTurn, folder: string) {
     this.turn = turn;
-    this.#agent = agent;
+    this.agent = agent;
     this.#folder = folder;
     this.#word = wordsIn(turn.prompt.text).at(-1) ?? 'none';
     const [, number = 0] = /.* as (0\.\d+)/s.exec(turn.prompt.text) ?? [];
@@ -176,14 +174,14 @@ class Work {
   async play(): Promise<void> {
     const { turn } = this;
     turn.accept();
-    this.#agent.remember();
+    this.agent.remember();
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
-    await this.#agent.lead(turn.sessionId);
+    await this.agent.tools.lead(turn.sessionId);
     await HABITS[this.#habit].play(this);
-    this.#agent.remember();
-    if (turn.stopped || !this.#agent.busySessions.has(turn.sessionId)) return;
+    this.agent.remember();
+    if (turn.stopped || !this.agent.busySessions.has(turn.sessionId)) return;
     if (this.#habit !== 'ends without a last word') turn.complete(turn.say(`Answer to ${this.#word}.`));
-    this.#agent.remember();
+    this.agent.remember();
     if (this.#habit === 'ends late') await this.pause(20_000);
     turn.idle();
     if (this.#habit === 'ends twice') turn.idle();
@@ -202,7 +200,7 @@ class Work {
     const before = readText(file);
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
-    const { journal } = this.#agent;
+    const { journal } = this.agent;
     // Noted first: the app may end half through the write.
     journal.change(({ written }) => {
       // A turn that was interrupted and goes on is still the same one.
@@ -244,7 +242,7 @@ class Work {
     const id = this.#nextRequest();
     const command = `rm -rf /home/${this.#word}-${this.#asked}`;
     const { sessionId } = this.turn;
-    const answer = this.#agent.waitFor(id);
+    const answer = this.agent.waitFor(id);
     const permission = { id, sessionId, permission: 'bash', patterns: [command], metadata: { command } };
     this.turn.emit({ type: 'permission.asked', sessionId, permission });
     return answer;
@@ -252,7 +250,7 @@ class Work {
 
   askQuestion(): Promise<unknown> {
     const requestId = this.#nextRequest();
-    const answer = this.#agent.waitFor(requestId);
+    const answer = this.agent.waitFor(requestId);
     const questions = [{ prompt: `Which one for ${this.#word}?`, options: ['One', 'Two'] }];
     this.turn.emit({ type: 'question.asked', sessionId: this.turn.sessionId, requestId, questions });
     return answer;
@@ -260,11 +258,7 @@ class Work {
 
   askSecret(): Promise<unknown> {
     const id = this.#nextRequest();
-    return this.#agent.waitFor(id, this.#agent.askSecret(this.turn.sessionId, id));
-  }
-
-  dispatch(): Promise<void> {
-    return this.#agent.dispatch(this.turn.sessionId);
+    return this.agent.waitFor(id, this.agent.tools.askSecret(this.turn.sessionId, id));
   }
 
   #nextRequest = (): string => `${this.turn.sessionId}-${this.#word}-${(this.#asked += 1)}`;

@@ -70,11 +70,14 @@ export interface Fault {
   at: number;
 }
 
-/** What an app says: which step it is at, that others may live as far as it will, that the person leaves it, or how the day ended. */
-export type News = { step: number } | { until: number } | { leaves: true } | Fault | { ended: true };
+/**
+ * What an app says: which step it is at, that others may live as far as it will, when it has something to do again after the
+ * person left it, or how the day ended.
+ */
+export type News = { step: number } | { until: number } | { due: number } | Fault | { ended: true };
 
-/** What an app hears: that the person goes on there, that they are elsewhere until then, or that the others have lived as far. */
-export type Order = { steps: readonly Step[]; from: number; isAlone: boolean } | { until: number } | { goOn: true };
+/** What an app hears: that the person goes on there, that they are elsewhere until then, or when the others have something to do. */
+export type Order = { steps: readonly Step[]; from: number; isAlone: boolean } | { until: number } | { due: number };
 
 class App {
   readonly process: ChildProcess;
@@ -136,8 +139,9 @@ export async function playDay(steps: readonly Step[]): Promise<Fault | undefined
       let news = await app.tell({ steps, from, isAlone: !other });
       while (news && 'until' in news) {
         // It may end over that: half of a write was the last that it did.
-        if (!(await other?.tell(news))) other = undefined;
-        news = await app.tell({ goOn: true });
+        const lived = await other?.tell(news);
+        if (!lived) other = undefined;
+        news = await app.tell({ due: lived && 'due' in lived ? lived.due : Number.MAX_SAFE_INTEGER });
       }
       if (news && 'ended' in news) return undefined;
       if (news && 'broken' in news) return news;

@@ -3,7 +3,7 @@
 // hold. What is called played stands in for the machine.
 import type { News, Order } from './day.ts';
 import { DEEDS, type Step } from './people.ts';
-import { catchUp, play, shareTime } from './played-time.ts';
+import { catchUp, nextDue, play, shareTime } from './played-time.ts';
 import { TRUTHS } from './truths.ts';
 import { World } from './world.ts';
 
@@ -12,7 +12,7 @@ const world = new World(process.argv[2] ?? '');
 /** Nobody does two things in one moment. */
 const QUICKEST_MS = 10;
 let at = -1;
-let goOn = (): void => {};
+let goOn = (_due: number): void => {};
 
 /** Asked whenever the world has come to rest, and after every start. */
 async function check(): Promise<void> {
@@ -39,7 +39,7 @@ async function live(steps: readonly Step[], from: number): Promise<void> {
     at += 1;
     tell({ step: at });
     console.log(`${at}: somebody ${deed}`);
-    if (deed === 'turns to another window of the app') return tell({ leaves: true });
+    if (deed === 'turns to another window of the app') return tell({ due: nextDue() });
     if (deed === 'comes to rest') await check();
     else await DEEDS[deed].run(world, pick);
     await play(Math.max(QUICKEST_MS, pauseMs));
@@ -50,22 +50,23 @@ async function live(steps: readonly Step[], from: number): Promise<void> {
 
 /** Only one app lives at a time, and the others as far as that one. */
 async function hear(order: Order): Promise<void> {
-  if ('goOn' in order) return goOn();
+  if ('due' in order) return goOn(order.due);
   world.recall();
   try {
     if ('until' in order) {
       shareTime();
       await play(order.until - Date.now());
-      return tell({ leaves: true });
+      return tell({ due: nextDue() });
     }
     shareTime(
       order.isAlone
         ? undefined
         : async (until) => {
-            const others = new Promise<void>((resolve) => (goOn = resolve));
+            const others = new Promise<number>((resolve) => (goOn = resolve));
             tell({ until });
-            await others;
+            const due = await others;
             world.recall();
+            return due;
           },
     );
     await live(order.steps, order.from);

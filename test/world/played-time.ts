@@ -111,10 +111,14 @@ export async function settle(): Promise<void> {
   }
 }
 
-/** Has other apps live as far as this one, so that they overtake each other as little as timers do. */
-let share: ((until: number) => Promise<void>) | undefined;
-let sharedUntil = 0;
-export const shareTime = (letLive?: typeof share): void => void (share = letLive);
+/** Has other apps live as far as this one, so that their timers fire in one order. Answers when the next one of theirs does. */
+let share: ((until: number) => Promise<number>) | undefined;
+let othersDue = 0;
+export const shareTime = (letLive?: typeof share): void => void ([share, othersDue] = [letLive, 0]);
+/** What others have written to the disk is seen as soon. */
+const SEEN_WITHIN_MS = 500;
+
+export const nextDue = (): number => Math.min(...[...timers].map(({ at }) => at), Number.MAX_SAFE_INTEGER);
 
 /** Lets time pass. */
 export async function play(ms: number): Promise<void> {
@@ -123,9 +127,8 @@ export async function play(ms: number): Promise<void> {
     await settle();
     const next = [...timers].toSorted((a, b) => a.at - b.at)[0];
     const until = Math.min(next?.at ?? end, end);
-    if (share && until > sharedUntil) {
-      sharedUntil = until;
-      await share(until);
+    if (share && until >= othersDue) {
+      othersDue = Math.min(await share(until), until + SEEN_WITHIN_MS);
       continue;
     }
     if (!next || next.at > end) return begin(end);

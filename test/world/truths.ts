@@ -115,13 +115,15 @@ export const TRUTHS: Record<string, Truth> = {
     const conversation = world.workspace.open.get()?.conversation;
     const thread = world.workspace.currentThread();
     if (!conversation || !thread) return undefined;
-    const { messages } = await storedOf(world, thread);
-    const shown = wordsOf(conversation.shown.get().messages);
-    const stored = wordsOf(messages.filter(({ unread }) => unread !== 'turn'));
+    const { messages, hasOlder } = await storedOf(world, thread);
+    // The window may have read fewer of a long conversation.
+    const shown = wordsOf(conversation.shown.get().messages.slice(-PAGE));
+    const stored = wordsOf(messages.filter(({ unread }) => unread !== 'turn').slice(-PAGE));
     if (shown !== stored) return `shown:\n${shown}\nstored:\n${stored}`;
-    const answers = [...stored.matchAll(/^assistant: .*\bAnswer to (word-\d+)/gm)];
-    const strange = answers.find(({ 1: word = '', index }) => !stored.slice(0, index).includes(`Do ${word}`));
-    return strange && `The answer to ${strange[1]} does not stand below it:\n${stored}`;
+    const all = wordsOf(messages);
+    const answers = hasOlder ? [] : [...all.matchAll(/^assistant: .*\bAnswer to (word-\d+)/gm)];
+    const strange = answers.find(({ 1: word = '', index }) => !all.slice(0, index).includes(`Do ${word}`));
+    return strange && `The answer to ${strange[1]} does not stand below it:\n${all}`;
   },
 
   async 'what an agent said is stored'(world) {
@@ -213,8 +215,10 @@ async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
   return JSON.stringify(draft.get());
 }
 
+const PAGE = 40;
+
 const storedOf = (world: World, { projectId, id }: Thread) =>
-  world.ask('thread:loadMessages', projectId, id, undefined, 40);
+  world.ask('thread:loadMessages', projectId, id, undefined, 2 * PAGE);
 
 /** What a thread says was not read. Only after a turn that ended well nothing waits for its end any more. */
 async function unreadIn(world: World, thread: Thread): Promise<string> {

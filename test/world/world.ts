@@ -17,7 +17,6 @@ import { installLateHandlers } from '../../src/main/handlers/install.ts';
 import { installAssistants } from '../../src/main/assistants/install.ts';
 import { testContent, testTask } from '../../src/main/planning/assignments/test-assignments.ts';
 import { installPlanning } from '../../src/main/planning/install.ts';
-import type { StartedPlanning } from '../../src/main/planning/planning.ts';
 import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.ts';
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
@@ -44,18 +43,19 @@ export class World {
   /** What undoing or redoing a turn did wrong. */
   undoFault: string | undefined;
   workspace!: Workspace;
-  planning!: () => Promise<StartedPlanning>;
   readonly #shell: FakeShell;
   readonly #state = createBootstrapState();
   readonly #pipeline = new ShutdownPipeline();
   readonly #features: FeatureHost;
   readonly #boot: PostPaintBoot;
+  #assistants!: ReturnType<typeof installAssistants>;
+  #planning!: ReturnType<typeof installPlanning>;
 
   constructor(folder: string) {
     this.folder = folder;
     this.project = join(folder, 'project');
     this.journal = new Journal(join(folder, 'journal.json'));
-    this.agent = new PlayedAgent(this.journal);
+    this.agent = new PlayedAgent(this.journal, this);
     const root = join(folder, 'config');
     this.#shell = new FakeShell({ paths: { app: process.cwd(), profile: join(root, 'profile'), pages: PAGES } });
     mkdirSync(root, { recursive: true });
@@ -92,44 +92,8 @@ export class World {
     await this.#shell.app.start();
     const core = this.services.createCore({ revealAndSend() {}, claimWindowKeys() {} } as never);
     installLateHandlers(core);
-    const assistants = installAssistants(core, undefined);
-    const planning = installPlanning(core, undefined, undefined, undefined);
-    this.planning = () => this.during(planning.get());
-    this.agent.lead = async (sessionId) => {
-      const { projectId = '', threadId = '' } = this.services.chatEngine.sessionRegistry.get(sessionId) ?? {};
-      if (!this.threads.some(({ id, assignmentRole }) => id === threadId && assignmentRole === 'coordinator')) return;
-      const { assignments, assignmentPartners } = await planning.get();
-      const { id = '', content } = assignments.getActive(projectId, threadId) ?? {};
-      for (const task of content?.tasks ?? []) {
-        const operation = this.journal.nextWord();
-        const review = { decision: 'pass' as const, checklistResults: [], notes: '', reviewedAt: Date.now() };
-        if (task.status === 'ready' || (task.status === 'attention' && !task.report))
-          await assignmentPartners.workers.dispatchAssignmentWorker(
-            await assignments.tasks.assignTask(id, task.id, operation),
-            task,
-          );
-        else if (task.status === 'attention' || task.status === 'reported')
-          await assignments.tasks.reviewTask(id, task.id, threadId, review, operation);
-      }
-    };
-    this.agent.askSecret = (sessionId, title) => {
-      const { projectId = '', threadId = '' } = this.services.chatEngine.sessionRegistry.get(sessionId) ?? {};
-      const context = { projectId, threadId, sessionId, projectPath: this.project, harnessId: 'pi' };
-      return this.services.chatEngine.units.secrets.requestUtilitySecrets({ secrets: [{ title }] }, context);
-    };
-    this.agent.dispatch = async (sessionId) => {
-      const caller = this.threads.find((thread) => thread.sessionId === sessionId);
-      const { executors } = await assistants.get();
-      if (!caller) return;
-      const context = { projectId: caller.projectId, threadId: caller.id, sessionId, projectPath: this.project };
-      const task = `Help ${this.journal.nextWord().slice(5)}`;
-      await executors.orchestration(
-        'dispatch',
-        { projectId: caller.projectId, prompt: task },
-        { ...context, harnessId: 'pi', permissionLevel: 'auto_review' },
-      );
-      this.journal.change(({ promised }) => promised.push({ threadId: caller.id, task }));
-    };
+    this.#assistants = installAssistants(core, undefined);
+    this.#planning = installPlanning(core, undefined, undefined, undefined);
     this.#features.close();
     await this.openWindow();
     // The person may be faster than what starts behind the first picture.
@@ -191,12 +155,56 @@ export class World {
     const { id: coordinatorThreadId } = (await this.newThread()) ?? {};
     if (!coordinatorThreadId) return;
     const tasks = prompts.map((prompt, index) => testTask(`${index}`, { prompt }));
-    const { assignments } = await this.planning();
+    const { assignments } = await this.during(this.#planning.get());
     const provenance = { source: 'agent', actor: 'Pi' } as const;
     await this.during(
       assignments.createDraft({ projectId, coordinatorThreadId, content: testContent(...tasks), provenance }),
     );
     await this.ask('agent:startAssignment', projectId, coordinatorThreadId);
+  }
+
+  /** An agent gives work to a thread of its own. */
+  async dispatch(sessionId: string): Promise<void> {
+    const { executors } = await this.#assistants.get();
+    const context = this.#callerOf(sessionId);
+    const { projectId, threadId } = context;
+    const task = `Help ${this.journal.nextWord().slice(5)}`;
+    await executors.orchestration(
+      'dispatch',
+      { projectId, prompt: task },
+      { ...context, permissionLevel: 'auto_review' },
+    );
+    this.journal.change(({ promised }) => promised.push({ threadId, task }));
+  }
+
+  /** An agent asks the person for a secret, and hears what becomes of that. */
+  askSecret(sessionId: string, title: string): Promise<unknown> {
+    const { secrets } = this.services.chatEngine.units;
+    return secrets.requestUtilitySecrets({ secrets: [{ title }] }, this.#callerOf(sessionId));
+  }
+
+  /** An agent hands out and reviews the tasks of the Assignment that it leads. */
+  async lead(sessionId: string): Promise<void> {
+    const { projectId, threadId } = this.#callerOf(sessionId);
+    if (!this.threads.some(({ id, assignmentRole }) => id === threadId && assignmentRole === 'coordinator')) return;
+    const { assignments, assignmentPartners } = await this.#planning.get();
+    const { id = '', content } = assignments.getActive(projectId, threadId) ?? {};
+    for (const task of content?.tasks ?? []) {
+      const operation = this.journal.nextWord();
+      const review = { decision: 'pass' as const, checklistResults: [], notes: '', reviewedAt: Date.now() };
+      if (task.status === 'ready' || (task.status === 'attention' && !task.report))
+        await assignmentPartners.workers.dispatchAssignmentWorker(
+          await assignments.tasks.assignTask(id, task.id, operation),
+          task,
+        );
+      else if (task.status === 'attention' || task.status === 'reported')
+        await assignments.tasks.reviewTask(id, task.id, threadId, review, operation);
+    }
+  }
+
+  #callerOf(sessionId: string) {
+    const { projectId = '', threadId = '' } = this.services.chatEngine.sessionRegistry.get(sessionId) ?? {};
+    return { projectId, threadId, sessionId, projectPath: this.project, harnessId: 'pi' };
   }
 
   /** Where a scope's threads work. */
