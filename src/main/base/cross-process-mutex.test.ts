@@ -49,7 +49,7 @@ test('several processes never hold the lock at once', async () => {
   expect(runs.map(({ code, stderr }) => [code, stderr.toString()])).toEqual(runs.map(() => [0, '']));
   expect(readFileSync(join(root, 'counter'), 'utf8')).toBe('20');
   expect(existsSync(lock())).toBe(false);
-}, 30_000);
+});
 
 test('the lock of a dead process and one held too long are broken at once', async () => {
   const { pid } = spawnSync('true');

@@ -189,7 +189,7 @@ test('stopping works at every moment of a turn', async () => {
 
   driver.dispose();
   await expect(driver.sendPrompt(project, options(session, ''))).rejects.toThrow('Script is shutting down');
-}, 15_000);
+});
 
 test('a thread keeps one parked session, and a deleted one leaves no file', async () => {
   const driver = new ScriptDriver(root);

@@ -118,5 +118,5 @@ test('the app sees its own change at once, and a storm of others after it', asyn
   await vi.waitFor(async () => {
     expect(await find('.ts')).toEqual(['a.ts', 'b.ts', 'last.ts']);
     expect(await find('many/ 399.js')).toHaveLength(29);
-  }, 10_000);
+  });
 });

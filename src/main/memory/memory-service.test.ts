@@ -139,7 +139,7 @@ test('an entry is kept once, in the file of its scopes, and never with a secret 
   await Promise.all(Array.from({ length: 8 }, (_, at) => instances[at % 2]!.addEntry('Same', `Rule ${at}`)));
   const ids = (await memory.getEntries()).map(({ id }) => id);
   expect(new Set(ids).size).toBe(8);
-}, 20_000);
+});
 
 test('a file that is damaged is kept beside the new one and costs no other entry', async () => {
   await memory.addEntry('Shared', 'For all.');

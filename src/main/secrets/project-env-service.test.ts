@@ -109,7 +109,7 @@ test('a file that is imported twice keeps its values, its other lines and its or
   ]).toEqual(['600', '600', '700']);
   await expect(run('git', ['-C', fixture.folder, 'check-ignore', '.tdl/secrets/.env'])).resolves.toBeTruthy();
   expect(await fixture.traces()).not.toMatch(/hunter/);
-}, 20_000);
+});
 
 test('the text of a file is what the file becomes', async () => {
   await using fixture = await project();
@@ -157,7 +157,7 @@ test('the text of a file is what the file becomes', async () => {
   expect((await service.listProjectEnv('p'))[0]?.entries).toHaveLength(4);
   await service.deleteProjectEnvFile('p', ENV);
   expect(await fixture.vaultRefs()).toEqual([]);
-}, 20_000);
+});
 
 test('a process gets the nearest value, and what it cannot have is told', async () => {
   await using fixture = await project();
@@ -194,7 +194,7 @@ test('a process gets the nearest value, and what it cannot have is told', async 
   await expect(service.previewLaunch({ projectId: 'remote' })).rejects.toThrow('Project files are unavailable');
   await Promise.all([service.forgetThread('t'), service.forgetProject('p')]);
   expect(await fixture.vaultRefs()).toEqual([]);
-}, 20_000);
+});
 
 test('a keychain that stays locked costs nothing', async () => {
   await using fixture = await project();
@@ -216,7 +216,7 @@ test('a keychain that stays locked costs nothing', async () => {
   expect(await fixture.read('.env')).toBe(ORIGINAL);
   safeStorage.locked = false;
   expect((await service.readEnvValues('p', ENV)).entries).toMatchObject([{ name: 'API_KEY', value: 'before' }]);
-}, 20_000);
+});
 
 test('only an env file of the project itself is read or written', async () => {
   await using fixture = await project();
@@ -237,4 +237,4 @@ test('only an env file of the project itself is read or written', async () => {
   await fixture.write('.env.local', 'B=3');
   await expect(service.importProjectEnv('p', '.env.local', ENV, true)).rejects.toThrow('leads out of the project');
   expect(await fixture.read('.env.local')).toBe('B=3');
-}, 20_000);
+});

@@ -55,7 +55,7 @@ test('secrets are kept encrypted, each under its ref, whoever saves at the same 
   expect(await other.exists(refs[1]!)).toBe(false);
   await expect(one.resolve(refs[1]!)).rejects.toThrow(VaultRecordMissingError);
   await expect(one.save('')).rejects.toThrow('must not be empty');
-}, 20_000);
+});
 
 test('a replaced key is followed, a foreign one said once, and a missing keychain keeps nothing', async () => {
   await using fixture = await vault();
@@ -87,4 +87,4 @@ test('a replaced key is followed, a foreign one said once, and a missing keychai
   // It was opened since.
   safeStorage.available = true;
   await vi.waitFor(() => expect(secrets.isAvailable()).toBe(true));
-}, 20_000);
+});

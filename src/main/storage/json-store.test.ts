@@ -42,7 +42,7 @@ test('changes of several instances are all kept', async () => {
   expect(stores[1]!.current).not.toEqual([1]);
   expect(await stores[1]!.read()).toEqual([1]);
   expect([stores[0]!.current, stores[1]!.current]).toEqual([[1], [1]]);
-}, 20_000);
+});
 
 test('a damaged document is kept beside the new one, or stops all work', async () => {
   const store = counters();

@@ -299,7 +299,7 @@ it('ends with everything that runs in it', async () => {
   await Promise.all([expect(cancelled).rejects.toThrow('Terminal creation was cancelled'), service.destroy('late')]);
   await service.destroyAll();
   await expect(ask('pty:create', 'z', 'p', 't', ...SIZE)).rejects.toThrow('Terminal service has stopped');
-}, 15_000);
+});
 
 it('opens shells on other machines, and removes their credentials when they end', async () => {
   const launch = (remoteCwd: string) =>

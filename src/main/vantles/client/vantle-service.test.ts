@@ -111,7 +111,7 @@ test('Runs start, tell what they print and are stopped', async () => {
   const update = service.gates.withMutation(VANTLE, 'codex', () => service.runs(VANTLE));
   await expect(service.start(VANTLE, run('second'))).rejects.toThrow('This harness is being updated');
   expect(await update).toEqual([]);
-}, 30_000);
+});
 
 test('A run that was given up while it could not be ended goes later', async () => {
   const service = open();
@@ -124,7 +124,7 @@ test('A run that was given up while it could not be ended goes later', async () 
     },
     { timeout: 20_000, interval: 200 },
   );
-}, 30_000);
+});
 
 test('A run tells its end though its service was killed, and nothing there starts it again', async () => {
   const service = open();
@@ -155,7 +155,7 @@ test('Without a lasting connection each request goes alone', async () => {
   const tries = () => refusing.mock.calls.filter(([, options]) => options?.command?.includes('attach')).length;
   expect(tries()).toBe(2);
   refusing.mockRestore();
-}, 30_000);
+});
 
 test('A new app replaces the service, and stops only the runs that nobody follows', async () => {
   const text = `${bundle.text}// next\n`;

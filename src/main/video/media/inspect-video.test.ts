@@ -60,7 +60,7 @@ it('shows an agent frames, and the words that were recognised where they were sp
     captions,
   });
   expect(await readdir(join(root, files[0]!, '..'))).toEqual(['captions.json']);
-}, 30_000);
+});
 
 it('says in a sentence what is wrong with footage', async () => {
   await writeFile(join(root, 'text.mp4'), 'no film');

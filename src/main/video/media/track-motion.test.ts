@@ -50,7 +50,7 @@ it('follows a square within two pixels and says how it moved', async () => {
   );
   expect(Math.max(...misses)).toBeLessThanOrEqual(2);
   expect(analysis.fit.name).toBe('linear');
-}, 20_000);
+});
 
 it('stops when it is told to', async () => {
   const { worker, ended } = track(false);

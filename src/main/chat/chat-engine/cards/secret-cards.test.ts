@@ -117,7 +117,7 @@ test('a secret reaches the vault and a file of its owner, and no event or messag
     {},
     { API_KEY: 'hunter2' },
   ]);
-}, 20_000);
+});
 
 test('a secret that an agent prints is masked in what is stored and shown, also after a restart', async () => {
   await using fixture = await app();
@@ -149,7 +149,7 @@ test('a secret that an agent prints is masked in what is stored and shown, also 
     { parts: [{ state: { output: '[REDACTED]\n' } }] },
   ]);
   expect(await kept(fixture, secretPath!)).not.toContain(value);
-}, 20_000);
+});
 
 test('keys with which agents are started are masked in every thread, also after a restart', async () => {
   await using fixture = await app();
@@ -177,7 +177,7 @@ test('keys with which agents are started are masked in every thread, also after 
   expect(await engine.units['messages-load'].loadMessages(TEST_PROJECT, 'b')).toMatchObject([
     { parts: [{ text: `[REDACTED] [REDACTED] ${places}` }] },
   ]);
-}, 20_000);
+});
 
 test('what was typed before the user left is kept, an empty card closes', async () => {
   await using fixture = await app();
@@ -211,7 +211,7 @@ test('what was typed before the user left is kept, an empty card closes', async 
   await expect(engine.units.secrets.requestUtilitySecrets(request, context)).rejects.toThrow(
     'reserved by the app: TDL_TOKEN',
   );
-}, 20_000);
+});
 
 test('a sign-in card tells the waiting call how it ended', async () => {
   await using fixture = await app();

@@ -18,7 +18,7 @@ test('Pi that is stopped while its Vantle is out of reach ends once that is back
   expect([tries, ended]).toEqual([2, []]);
   isReached = true;
   await expect.poll(() => ended, { timeout: 10_000 }).toEqual(['stopped', 'removed']);
-}, 20_000);
+});
 
 test('Pi goes on through a lost connection, and gets what it was answered meanwhile', async () => {
   const run: VantleRun = { id: 'run', command: 'pi', cwd: '/srv/roof', status: 'running', createdAt: 1 };
@@ -57,4 +57,4 @@ test('Pi goes on through a lost connection, and gets what it was answered meanwh
   refusal = 'The remote run does not exist.';
   isReached = false;
   await expect.poll(() => ends).toEqual(['it can no longer be found on its Vantle']);
-}, 20_000);
+});
