@@ -211,7 +211,7 @@ export function sensitiveFileTargets(
 
   const languageTargets = (code: string): void => {
     const call =
-      /(?:open|readFileSync|readFile|writeFileSync|writeFile|read_to_string|File\.(?:read|open|ReadAllText))\s*\(\s*(["'`])([^"'`\r\n]*)\1|Path\s*\(\s*(["'`])([^"'`\r\n]*)\3\s*\)\s*\.\s*(?:read_text|read_bytes|write_text|write_bytes|open|exists|stat|unlink)\s*\(/y;
+      /(?:open|readFileSync|readFile|writeFileSync|writeFile|read_to_string|file_get_contents|File\.(?:read|open|ReadAllText))\s*\(\s*(["'`])([^"'`\r\n]*)\1|Path\s*\(\s*(["'`])([^"'`\r\n]*)\3\s*\)\s*\.\s*(?:read_text|read_bytes|write_text|write_bytes|open|exists|stat|unlink)\s*\(/y;
     for (let at = 0; at < code.length;) {
       const character = code.charAt(at);
       if (character === '#' || code.startsWith('//', at)) {

@@ -235,6 +235,9 @@ describe('at Auto Review, the user is asked before', () => {
     "cat it\\'s\\ \\(new\\).txt",
     'cat papers/*',
     'cat .[e]nv',
+    'cat "$(git rev-parse --show-toplevel)/.env"',
+    'cat $OLDPWD/.env',
+    "python3 - <<'E'\nprint(open('.env').read())\nE",
     'cd config && cd .. && cat .env',
     'cd .. && cat project/.env',
     // What runs unread.
@@ -270,6 +273,8 @@ describe('at Auto Review, the user is not asked for', () => {
     'npm run pack',
     'psql app -f schema.sql',
     'cat wipe.sql',
+    'source "$NVM_DIR/nvm.sh" && node $PWD/tools/pack.js',
+    "python3 - <<'E'\nprint(open('package.json').read(), '.env')\nE",
     'make -j4 app',
     'sh build.sh',
     'bash -x ./build.sh --fast',
