@@ -46,14 +46,34 @@ export function openCards({ pendingQuestions, state }: ChatEngine): OpenCard[] {
 /** What a thread goes back to when its card is settled. A request may come after the end of its turn. */
 export function resumeStatusOf(host: ChatEngine, owner: CardOwner, status: ThreadStatus = 'executing'): ThreadStatus {
   if (isThreadBusyStatus(status)) return status;
-  const [other] = waitingCards(host, owner);
-  return other?.resumeStatus ?? (runningTurn(host, owner.sessionId) ? 'executing' : status);
+  const others = waitingCards(host, owner).map(({ resumeStatus }) => resumeStatus);
+  const busy = others.find(isThreadBusyStatus) ?? (runningTurn(host, owner.sessionId) && 'executing');
+  return busy || (others[0] ?? status);
 }
 
 /** The thread goes on, unless another of its cards still waits. */
 export async function resumeThread(host: ChatEngine, owner: CardOwner, status: ThreadStatus): Promise<void> {
   if (sideChatOf(host, owner.sessionId) || waitingCards(host, owner).length > 0) return;
-  await host.threadManager.setStatus(owner.projectId, owner.threadId, status);
+  // The next turn may have begun since.
+  const isOver = !isThreadBusyStatus(status) && !runningTurn(host, owner.sessionId);
+  const now = isOver || isThreadBusyStatus(status) ? status : 'executing';
+  const thread = await host.threadManager.setStatus(owner.projectId, owner.threadId, now);
+  // What was to follow the turn has waited for the answer.
+  if (isOver) void host.units['turns-steer'].settleWaiting(thread);
+}
+
+/** A card that an earlier turn left is shown again once none hides it. Never rejects. */
+export async function returnToCards(host: ChatEngine, sessionId: string): Promise<void> {
+  const owner = host.sessionRegistry.get(sessionId);
+  if (!owner || owner.ephemeral || waitingCards(host, owner).length === 0) return;
+  const { projectId, threadId } = owner;
+  try {
+    const thread = host.threadManager.findThread(threadId);
+    if (thread?.status !== 'completed' || host.units['turns-send-prompt'].isStarting(threadId)) return;
+    await host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
+  } catch (error) {
+    host.log.error('A card that was left could not be shown again:', { threadId }, error);
+  }
 }
 
 export async function reportAutoAnswer({ state, log }: ChatEngine, report: AutoAnswerReport): Promise<void> {

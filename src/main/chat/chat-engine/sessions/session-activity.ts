@@ -1,6 +1,7 @@
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import { openCards } from '../cards/card-thread.ts';
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import { type OpenCard, openCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 
@@ -40,9 +41,18 @@ export function workingSessionCount({ sessionStatuses }: ChatEngine): number {
 
 /** A card of the session, or one of its thread, waits for a person. */
 export function sessionAwaitsUserInput(host: ChatEngine, sessionId: string): boolean {
+  return cardsOf(host, sessionId).length > 0;
+}
+
+/** The session's turn goes on with an answer. With one that came after the end of an earlier turn nothing does. */
+export function turnAwaitsUserInput(host: ChatEngine, sessionId: string): boolean {
+  return cardsOf(host, sessionId).some(({ resumeStatus }) => isThreadBusyStatus(resumeStatus));
+}
+
+function cardsOf(host: ChatEngine, sessionId: string): OpenCard[] {
   const { sessionRegistry } = host;
   const threadId = sessionRegistry.get(sessionId)?.threadId;
-  return openCards(host).some(
+  return openCards(host).filter(
     (card) =>
       card.askedBy === sessionId || (card.threadId === threadId && !sessionRegistry.get(card.sessionId)?.ephemeral),
   );

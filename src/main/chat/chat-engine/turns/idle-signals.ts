@@ -1,4 +1,5 @@
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
+import { returnToCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { INACTIVE_QUESTION_RESUME_WAIT_MS } from '../engine-limits.ts';
 
@@ -46,6 +47,7 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
     host.log.error('Session idle finalization failed:', { sessionId }, error);
   }
   await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
+  await returnToCards(host, sessionId);
 }
 
 /** Also for a session that has not gone idle yet: a harness may exit a moment before anybody hears of it. */

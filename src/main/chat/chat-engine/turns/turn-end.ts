@@ -18,7 +18,7 @@ import {
   enterRetryWait,
   detectTextualUsageLimitWait,
 } from '../waits/provider-waits.ts';
-import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
+import { turnAwaitsUserInput } from '../sessions/session-activity.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from '../processes/task-reconcile.ts';
 import { visibleAnswer } from './turn-boundaries.ts';
@@ -144,7 +144,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
 
   const messages = await keepTranscript(turn);
   const answer = messages.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
-  const waits = !stopped && sessionAwaitsUserInput(host, sessionId);
+  const waits = !stopped && turnAwaitsUserInput(host, sessionId);
   const rests = stopped ? 'interrupted' : waits ? 'awaiting_approval' : answer?.error ? 'failed' : 'completed';
   const said = messages.findLast((message) => visibleAnswer(message) !== '');
   const answerText = said ? visibleAnswer(said) : '';

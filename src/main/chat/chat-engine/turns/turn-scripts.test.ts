@@ -721,6 +721,34 @@ describe('what the user does meanwhile', () => {
     for (const text of ['Do it', 'And that', 'Both done.']) expect(stored).toContain(text);
   });
 
+  test('a card that an earlier turn left keeps no later one from its end', async () => {
+    const driver = new ScriptedDriver();
+    const permission = { id: 'p', sessionId: '', permission: 'bash', patterns: ['rm -r /'], metadata: {} };
+    driver.play(
+      (turn) => {
+        answer('Done.')(turn);
+        const { sessionId } = turn;
+        turn.emit({ type: 'permission.asked', sessionId, permission: { ...permission, sessionId } });
+      },
+      async (turn) => {
+        turn.accept();
+        await turn.wait(5_000);
+        turn.complete(turn.say('Done, too.'));
+        turn.idle();
+      },
+    );
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    await rest(running, 'thread', 'awaiting_approval');
+    await say(engine, 'thread', 'And that');
+    await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'thread', 'Then this', {});
+    await rest(running, 'thread', 'awaiting_approval');
+    expect([driver.prompts.length, engine.state.pendingPermissions.size]).toEqual([3, 1]);
+    expectAtRest(running, 'thread');
+  });
+
   test('an agent that still asks as its turn fails hears that nobody answers', async () => {
     const driver = new ScriptedDriver();
     const permission = { id: 'p', sessionId: '', permission: 'bash', patterns: ['rm -r /'], metadata: {} };
