@@ -94,6 +94,22 @@ test('every file is captured once, whether the index names it now or did before'
   expect(await files()).toContain('ignored');
 });
 
+test('a folder that is a repository of its own for a while keeps all of its files', async () => {
+  const tracker = new ChangeTrackingService(new MemoryBlobs());
+  const folder = join(project, 'inner');
+  const files = async () => Object.keys((await tracker.snapshot(folder, { includeGitMetadata: true })).files);
+  for (const path of ['inner/a', 'inner/b']) write(path, path);
+  for (const args of [
+    ['init', '-q'],
+    ['add', '.'],
+    ['init', '-q', 'inner'],
+  ])
+    execFileSync('git', args, { cwd: project });
+  expect(await files()).toEqual(['a', 'b']);
+  rmSync(join(folder, '.git'), { recursive: true });
+  expect(await files()).toEqual(['a', 'b']);
+});
+
 test('only what changed is read again, and what could not be stored is tried again', async () => {
   const blobs = new MemoryBlobs();
   const tracker = new ChangeTrackingService(blobs);

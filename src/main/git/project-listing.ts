@@ -72,7 +72,7 @@ export class ProjectRepositories {
   /** The last list of each project, which most often is the next one too. */
   readonly #lists = new Map<string, ParsedList>();
   /** By project: those that its index names. */
-  readonly #tracked = new Map<string, { index: string; paths: readonly string[] }>();
+  readonly #tracked = new Map<string, { repositoryRoot: string; index: string; paths: readonly string[] }>();
 
   /** The working tree a folder belongs to. Only a found one is remembered: a folder may become a repository at any moment. */
   async #rootOf(projectRoot: string): Promise<string | undefined> {
@@ -130,12 +130,13 @@ export class ProjectRepositories {
     { isExcluded, maxBytes }: GitListingOptions,
   ): Promise<readonly string[]> {
     const known = this.#tracked.get(projectRoot);
-    if (known && known.index === index) return known.paths;
+    // A new repository has no index yet, and shows that of the one around it.
+    if (known && known.index === index && known.repositoryRoot === repositoryRoot) return known.paths;
     const prefix = prefixOf(repositoryRoot, projectRoot);
     const output = await listWithGit(repositoryRoot, prefix, ['--cached'], maxBytes);
     const paths = pathsOf(output.toString('utf8'), prefix, isExcluded);
     if (index === undefined) this.#tracked.delete(projectRoot);
-    else this.#tracked.set(projectRoot, { index, paths });
+    else this.#tracked.set(projectRoot, { repositoryRoot, index, paths });
     return paths;
   }
 
