@@ -98,8 +98,15 @@ export function protectedFilesOf(
   written: string,
   projectRoot: string,
   patterns: readonly string[],
-  files: PolicyFiles,
+  uncached: PolicyFiles,
 ): string[] {
+  // A long script names the same folders again and again.
+  const known = new Map<string, string | undefined>();
+  const realPath = (path: string): string | undefined => {
+    if (!known.has(path)) known.set(path, uncached.realPath(path));
+    return known.get(path);
+  };
+  const files = { ...uncached, realPath };
   const command = withOwnValues(written, KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
     .replace(WORD, (word) => (word.includes('\\') ? `"${word.replace(/\\(.)/g, '$1')}"` : word))
