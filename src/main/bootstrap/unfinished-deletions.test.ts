@@ -59,6 +59,7 @@ test('what was being deleted when the app died is hidden from the start and then
   loseApp();
 
   const asked: string[] = [];
+  const late = Promise.withResolvers<boolean>();
   const unfinished = new UnfinishedDeletions({
     notes,
     database,
@@ -86,7 +87,7 @@ test('what was being deleted when the app died is hidden from the start and then
       notes,
     ),
     onKept: () => {},
-    confirmFolder: async (name) => asked.push(name) > 0 && name === 'Gone',
+    confirmFolder: async (name) => asked.push(name) > 0 && (name === 'Left' ? late.promise : name === 'Gone'),
     eraseFolder: async (path) => rmSync(path, { recursive: true }),
   });
   await unfinished.hide();
@@ -108,5 +109,17 @@ test('what was being deleted when the app died is hidden from the start and then
   loseApp();
   await unfinished.takeOver();
   expect([threadManager.findThread('stays'), readdirSync(join(configRoot, 'deletions'))]).toEqual([undefined, []]);
+
+  // Other instances come and go while the question about a folder stands open.
+  await notes.write({ kind: 'folder', id: 'left', path: again.path, name: 'Left' });
+  loseApp();
+  projectManager.listProjectsIn = async () => [];
+  for (let times = 0; times < 2; times += 1) {
+    await unfinished.takeOver();
+    await vi.waitFor(() => expect(asked).toContain('Left'));
+  }
+  late.resolve(true);
+  await vi.waitFor(() => expect(existsSync(again.path)).toBe(false));
+  expect(asked.filter((name) => name === 'Left')).toHaveLength(1);
   rmSync(configRoot, { recursive: true });
 });

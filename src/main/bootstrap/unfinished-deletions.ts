@@ -81,7 +81,7 @@ export class UnfinishedDeletions {
 
   /** Once the threads are gone; projects take longer, and folders wait for an answer. */
   async finish(): Promise<void> {
-    const { threadManager, threadDeletion } = this.#with;
+    const { notes, threadManager, threadDeletion } = this.#with;
     for (const deletion of this.#left.splice(0)) {
       if (deletion.kind === 'thread') {
         const { projectId, id } = deletion;
@@ -92,6 +92,8 @@ export class UnfinishedDeletions {
           () => this.#keep('thread', id),
         );
       } else {
+        // The question may stand open for long, and nobody else asks it then.
+        if (deletion.kind === 'folder') await notes.write(deletion);
         const work = deletion.kind === 'project' ? this.#finishProject(deletion) : this.#askAboutFolder(deletion);
         work.catch((error: unknown) => Logger.error('A deletion could not be finished', { id: deletion.id }, error));
       }

@@ -29,6 +29,7 @@ test('windows are shown what an instance changed and deleted last before it was 
   await service.catchUp();
   expect(shown).toEqual([]);
   threads.delete('gone');
+  threads.set('new', threadOf('new', 2));
   lose();
-  await vi.waitFor(() => expect(shown).toEqual(['no gone', 'messages of moved', 'moved']));
+  await vi.waitFor(() => expect(shown).toEqual(['no gone', 'messages of new', 'messages of moved', 'new', 'moved']));
 });

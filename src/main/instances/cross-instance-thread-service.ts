@@ -29,8 +29,8 @@ interface CrossInstanceThreadOptions {
 export class CrossInstanceThreadService {
   readonly #with: CrossInstanceThreadOptions;
   #stop: (() => void) | undefined;
-  /** The projects of all threads that there were when an instance came or went. */
-  #known: ReadonlyMap<string, string> = new Map();
+  /** The projects of all threads that there were when an instance came or went; nothing before the first look. */
+  #known: ReadonlyMap<string, string> | undefined;
 
   constructor(options: CrossInstanceThreadOptions) {
     this.#with = options;
@@ -57,14 +57,15 @@ export class CrossInstanceThreadService {
     try {
       const states = await listStates();
       const before = this.#known;
-      this.#known = new Map(states.map(({ id, projectId }) => [id, projectId]));
+      const now = new Map(states.map(({ id, projectId }) => [id, projectId]));
+      this.#known = now;
+      if (!before) return;
       const changed = states
-        .filter(({ id }) => before.has(id))
         .toSorted((one, other) => other.updatedAt - one.updatedAt)
         .slice(0, LAST_CHANGED)
         .map(({ id, projectId }) => ({ projectId, threadId: id }));
       const deleted = [...before]
-        .filter(([id]) => !this.#known.has(id))
+        .filter(([id]) => !now.has(id))
         .map(([threadId, projectId]) => ({ projectId, threadId }));
       await this.#apply({ rows: changed, messages: changed, drafts: [], deleted });
     } catch (error) {
