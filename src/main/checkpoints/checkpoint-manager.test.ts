@@ -217,6 +217,16 @@ describe.each([
     // As if the app had ended before it came to these.
     write({ 'b.txt': 'B', 'fresh.txt': 'mine' });
     restart();
+    // Another program has the number of its process since the computer started anew, and another undo has lost its folder.
+    database.run(
+      `UPDATE maintenance_meta SET value = json_set(value, '$.pid', ${process.ppid}, '$.at', 0) WHERE key LIKE 'restore:%'`,
+    );
+    database.run(
+      `INSERT INTO maintenance_meta SELECT 'restore:0', json_set(value, '$.turnId', '0') FROM maintenance_meta
+      WHERE key LIKE 'restore:%'`,
+    );
+    database.run(`INSERT INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data)
+      SELECT '0', project_id, thread_id, 0, json_set(data, '$.id', '0', '$.before.projectRoot', '/gone') FROM turn_checkpoints`);
     await manager.finishRestores();
     expect([read('a.txt'), read('b.txt'), read('fresh.txt')]).toEqual(['a', 'b', 'mine']);
     const [shown] = await manager.listSummaries('p', 't');

@@ -1,3 +1,4 @@
+import { uptime } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import type {
   CheckpointChange,
@@ -12,7 +13,7 @@ import { isInside } from '../base/contained-path.ts';
 import { processExists } from '../base/process-exists.ts';
 import { isFolder } from '../base/stored-files.ts';
 import { withoutPaths } from './checkpoint-repairs.ts';
-import type { CheckpointStore } from './checkpoint-store.ts';
+import type { CheckpointStore, RestoreUnderWay } from './checkpoint-store.ts';
 import { assertId, comparePaths, fileAt } from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
 import { olderFiles } from './older-files.ts';
@@ -84,16 +85,29 @@ export async function redoPaths(
 
 /** Goes on with what an app was undoing or redoing when it ended, or when a full disk kept it from noting that it had. */
 export async function finishRestores(store: CheckpointStore): Promise<void> {
-  for (const { projectId, turnId } of await store.restoresUnderWay())
-    await store.withBlobLock(projectId, async () => {
-      // One of this process would have ended by now.
-      const left = (await store.restoresUnderWay()).find((each) => each.turnId === turnId);
-      if (!left || (left.pid !== process.pid && processExists(left.pid))) return;
-      const record = await store.get(projectId, left.threadId, turnId);
-      if (!record) return store.forgetRestore(turnId);
-      const changes = record.changes.filter(({ path }) => left.paths.includes(path));
-      await restore(store, record, changes, left.side, true);
-    });
+  const ends = await Promise.allSettled(
+    (await store.restoresUnderWay()).map(({ projectId, turnId }) =>
+      store.withBlobLock(projectId, () => finishRestore(store, turnId)),
+    ),
+  );
+  for (const end of ends) if (end.status === 'rejected') throw end.reason;
+}
+
+async function finishRestore(store: CheckpointStore, turnId: string): Promise<void> {
+  const left = (await store.restoresUnderWay()).find((each) => each.turnId === turnId);
+  if (!left || isAtWork(left)) return;
+  const { projectId, threadId, paths, side } = left;
+  const record = await store.get(projectId, threadId, turnId);
+  if (!record) return store.forgetRestore(turnId);
+  // It may lie on a disk that is not there now.
+  if (!(await isFolder(record.before.projectRoot)) || !store.claimRestore(left)) return;
+  const changes = record.changes.filter(({ path }) => paths.includes(path));
+  await restore(store, record, changes, side, true);
+}
+
+/** One of this process would have ended by now. Since the computer started anew, the process may be another one. */
+function isAtWork({ pid, at }: RestoreUnderWay): boolean {
+  return pid !== process.pid && processExists(pid) && at > Date.now() - uptime() * 1000;
 }
 
 function afterRestore(record: TurnCheckpoint, side: Side, restored: ReadonlySet<string>): TurnCheckpoint {
@@ -188,7 +202,7 @@ async function restore(
   const { id: turnId, threadId } = record;
   const paths = changes.map(({ path }) => path);
   const progress = {
-    begin: () => store.noteRestore({ projectId, threadId, turnId, side, paths, pid: process.pid }),
+    begin: () => store.noteRestore({ projectId, threadId, turnId, side, paths, pid: process.pid, at: Date.now() }),
     restored(path: string) {
       restored.add(path);
       store.userRestores.note(projectRoot, path, wanted[path]);

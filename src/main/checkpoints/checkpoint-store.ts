@@ -56,6 +56,7 @@ export interface RestoreUnderWay {
   paths: readonly string[];
   /** The process that does it. */
   pid: number;
+  at: number;
 }
 
 const RESTORE_KEY = 'restore:';
@@ -181,6 +182,17 @@ export class CheckpointStore {
       RESTORE_KEY + restore.turnId,
       JSON.stringify(restore),
     ]);
+  }
+
+  /** False when another process was faster to go on with it. */
+  claimRestore(left: RestoreUnderWay): boolean {
+    const claimed = this.#database.get(
+      'UPDATE maintenance_meta SET value = ? WHERE key = ? AND value = ? RETURNING key',
+      JSON.stringify({ ...left, pid: process.pid, at: Date.now() }),
+      RESTORE_KEY + left.turnId,
+      JSON.stringify(left),
+    );
+    return claimed !== undefined;
   }
 
   async saveRestored(record: TurnCheckpoint): Promise<void> {
