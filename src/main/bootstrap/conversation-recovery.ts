@@ -128,7 +128,7 @@ export class ConversationRecovery {
     };
     const watch = watchForInstanceTakeOver(work);
     pipeline.add('before', 'take-over of other instances', watch.stop);
-    await reconcileLeftWork(work, this.#leftBehind);
+    await reconcileLeftWork(work, this.#leftBehind).catch(watch.failed);
     units['turns-send-prompt'].takenOver = watch.takenOver;
   }
 

@@ -2,6 +2,7 @@ import { succeeds } from '../../lib/async/succeeds.ts';
 import { withTimeout } from '../../lib/async/timing.ts';
 import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { mayPass } from '../database/sqlite-errors.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import type { CleanShutdownStore } from './clean-shutdown-store.ts';
@@ -12,6 +13,8 @@ const TAKE_OVER_DEBOUNCE_MS = 2_000;
 /** A thread is at work a little before its turn has an owner, and no turn takes this long to begin. */
 const BEGINNING_MS = 60_000;
 const LONGEST_WAIT_MS = 15_000;
+/** A full disk may have room by then. */
+const AGAIN_MS = 10_000;
 
 /** What this process knows of the others on the same configuration root. */
 export interface LiveInstances {
@@ -23,7 +26,7 @@ export interface LiveInstances {
 }
 
 export interface InterruptedWork {
-  recovery: RestartRecoveryService;
+  recovery: Pick<RestartRecoveryService, 'findWorkingThreads' | 'recover'>;
   resumePendingWork(): Promise<void>;
   resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
   /** Those of threads at rest, whichever instance they were written in. */
@@ -53,6 +56,7 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
   reportRecovered(result, log);
   await work.resumePendingWork();
   await resume(work, result.recovered, result.remote);
+  failWithWhatMayPass(result);
 }
 
 /**
@@ -92,12 +96,15 @@ export async function takeOverWork(
   });
   log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
   await resume(work, resumable, result.remote);
+  failWithWhatMayPass(result);
   return mayBegin.map(({ threadId }) => threadId);
 }
 
 interface TakeOverWatch {
   /** Settles once the thread has nothing left of an instance that is gone, or that takes too long. */
   takenOver(threadId: string): Promise<void>;
+  /** Looks again later at what a full disk left as it was. */
+  failed(error: unknown): void;
   stop(): void;
 }
 
@@ -114,8 +121,12 @@ export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
       if (unowned.length === 0 || unownedBefore || isStopped) return;
       timer = setTimeout(() => void takeOver(unowned), BEGINNING_MS).unref();
     } catch (error) {
-      log.error('Taking over the work of an instance that is gone failed:', error);
+      failed(error, unownedBefore);
     }
+  };
+  const failed = (error: unknown, unownedBefore?: readonly string[]): void => {
+    log.error('Taking over the work of an instance that is gone failed:', error);
+    if (mayPass(error) && !isStopped) timer = setTimeout(() => void takeOver(unownedBefore), AGAIN_MS).unref();
   };
   const look = (): void => {
     const live = instances.liveInstancePids();
@@ -143,6 +154,7 @@ export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
       look();
       if (due && left.includes(threadId)) await awaitTakeOver(due.promise);
     },
+    failed: (error) => failed(error),
     stop() {
       isStopped = true;
       unfollow();
@@ -155,6 +167,12 @@ export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
 /** The user's words to a thread that is taken over wait for that, but not for long. */
 export async function awaitTakeOver(takeOver: Promise<void>): Promise<void> {
   await succeeds(withTimeout(takeOver, LONGEST_WAIT_MS, ''));
+}
+
+/** Once all others are settled. */
+function failWithWhatMayPass({ failures }: RecoveryResult): void {
+  const left = failures.find(({ error }) => mayPass(error));
+  if (left) throw left.error;
 }
 
 async function resume(

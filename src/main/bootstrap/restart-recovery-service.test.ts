@@ -4,7 +4,7 @@ import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { ScriptedDriver } from '../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../chat/chat-engine/test-engine.ts';
 import { ALONE } from '../instances/test-instances.ts';
-import { reconcileLeftWork, takeOverWork } from './instance-take-over.ts';
+import { reconcileLeftWork, takeOverWork, watchForInstanceTakeOver } from './instance-take-over.ts';
 import type { InterruptedWork } from './instance-take-over.ts';
 import { RestartRecoveryService } from './restart-recovery-service.ts';
 
@@ -214,4 +214,40 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     ['plain', 'asked before', 'unowned'],
     ['asking', 'driven'],
   ]);
+});
+
+test('what a full disk kept from being taken over is taken over once there is room', async () => {
+  vi.useFakeTimers();
+  const settled = { inspected: 1, recovered: [], completed: [], stopped: [], remote: [], failures: [] };
+  const error = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  const recover = vi
+    .fn<InterruptedWork['recovery']['recover']>()
+    .mockResolvedValueOnce({ ...settled, failures: [{ projectId: 'p', threadId: 't', step: 'thread', error }] })
+    .mockResolvedValue(settled);
+  let live = [GONE];
+  const left: (() => void)[] = [];
+  const watch = watchForInstanceTakeOver({
+    recovery: { recover, findWorkingThreads: () => [] },
+    instances: {
+      ...ALONE,
+      liveInstancePids: () => live,
+      onLiveInstanceSetChanged: (listener) => {
+        left.push(listener);
+        return () => {};
+      },
+    },
+    cleanShutdownStore: null,
+    log: SILENT,
+    prepareTakeOver: async () => {},
+    settlePawnsLeftBehind: async () => {},
+    resumePendingWork: async () => {},
+    resumeRecoveredThreads: async () => {},
+    sendWaitingMessages: async () => {},
+  });
+  live = [];
+  for (const tell of left) tell();
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(recover).toHaveBeenCalledTimes(2);
+  watch.stop();
+  vi.useRealTimers();
 });
