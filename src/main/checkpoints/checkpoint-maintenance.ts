@@ -164,7 +164,7 @@ function deleteOld(path: string, startedAt: number): boolean {
 
 /** Nothing unless every record could be read: a blob that is still needed must not go. */
 async function referencedHashes(store: CheckpointStore, projectId: string): Promise<Set<string> | undefined> {
-  const hashes = new Set<string>();
+  const hashes = new Set<string>(store.userRestores.hashes());
   for (const { turnId } of store.openings.list(projectId)) {
     for (const { hash } of Object.values(store.openings.read(projectId, turnId) ?? {})) hashes.add(hash);
   }

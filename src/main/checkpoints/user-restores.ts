@@ -27,6 +27,11 @@ export class UserRestores {
     return { ...before, files };
   }
 
+  /** What the undo of a turn that still runs may need, and no record names yet. */
+  hashes(): string[] {
+    return [...this.#restores.values()].flatMap((paths) => [...paths.values()].flatMap(({ file }) => file?.hash ?? []));
+  }
+
   forget(projectRoot: string): void {
     this.#restores.delete(projectRoot);
   }
