@@ -1,5 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 
 /** What `HEAD` names where only git can read the refs. No branch can have this name. */
 export const UNREADABLE_BRANCH = '.invalid';
@@ -27,7 +28,8 @@ export function gitFolderAround(folder: string): Promise<string | undefined> {
 /** What the repository around the folder sets for itself, in its own words, without what it includes from elsewhere. */
 export async function ownConfigurationOf(folder: string): Promise<string | undefined> {
   const own = await gitFolderAround(folder);
-  if (own === undefined) return undefined;
+  // With a `HEAD` in it, git may take the folder itself for what it keeps of a repository.
+  if (own === undefined || (await succeeds(stat(join(folder, 'HEAD'))))) return undefined;
   // A linked worktree has one file of its own.
   const shared = resolve(own, (await readFile(join(own, 'commondir'), 'utf8').catch(() => '')).trim());
   const files = [join(shared, 'config'), join(own, 'config.worktree')];

@@ -5,6 +5,7 @@ import { isolateGit, repositories, TestRepository } from '../../../test/support/
 import { readProjectEntries } from '../editor/project-file-listing.ts';
 import { runGit } from '../workspaces/scope-worktree/worktree-git.ts';
 import { GitService } from './engine/git-service.ts';
+import { guardOf } from './git-runner.ts';
 import { ProjectRepositories } from './project-listing.ts';
 import { receiptGit } from './receipt-git.ts';
 
@@ -72,4 +73,15 @@ test('what the user did not ask for runs no program that the repository names', 
   repo.git('config', '--unset', 'include.path');
   await git.stage(repo.path, ['a.txt']);
   expect(ran()).toEqual(expect.arrayContaining(['clean', 'hook']));
+});
+
+test('a folder that becomes a repository without a .git is no longer taken for the harmless one around it', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('First', { 'app/a.txt': 'one' });
+  const folder = join(repo.path, 'app');
+  expect(await guardOf(folder)).toMatchObject({ config: [] });
+  repo.git('init', '-q', '--bare', 'app');
+  repo.git('config', '--file', 'app/config', 'filter.own.clean', 'anything');
+  expect(await guardOf(folder)).toMatchObject({ config: [['filter.own.clean', '']] });
 });
