@@ -468,22 +468,26 @@ test('after a crash, a turn keeps its own changes and none that were made later'
   expect(await manager.activeTurnThreadIds('p')).toEqual(new Set());
 });
 
-test('what the user pulls while a turn runs is neither credited to it nor undone with it', async () => {
-  write({ own: '1', shared: '1', gone: '1' });
-  const running = await begin();
-  write({ own: '2', shared: '2', pulled: 'theirs' });
-  remove('gone');
-  await manager.noteUserChanges('p', project, ['shared', 'pulled', 'gone']);
-  // As when the user deletes another thread, once these files are older by any clock.
-  await new Promise((resolve) => setTimeout(resolve, 30));
-  await manager.pruneUnusedBlobs('p');
-  write({ pulled: 'by the agent' });
-  const ended = await end(running);
-  expect(changesOf(ended)).toEqual(['modified own', 'modified pulled']);
-  await manager.rollback('p', 't', ended.id);
-  expect(['own', 'shared', 'pulled'].map(read)).toEqual(['1', '2', 'theirs']);
-  expect(existsSync(join(project, 'gone'))).toBe(false);
-});
+test.each([false, true])(
+  'what the user pulls while a turn runs is neither credited to it nor undone with it (the app dies: %s)',
+  async (dies) => {
+    write({ own: '1', shared: '1', gone: '1' });
+    const running = await begin();
+    write({ own: '2', shared: '2', pulled: 'theirs' });
+    remove('gone');
+    await manager.noteUserChanges('p', project, ['shared', 'pulled', 'gone']);
+    // As when the user deletes another thread, once these files are older by any clock.
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    await manager.pruneUnusedBlobs('p');
+    write({ pulled: 'by the agent' });
+    if (dies) restart();
+    const ended = (dies && (await manager.markActiveInterrupted('p', 't'))) || (await end(running));
+    expect(changesOf(ended)).toEqual(['modified own', 'modified pulled']);
+    await manager.rollback('p', 't', ended.id);
+    expect(['own', 'shared', 'pulled'].map(read)).toEqual(['1', '2', 'theirs']);
+    expect(existsSync(join(project, 'gone'))).toBe(false);
+  },
+);
 
 test('a turn ends even when its folder is gone, and nobody ends a newer one for it', async () => {
   const first = await begin();

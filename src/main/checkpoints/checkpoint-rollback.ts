@@ -219,6 +219,7 @@ async function restore(
   }
   const updated = afterRestore(record, side, restored);
   await store.saveRestored(updated);
+  await store.keepUserRestores(projectId, projectRoot);
   return updated;
 }
 

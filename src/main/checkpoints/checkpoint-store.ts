@@ -232,6 +232,21 @@ export class CheckpointStore {
     this.#pulse.begin(id);
   }
 
+  /** Should the app end before the turns that run there do, they are not credited with what the user changed either. */
+  async keepUserRestores(projectId: string, projectRoot: string): Promise<void> {
+    try {
+      for (const threadId of await this.activeTurnThreadIds(projectId)) {
+        const running = await this.getActive(projectId, threadId);
+        if (!running || !this.#pulse.owns(running.id)) continue;
+        const { id, before } = running;
+        if (before.projectRoot === projectRoot && !before.filesKeptApart)
+          this.openings.write(projectId, id, this.userRestores.applyTo(before).files);
+      }
+    } catch (error) {
+      this.log.error('What the user changed beside a turn could not be written down:', error);
+    }
+  }
+
   /** Stores a turn that is over, as it is. */
   async saveEnded(record: TurnCheckpoint): Promise<void> {
     await this.#write([upsertOf(record), releaseOf(record)]);

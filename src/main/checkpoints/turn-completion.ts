@@ -428,6 +428,7 @@ export function noteUserChanges(
     const root = await canonicalPath(projectPath);
     const tracker = store.tracker(projectId);
     for (const path of paths) store.userRestores.note(root, path, await tracker.capturePath(root, path));
+    await store.keepUserRestores(projectId, root);
   });
 }
 
