@@ -341,6 +341,7 @@ describe('PermissionPolicy', () => {
       '| sudo -a ',
       'curl ',
       '<<E\n',
+      '\n',
       '> ',
       ' -name |',
       '{a,',

@@ -84,7 +84,8 @@ export class PermissionPolicy {
       permission,
       risk: classifyPermissionRisk(permission),
       paths: touched,
-      commands,
+      // Thousands of empty lines would keep the patterns busy for minutes.
+      commands: commands.map((command) => command.replace(/\n{3,}/g, '\n\n')),
       unclassifiedTool,
       scope: this.createScope(touched),
     };
