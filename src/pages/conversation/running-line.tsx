@@ -11,7 +11,7 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
+import { isRemoteVantleId, runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
 import { useStageFailed } from '../planning/planned.ts';
@@ -51,6 +51,8 @@ export function RunningLine({
   const busy = isThreadBusyStatus(thread.status);
   const waiting = thread.status === 'awaiting_approval';
   const now = useNow(busy || waiting ? 1_000 : null);
+  // A Vantle out of reach takes no answer.
+  const note = !waiting || runsOnVantle(thread.settings) ? status?.note : undefined;
 
   if (!busy && !waiting && isSending) return <Sending />;
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
@@ -61,12 +63,12 @@ export function RunningLine({
   return (
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
       {/* A note is whole sentences, whose end may matter most. */}
-      <span className={!waiting && status?.note ? 'now reason' : 'now cut'}>
+      <span className={note ? 'now reason' : 'now cut'}>
         {waiting
-          ? 'Waiting for your answer'
+          ? (note ?? 'Waiting for your answer')
           : status?.state === 'waiting' && status.issue
             ? retrying(status.issue, now)
-            : (status?.note ?? status?.activity?.label ?? doing(turn, directoryOf(thread), silentMs))}
+            : (note ?? status?.activity?.label ?? doing(turn, directoryOf(thread), silentMs))}
       </span>
       {tasks && (
         <>

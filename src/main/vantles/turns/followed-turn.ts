@@ -104,6 +104,7 @@ export class FollowedTurn {
     this.#reach = new RunReach({
       name: parts.vantleName,
       asksHere: () => this.#takesAnswers && !isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review'),
+      waitsForUser: () => this.cards.permissions().length + this.cards.questions().length > 0,
       tell: (note) => this.#tellReach(note),
     });
     this.cards = new TurnCards(binding, {

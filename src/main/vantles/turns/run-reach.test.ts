@@ -7,7 +7,12 @@ afterEach(() => void vi.useRealTimers());
 test('only what is known is told of an agent whose Vantle is out of reach', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const told: (string | undefined)[] = [];
-  const parts = { name: async () => 'Attic', tell: (note?: string) => void told.push(note) };
+  let waitsForUser = false;
+  const parts = {
+    name: async () => 'Attic',
+    waitsForUser: () => waitsForUser,
+    tell: (note?: string) => void told.push(note),
+  };
   const lost = new Error('Connection lost.');
   await new RunReach({ ...parts, asksHere: () => true }).missed(lost);
   const reach = new RunReach({ ...parts, asksHere: () => false });
@@ -15,6 +20,9 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
     vi.setSystemTime(Date.now() + seconds * 1_000);
     await reach.missed(lost);
   }
+  waitsForUser = true;
+  await reach.missed(lost);
+  waitsForUser = false;
   const found = new RunReach({ ...parts, asksHere: () => false });
   await found.seek();
   await found.missed(lost);
@@ -25,6 +33,7 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
     'Attic is out of reach. The agent goes on there.',
     'Attic is out of reach. The agent was last heard of a minute ago.',
     'Attic is out of reach. The agent was last heard of 3 minutes ago.',
+    'Attic is out of reach. It takes your answer once it is back.',
     'Connecting to Attic…',
     'Attic is out of reach. Nothing was heard of the agent since the app started.',
     undefined,

@@ -21,6 +21,8 @@ export interface RunReachParts {
   name(): Promise<string>;
   /** The agent needs the app for its permissions. */
   asksHere(): boolean;
+  /** It stands still for an answer of the user. */
+  waitsForUser?(): boolean;
   /** Without a note the run is heard again. */
   tell(note?: string): void;
 }
@@ -72,6 +74,8 @@ export class RunReach {
       return this.#show(`No word from ${name}. ${reason} The next try is in ${this.#pauseMs / 1_000} seconds.`);
     if (this.#heardAt === undefined)
       return this.#show(`${name} is out of reach. Nothing was heard of the agent since the app started.`);
+    if (this.#parts.waitsForUser?.() && !serviceNotRunning(reason))
+      return this.#show(`${name} is out of reach. It takes your answer once it is back.`);
     const minutes = Math.floor((Date.now() - this.#heardAt) / MINUTE_MS);
     if (minutes === 0 && !serviceNotRunning(reason)) {
       const work = asksHere() ? 'It goes on until it has to ask this computer.' : 'The agent goes on there.';
