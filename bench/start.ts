@@ -1,11 +1,12 @@
 // From the start of the app to its window and to the conversation in it, how long a page waits for an answer, and the memory at rest: node bench/start.ts [starts]
-import { globSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';
+import { readPhases } from './support/start-phases.ts';
 
 const THREADS = 1_000;
 /** With them the database has 2 GB. */
@@ -14,24 +15,6 @@ const MESSAGE_LENGTH = 100_000;
 const ROUND_TRIPS = 1_000;
 /** By then everything that starts behind the window has come to rest. */
 const REST_MS = 10_000;
-const REPORT = 'startup phases ';
-
-type Phases = Record<string, number>;
-
-/** What the app noted of each of its starts, the newest last. */
-function readPhases(home: TestHome): Phases[] {
-  // The last line may not be written to its end yet.
-  const lines = globSync(join(home.configRoot, 'logs/*/main.jsonl')).flatMap((file) =>
-    readFileSync(file, 'utf8').split('\n').slice(0, -1),
-  );
-  return lines
-    .map((line) => (JSON.parse(line) as { message: string }).message)
-    .filter((message) => message.startsWith(REPORT))
-    .map((message) => {
-      const { phases } = JSON.parse(message.slice(REPORT.length)) as { phases: { phase: string; atMs: number }[] };
-      return Object.fromEntries(phases.map(({ phase, atMs }) => [phase, atMs]));
-    });
-}
 
 /** Fills the database behind the app, which keeps only so many threads of a project. Answers its size in bytes. */
 function growDatabase(home: TestHome): number {

@@ -44,8 +44,12 @@ export class AgentsElsewhere {
   /** The real program, on the machine's search path. */
   install(name: string, environment: Record<string, string> = {}): void {
     const variables = Object.entries(environment).map(([variable, value]) => `export ${variable}='${value}'`);
-    const script = ['#!/bin/sh', ...variables, `exec ${join(programs, name)} "$@"`, ''].join('\n');
-    writeFileSync(join(this.#installed, name), script, { mode: 0o755 });
+    this.write(name, ...variables, `exec ${join(programs, name)} "$@"`);
+  }
+
+  /** A script of ours under the name of a program. */
+  write(name: string, ...lines: string[]): void {
+    writeFileSync(join(this.#installed, name), ['#!/bin/sh', ...lines, ''].join('\n'), { mode: 0o755 });
   }
 
   /** The app on this machine, which has no agents of its own. */
@@ -59,6 +63,8 @@ export class AgentsElsewhere {
 
   /** Sets the open thread to the machine. */
   async workThere(page: Page, agent: string, harnessId: string): Promise<Thread> {
+    // A new thread opens a moment after it was asked for.
+    await page.getByText('Say below what you want done').waitFor();
     await choose(page, 'Agent', agent);
     const thread = await waitFor(() =>
       page.evaluate(
