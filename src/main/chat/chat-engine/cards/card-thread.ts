@@ -1,4 +1,4 @@
-import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../../lib/workspace/thread-status.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
@@ -54,12 +54,10 @@ export function resumeStatusOf(host: ChatEngine, owner: CardOwner, status: Threa
 /** The thread goes on, unless another of its cards still waits. */
 export async function resumeThread(host: ChatEngine, owner: CardOwner, status: ThreadStatus): Promise<void> {
   if (sideChatOf(host, owner.sessionId) || waitingCards(host, owner).length > 0) return;
-  // The next turn may have begun since.
-  const isOver = !isThreadBusyStatus(status) && !runningTurn(host, owner.sessionId);
-  const now = isOver || isThreadBusyStatus(status) ? status : 'executing';
-  const thread = await host.threadManager.setStatus(owner.projectId, owner.threadId, now);
+  const hasGoneOn = SETTLED_THREAD_STATUSES.includes(status) && runningTurn(host, owner.sessionId);
+  const thread = await host.threadManager.setStatus(owner.projectId, owner.threadId, hasGoneOn ? 'executing' : status);
   // What was to follow the turn has waited for the answer.
-  if (isOver) void host.units['turns-steer'].settleWaiting(thread);
+  if (thread.status === 'completed') void host.units['turns-steer'].settleWaiting(thread);
 }
 
 /** A card that an earlier turn left is shown again once none hides it. Never rejects. */
