@@ -51,7 +51,7 @@ function mac() {
   vi.stubEnv('PATH', `${bin}:${process.env['PATH']}`);
   onTestFinished(() => {
     vi.unstubAllEnvs();
-    rmSync(home, { recursive: true, force: true });
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
   const environment = { PATH: folder, DISPLAY: ':1' };
   const host = { platform: 'darwin' as NodeJS.Platform, environment: () => Promise.resolve(environment), home };
