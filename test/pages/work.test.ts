@@ -283,6 +283,7 @@ describe('scopes', () => {
     await scope.getByRole('button', { name: 'More for Invoice cents' }).click();
     await page.getByRole('menuitem', { name: 'Delete…' }).click();
     await page.getByRole('dialog').getByText('2 files are not committed and will be lost').waitFor();
+    await page.getByRole('dialog').getByText('Delete it all the same').click();
     await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
     await soon(() => scope.count()).toBe(0);
     expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([
