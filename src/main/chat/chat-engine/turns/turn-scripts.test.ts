@@ -525,6 +525,28 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('a stop reaches the agent also on a full disk', async () => {
+    const driver = new ScriptedDriver();
+    driver.play((turn) => turn.accept());
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Do it');
+    const full = async (): Promise<never> => {
+      throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+    };
+    const writes = (['markStoppedByUser', 'setStatus'] as const).map((name) =>
+      vi.spyOn(engine.threadManager, name).mockImplementation(full),
+    );
+    const stopped = engine.abort(TEST_PROJECT, 'thread');
+    for (let seconds = 0; seconds < 300 && driver.busySessions.size > 0; seconds += 1) await pass(1_000);
+    expect(driver.busySessions.size).toBe(0);
+    for (const write of writes) write.mockRestore();
+    await rest(running, 'thread', 'interrupted');
+    await stopped;
+    expectAtRest(running, 'thread');
+  });
+
   test('whoever waits for the end of a turn hears of it once the disk has room', async () => {
     await using running = await testEngine([new ScriptedDriver()]);
     const { engine } = running;
@@ -739,6 +761,8 @@ describe('what the user does meanwhile', () => {
     );
     await using running = await testEngine([driver]);
     const { engine } = running;
+    const config = await engine.storage.getConfig();
+    vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 24 * 3_600_000 });
     await running.createThread('thread');
     await say(engine, 'thread', 'Do it');
     await rest(running, 'thread', 'awaiting_approval');

@@ -52,17 +52,21 @@ export async function stopTurn(
   if (sessionId) stopSession(host, sessionId);
   // A card gives its thread back the status from before it, so the stop has the last word.
   else releaseParkedThreadGates(host, projectId, threadId);
+  // The agent stops also where a full disk takes no word of it.
+  const note = (write: () => unknown): Promise<unknown> =>
+    Promise.try(write).catch((error: unknown) => host.log.error('A stop could not be noted:', { threadId }, error));
   if (byUser) {
     units.messages.touchUserActivity();
-    await threadManager.markStoppedByUser(projectId, threadId);
+    await note(() => threadManager.markStoppedByUser(projectId, threadId));
     // The work of an instance that is gone is written down, and does not go on.
     await units['turns-send-prompt'].takenOver(threadId);
-    if (isUnderWay(thread.status)) await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+    if (isUnderWay(thread.status))
+      await note(() => threadManager.setStatus(projectId, threadId, 'interrupted', { read: true }));
     await host.threadStopped.run(projectId, threadId);
   }
   if (!sessionId) return;
 
-  units['turns-steer'].clearHeldSteers(sessionId);
+  await note(() => units['turns-steer'].clearHeldSteers(sessionId));
   endRequest(host, sessionId);
   closeCards(host, sessionId);
   await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
