@@ -15,6 +15,7 @@ import { awaitTakeOver, reconcileLeftWork, watchForInstanceTakeOver } from './in
 import { RestartRecoveryService } from './restart-recovery-service.ts';
 import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-service.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
+import { threadsInTurn } from '../chat/chat-engine/sessions/session-activity.ts';
 import { attachRetryScheduler } from '../chat/chat-engine/waits/retry-scheduling.ts';
 import { resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
 import { resumeRecoveredThreads, sendWaitingMessages } from '../chat/chat-engine/threads/thread-resume.ts';
@@ -54,7 +55,7 @@ export class ConversationRecovery {
       offlineMark === undefined ? {} : { probe: async () => !existsSync(offlineMark) },
     );
     this.retryScheduler = new RetrySchedulerService(storage, { instances });
-    const { units, state, sessionRegistry } = chatEngine;
+    const { units, state } = chatEngine;
     state.connectivity = this.connectivity;
     attachRetryScheduler(chatEngine, this.retryScheduler);
     this.#recovery = new RestartRecoveryService(
@@ -63,9 +64,7 @@ export class ConversationRecovery {
       {
         isAtWork: async ({ id }) => {
           await units['turns-send-prompt'].dispatchSettled(id);
-          return [...sessionRegistry.values()].some(
-            ({ threadId, activeTurnId }) => threadId === id && activeTurnId !== undefined,
-          );
+          return threadsInTurn(chatEngine).has(id);
         },
         isAsking: ({ id }) => openCards(chatEngine).some(({ threadId }) => threadId === id),
         isRemote: ({ settings }) => runsOnVantle(settings),
@@ -87,8 +86,11 @@ export class ConversationRecovery {
   /** Before anybody can begin a turn: from then on a thread at work may be one of this process. */
   noteWorkLeftBehind(): void {
     this.#leftBehind = this.#recovery.findWorkingThreads();
-    this.#options.chatEngine.units['turns-send-prompt'].takenOver = async (id) => {
-      if (this.#leftBehind.some(({ threadId }) => threadId === id)) await awaitTakeOver(this.#settled.promise);
+    const { chatEngine } = this.#options;
+    chatEngine.units['turns-send-prompt'].takenOver = async (id) => {
+      // What goes on here already waits for no other thread, above all not with a stop.
+      if (this.#leftBehind.some(({ threadId }) => threadId === id) && !threadsInTurn(chatEngine).has(id))
+        await awaitTakeOver(this.#settled.promise);
     };
   }
 
