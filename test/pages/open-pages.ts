@@ -5,7 +5,6 @@ import type { AddressInfo } from 'node:net';
 import { delimiter, extname, join, resolve } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { chromium, type Browser, type Page } from 'playwright-core';
-import { buildIfStale } from '../../scripts/build-if-stale.ts';
 import { notePage, noteSource, recordPage } from '../support/ran-code.ts';
 
 const BUILT_PAGES = join(import.meta.dirname, '../../out/renderer');
@@ -46,7 +45,6 @@ export class PageHost implements AsyncDisposable {
   }
 
   static async start(): Promise<PageHost> {
-    buildIfStale();
     const [server, standIn, browser] = await Promise.all([
       serveBuiltPages(),
       bundle({

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { processExists } from '../base/process-exists.ts';
 import type { HarnessProcess } from './harness-process.ts';
@@ -8,10 +11,14 @@ const env = { PATH: process.env['PATH'] ?? '' };
 
 async function startAhead(isReady = true) {
   const waiting = new WaitingProcess();
-  onTestFinished(() => waiting.end());
+  const cwd = mkdtempSync(join(tmpdir(), 'waiting-'));
+  onTestFinished(async () => {
+    await waiting.end();
+    rmSync(cwd, { recursive: true, force: true });
+  });
   const start: ProcessStart = {
     sessionId: 'session',
-    invocation: await prepareHarnessInvocation('cat', ['-'], { cwd: import.meta.dirname, env }),
+    invocation: await prepareHarnessInvocation('cat', ['-'], { cwd, env }),
     readsAtStart: async () => 'settings',
   };
   const started: HarnessProcess[] = [];
