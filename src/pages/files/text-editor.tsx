@@ -35,7 +35,10 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   const editor = useRef<EditorView | null>(null);
   const { saved, theirs } = file;
 
-  const start = useEffectEvent(() => file.editor ?? withText(stateOf(saved.content), file.recovered));
+  const start = useEffectEvent(
+    // An editor that was here a moment ago has left its state there, not in what is drawn.
+    () => files.all.get().get(path)?.editor ?? withText(stateOf(saved.content), file.recovered),
+  );
   const isDirty = useEffectEvent((state: EditorState) => !state.doc.eq(textOf(saved.content, state)));
   const onChange = useEffectEvent(({ state }: EditorView) => files.keep(path, state, isDirty(state)));
   /** Whoever opened another thread writes to it, not into the file that stands beside it. */
