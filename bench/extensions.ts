@@ -9,11 +9,11 @@ import { WebSite } from '../test/support/web-site.ts';
 import { printFigures } from './figures.ts';
 import { cpuSecondsOf } from './support/processes.ts';
 
-const STARTS = Number(process.env['STARTS'] ?? 5);
+const STARTS = Number(process.env['STARTS'] ?? 3);
 /** The app still has things to do after its start. */
 const SETTLE_SECONDS = 10;
-const REST_SECONDS = 15;
-const BADGES = 9;
+const REST_SECONDS = 8;
+const BADGES = 5;
 
 using site = await WebSite.serve({ '/page': '<title>Page</title>text' });
 
@@ -94,13 +94,13 @@ async function firstPages(home: TestHome): Promise<number[]> {
 }
 
 using home = new TestHome();
-const without = await firstPages(home);
+printFigures('first page of a box without extensions', await firstPages(home));
 {
   const { app } = await open(home);
   for (const folder of Object.values(REAL_EXTENSIONS)) await install(app, folder);
   await app.stop();
 }
-const withThree = await firstPages(home);
+printFigures('first page with three extensions', await firstPages(home));
 
 const { app, browser } = await open(home);
 await browser.go(`${site.origin}/page`);
@@ -127,8 +127,6 @@ const delays = await app.page.evaluate(
   BADGES,
 );
 
-printFigures('first page of a box without extensions', without);
-printFigures('first page with three extensions', withThree);
 printFigures('main process at rest without extensions, of a core', [atRestWithout * 100], '%', 1);
 printFigures('main process at rest with three, of a core', [atRest * 100], '%', 1);
 printFigures('a badge to its place', delays);
