@@ -1,5 +1,6 @@
 import type { GlobalBrowserBox, GlobalBrowserTabsSnapshot } from '../../lib/types/browser/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID } from '../../lib/types/thread.ts';
+import { onLeaving } from '../state/leaving.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
@@ -17,8 +18,7 @@ export class KeptList<Snapshot> {
   constructor({ api, notices }: Workspace, load: () => Promise<Snapshot>, save: (snapshot: Snapshot) => Promise<void>) {
     this.#save = (snapshot) => notices.attempt(() => save(snapshot));
     this.loaded = notices.attempt(async () => this.store.set(await load()));
-    api.on('window:confirmClose', () => this.#flush());
-    addEventListener('beforeunload', () => this.#flush());
+    onLeaving(api, () => this.#flush());
   }
 
   change(change: (now: Snapshot) => Partial<Snapshot> | undefined): void {

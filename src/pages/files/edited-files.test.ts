@@ -10,6 +10,8 @@ import { UnsavedTexts } from './unsaved-texts.ts';
 beforeEach(() => stubLocalStorage());
 afterEach(() => vi.unstubAllGlobals());
 
+const on = () => () => {};
+
 /** One file on a slow disk. */
 function openFile() {
   let disk: string | undefined = 'one';
@@ -41,8 +43,8 @@ function openFile() {
     return channels[channel]?.(...args);
   };
   const notices = new Notices();
-  const start = () =>
-    new EditedFiles(treeDisk({ invoke } as unknown as PageApi, { projectId: 'p' }), notices, new UnsavedTexts('p'));
+  const api = { invoke, on } as unknown as PageApi;
+  const start = () => new EditedFiles(treeDisk(api, { projectId: 'p' }), notices, new UnsavedTexts(api, 'p'));
   const files = start();
   const write = (text: string) => files.keep('a.txt', EditorState.create({ doc: text }), true);
   return {
@@ -128,21 +130,25 @@ test('what the app did not live to save is there again, beside what was written 
   await vi.waitFor(() => expect(later.all.get().get('a.txt')?.theirs?.content).toBe('theirs'));
 
   expect(await later.save('a.txt', 'both', later.all.get().get('a.txt')?.theirs)).toBe(true);
-  expect(new UnsavedTexts('p').paths()).toEqual([]);
+  expect(new UnsavedTexts({ on } as never, 'p').paths()).toEqual([]);
 });
 
-test('a text is kept while its writer goes on, and under the new name of its file', () => {
+test('a text is kept while its writer goes on, when the app quits, and under the new name of its file', () => {
   vi.useFakeTimers();
-  const texts = new UnsavedTexts('p');
+  const quits: (() => void)[] = [];
+  const texts = new UnsavedTexts({ on: (_: string, quit: () => void) => quits.push(quit) } as never, 'p');
   for (const text of ['o', 'on', 'one', 'one ']) {
     texts.keep('a.txt', () => ({ text, revision: '1' }));
     vi.advanceTimersByTime(400);
   }
   expect(texts.find('a.txt')?.text).toBe('one');
+  quits[0]?.();
+  expect(texts.find('a.txt')?.text).toBe('one ');
+  texts.keep('a.txt', () => ({ text: 'one more', revision: '1' }));
   texts.move('a.txt', 'b.txt');
   vi.runAllTimers();
   vi.useRealTimers();
-  expect([texts.paths(), texts.find('b.txt')?.text]).toEqual([['b.txt'], 'one ']);
+  expect([texts.paths(), texts.find('b.txt')?.text]).toEqual([['b.txt'], 'one more']);
 });
 
 test('a text on a machine out of reach stays shown and is asked for ever more seldom; one that is gone is seen to come back', async () => {

@@ -1,5 +1,7 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
+import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { keepText, keysFrom } from '../state/kept-texts.ts';
+import { onLeaving } from '../state/leaving.ts';
 
 const PREFIX = 'unsaved-text/';
 /** Texts can be long, so they are not written down with every letter. */
@@ -17,9 +19,9 @@ export class UnsavedTexts {
   /** What is written down soon. */
   readonly #waiting = new Map<string, { read: () => UnsavedText; timer: ReturnType<typeof setTimeout> }>();
 
-  constructor(folder: string) {
+  constructor(api: PageApi, folder: string) {
     this.#prefix = `${PREFIX}${folder}/`;
-    addEventListener('beforeunload', () => {
+    onLeaving(api, () => {
       for (const path of this.#waiting.keys()) this.#writeNow(path);
     });
   }

@@ -43,7 +43,7 @@ export class WorkFolders {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    this.opened = new EditedFiles(openedDisk(api), notices, new UnsavedTexts('opened'));
+    this.opened = new EditedFiles(openedDisk(api), notices, new UnsavedTexts(api, 'opened'));
     this.opened.all.subscribe(this.#announceUnsaved);
     // The page before this one may have left some.
     this.#announceUnsaved();
@@ -58,7 +58,11 @@ export class WorkFolders {
     const place = placeOfThread(thread);
     const known = this.#known.get(keyOfPlace(place));
     if (known) return known;
-    const files = new EditedFiles(treeDisk(this.#api, place), this.#notices, new UnsavedTexts(keyOfPlace(place)));
+    const files = new EditedFiles(
+      treeDisk(this.#api, place),
+      this.#notices,
+      new UnsavedTexts(this.#api, keyOfPlace(place)),
+    );
     const folder = { place, tree: new FileTree(this.#api, this.#notices, place, files), files };
     this.#known.set(keyOfPlace(place), folder);
     files.all.subscribe(this.#announceUnsaved);

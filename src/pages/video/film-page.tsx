@@ -2,6 +2,7 @@ import { Pause, Play, Redo2, SkipBack, Undo2, ZoomIn, ZoomOut } from 'lucide-rea
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { snapEditTime } from '../../lib/video/edit-model.ts';
 import type { SubjectProps } from '../feature.ts';
+import { onLeaving } from '../state/leaving.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { openStudio } from '../studio/open-studio.ts';
@@ -42,13 +43,12 @@ function FilmEditor({ place }: { place: WorkPlace }) {
   const failure = useStore(film.failure);
   useEffect(() => {
     const close = film.open();
-    const leave = (): void => void film.save();
-    addEventListener('beforeunload', leave);
+    const stop = onLeaving(api, () => film.save());
     return () => {
-      removeEventListener('beforeunload', leave);
+      stop();
       close();
     };
-  }, [film]);
+  }, [api, film]);
   const name = place.directory.split('/').at(-1) ?? 'Film';
   const { manifest } = state ?? {};
   const about = manifest ? `${manifest.width} × ${manifest.height}, ${manifest.fps} frames a second` : undefined;
