@@ -60,7 +60,7 @@ function openThread(page: Page, title: string, shown: string): Promise<number> {
 /** What the page still holds after it has opened and left many threads, in MB. */
 async function memoryAfter(page: Page, visits: number): Promise<number> {
   await page.evaluate(async (count) => {
-    const items = [...document.querySelectorAll<HTMLElement>('.threads .item')];
+    const items = [...document.querySelectorAll<HTMLElement>('.threads .item:not(.more)')];
     for (let visit = 0; visit < count; visit += 1) {
       items[visit % items.length]?.click();
       for (let frame = 0; frame < 5; frame += 1) await new Promise((resolve) => requestAnimationFrame(resolve));
