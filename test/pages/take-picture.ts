@@ -7,4 +7,5 @@ const page = await host.open({ scenario: 'busy', theme: 'light', width: 1280, he
 await page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: 'Stop sending accepted' }).click();
 await page.getByRole('tab', { name: 'Changes' }).waitFor();
 await page.waitForLoadState('networkidle');
+await page.getByText('Claude Code, 5 hours').waitFor();
 await page.screenshot({ path: join(import.meta.dirname, '../../docs/window.png') });
