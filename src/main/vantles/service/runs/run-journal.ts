@@ -121,23 +121,21 @@ async function* linesFrom(
   start: number,
 ): AsyncGenerator<{ line: Buffer; end: number }> {
   let position = start;
-  let rest = Buffer.alloc(0);
+  // Each further one would lie in memory until it is collected.
+  let buffer = Buffer.allocUnsafe(READ_BYTES);
+  let filled = 0;
   for (;;) {
-    const { buffer, bytesRead } = await file.read(
-      Buffer.allocUnsafe(READ_BYTES),
-      0,
-      READ_BYTES,
-      position + rest.length,
-    );
+    if (filled === buffer.length) buffer = Buffer.concat([buffer], 2 * buffer.length);
+    const { bytesRead } = await file.read(buffer, filled, buffer.length - filled, position + filled);
     if (bytesRead === 0) return;
-    rest = Buffer.concat([rest, buffer.subarray(0, bytesRead)]);
+    const read = buffer.subarray(0, (filled += bytesRead));
     let begin = 0;
-    for (let end = rest.indexOf(NEWLINE); end !== -1; end = rest.indexOf(NEWLINE, begin)) {
-      yield { line: rest.subarray(begin, end), end: position + end + 1 };
+    for (let end = read.indexOf(NEWLINE); end !== -1; end = read.indexOf(NEWLINE, begin)) {
+      yield { line: read.subarray(begin, end), end: position + end + 1 };
       begin = end + 1;
     }
     position += begin;
-    rest = rest.subarray(begin);
+    filled = read.copy(buffer, 0, begin);
   }
 }
 
