@@ -320,6 +320,20 @@ const DAYS: Record<string, readonly Step[]> = {
     ['quits and comes back', 0.02, 7_873],
     ['archives', 0.77, 4_320],
   ],
+  'words to a worker, and a kill as they are stored': [
+    ['shares work out', 0.59, 1_000],
+    ['waits', 0, 300],
+    ['refuses a card', 0.45, 900],
+    ['loses the app in a write', 0.02, 600],
+    ['sends a message', 0.52, 0],
+  ],
+  'words to a worker from another window, and a kill there as they are stored': [
+    ['shares work out', 0.59, 1_000],
+    ['waits', 0, 300],
+    ['turns to another window of the app', 0, 100],
+    ['loses the app in a write', 0.02, 600],
+    ['sends a message', 0.52, 0],
+  ],
   'a message after a refused card': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],

@@ -1,6 +1,6 @@
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { withTimeout } from '../../lib/async/timing.ts';
-import { isOrchestrationChildThread, isWorkflowCoordinatorThread } from '../../lib/workspace/thread-roles.ts';
+import { isPawnThread } from '../../lib/workspace/thread-roles.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
 import { Logger } from '../base/logger.ts';
@@ -62,7 +62,8 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
 /**
  * What instances that are gone left behind, while this one goes on. Where nobody owns the turn of a thread at work, it had
  * just ended when its instance died, or a living one is just beginning it. Answers those threads: what is still so when this
- * is called with them later was left behind, unless a living one waits for the user's answer to it.
+ * is called with them later was left behind, unless a living one waits for the user's answer to it. Workflows go on only where
+ * they were driven, or when the user says so.
  */
 export async function takeOverWork(
   work: InterruptedWork,
@@ -87,8 +88,8 @@ export async function takeOverWork(
   });
   reportRecovered(result, log);
   const resumable = result.recovered.filter((thread) => {
-    if (!startsEngineeringWork(thread)) return true;
-    log.info('Engineering thread left stopped for its owner or the user', {
+    if (!isPawnThread(thread)) return true;
+    log.info('Pawn left stopped for its owner or the user', {
       projectId: thread.projectId,
       threadId: thread.id,
     });
@@ -185,11 +186,6 @@ async function resume(
   await settlePawnsLeftBehind();
   // A live instance may be about to send them itself.
   if (!instances.hasOtherLiveInstance()) await sendWaitingMessages();
-}
-
-/** Work that an Assignment or a loop drives goes on only where it was driven, or when the user says so. */
-function startsEngineeringWork(thread: Thread): boolean {
-  return isWorkflowCoordinatorThread(thread) || isOrchestrationChildThread(thread);
 }
 
 function reportRecovered(

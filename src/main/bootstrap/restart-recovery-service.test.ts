@@ -168,10 +168,10 @@ test('each turn that a gone process left is settled by how far it had come', asy
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
-  for (const id of ['plain', 'worker', 'unowned', 'asking', 'asked before', 'driven']) await createThread(id);
-  engine.database.run("UPDATE threads SET assignment_role = 'worker', assignment_id = 'a' WHERE id = 'worker'");
+  for (const id of ['plain', 'pawn', 'unowned', 'asking', 'asked before', 'driven']) await createThread(id);
+  engine.database.run("UPDATE threads SET coordinator_thread_id = 'plain', user_input_locked = 1 WHERE id = 'pawn'");
   await leave(engine, 'plain', []);
-  await leave(engine, 'worker', []);
+  await leave(engine, 'pawn', []);
   for (const id of ['unowned', 'asking', 'asked before']) await leave(engine, id, [], null);
   for (const id of ['asking', 'asked before'])
     await engine.threadManager.setStatus(TEST_PROJECT, id, 'awaiting_approval');

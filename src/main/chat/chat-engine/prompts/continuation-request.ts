@@ -23,11 +23,13 @@ const JOIN_SEPARATOR = '\n\n';
 const CONTINUATION_JOIN_CHARACTERS = JOIN_SEPARATOR.length * 2;
 const RELAY_CHARACTERS = 199_920;
 
-/** Everything the user asked since the last answer. `messages` come oldest first. */
+/** What has had no answer since the last one. `messages` come oldest first. */
+export const unansweredRequests = (messages: readonly AgentMessage[]): AgentMessage[] =>
+  messages.slice(lastAnswer(messages) + 1).filter(isRequest);
+
+/** Everything the user asked since the last answer. */
 export function pendingContinuationRequest(messages: readonly AgentMessage[]): ContinuationRequest | undefined {
-  const requests = messages
-    .slice(lastAnswer(messages) + 1)
-    .filter(isRequest)
+  const requests = unansweredRequests(messages)
     .map(requestOf)
     .filter(
       ({ text, attachments, references, projectReferences }) =>

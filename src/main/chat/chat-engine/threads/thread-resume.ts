@@ -9,7 +9,7 @@ import {
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { HAS_WAITING_MESSAGES } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { sendContinuation } from '../turns/continuation-turn.ts';
+import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
@@ -74,7 +74,8 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
     }
     await persistStreamedTurnWork(host, projectId, id, thread.sessionId ?? null);
     const options = { allowAgentOwnedThread: isPawnThread(thread) };
-    const resumed = resumes && (await resumeThreadFromPersistedSession(host, thread, options));
+    const goOn = isDriven(thread, options) ? askAgainUnlessStopped : resumeThreadFromPersistedSession;
+    const resumed = resumes && (await goOn(host, thread, options));
     if (!resumed) await settleInterruptedSubagents(host, thread);
   } catch (error) {
     log.error('Recovered thread resume failed (non-fatal):', {
@@ -85,17 +86,24 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
   }
 }
 
+/** A coordinator goes on with its whole workflow, and a worker with its coordinator. */
+const isDriven = (thread: Thread, { allowAgentOwnedThread = false }: ResumeOptions): boolean =>
+  isWorkflowCoordinatorThread(thread) || (!allowAgentOwnedThread && isOrchestrationChildThread(thread));
+
+const askAgainUnlessStopped = async (host: ChatEngine, thread: Thread): Promise<boolean> =>
+  !thread.archived &&
+  !(await host.threadManager.wasStoppedByUser(thread.projectId, thread.id)) &&
+  askAgain(host, thread);
+
 /** True when the thread's session was asked to go on. */
 export async function resumeThreadFromPersistedSession(
   host: ChatEngine,
   thread: Thread,
-  { force = false, allowAgentOwnedThread = false, note }: ResumeOptions = {},
+  options: ResumeOptions = {},
 ): Promise<boolean> {
+  const { force = false, note } = options;
   const { projectId, id, sessionId, settings, archived } = thread;
-  // A coordinator goes on with its whole workflow.
-  if (archived || isWorkflowCoordinatorThread(thread) || (!allowAgentOwnedThread && isOrchestrationChildThread(thread)))
-    return false;
-  if (!settings || !sessionId) return false;
+  if (archived || isDriven(thread, options) || !settings || !sessionId) return false;
   if (!force && (await host.threadManager.wasStoppedByUser(projectId, id))) {
     host.log.info('Recovered-thread resume suppressed: the user stopped this thread', { projectId, threadId: id });
     return false;

@@ -1,12 +1,18 @@
 import { basename } from 'node:path';
+import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { type ContinuationRequest, pendingContinuationRequest } from '../prompts/continuation-request.ts';
+import {
+  type ContinuationRequest,
+  continuationRequestPrompt,
+  pendingContinuationRequest,
+  unansweredRequests,
+} from '../prompts/continuation-request.ts';
 import { isCall } from './chat-engine-turns-steer.ts';
 import { lastStop } from './stops.ts';
 import { isAgentsWork } from './turn-boundaries.ts';
-import type { PromptOptions } from './turn-preparation.ts';
+import { type PromptOptions, TurnUnderWayError } from './turn-preparation.ts';
 
 /** Goes on with the thread's work: an ordinary turn that relays everything the user still has no answer to. */
 export async function sendContinuation(
@@ -38,6 +44,28 @@ export async function callAgain(host: ChatEngine, { projectId, id, settings = {}
     userMessageId: call?.id,
     since: lastStop(host, id),
   });
+  return true;
+}
+
+/**
+ * What the user said to the thread themselves, and the end of the app cut off. Whoever drives the thread has its agent go on, and
+ * knows nothing of that. False when there is none.
+ */
+export async function askAgain(host: ChatEngine, { projectId, id, settings = {} }: Thread): Promise<boolean> {
+  const messages = await host.threadManager.loadMessageRecords(projectId, id);
+  const cut = messages.findLastIndex(({ error }) => error === CRASHED_TURN_MESSAGE);
+  const asked = unansweredRequests(messages.slice(0, cut + 1));
+  const own = asked.findLast(({ transportOrigin }) => transportOrigin === 'user');
+  const request = own && pendingContinuationRequest(asked);
+  if (!request) return false;
+  const text = continuationRequestPrompt(request);
+  const options = { ...wentWith(request), since: lastStop(host, id) };
+  try {
+    await host.sendPrompt(projectId, id, settings, text, { ...options, userMessageId: own.id, onlyAtRest: true });
+  } catch (error) {
+    if (!(error instanceof TurnUnderWayError)) throw error;
+    await host.sendInternalPrompt(projectId, id, settings, text, options);
+  }
   return true;
 }
 
