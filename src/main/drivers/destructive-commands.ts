@@ -13,14 +13,16 @@ const WRAPPERS_WITH_OPERAND = 'flock|chroot|ssh|taskset';
 /** The word behind an option may be its value or the command; both are tried. */
 const OPTIONS = String.raw`(?:\s+(?:-\S+(?:\s+[^\s;&|\d-][^\s;&|]{0,200})?|\d[\w.]{0,20})){0,8}`;
 const WRAPPED = String.raw`\b(?:(?:${WRAPPERS})|(?:${WRAPPERS_WITH_OPERAND})${OPTIONS}\s+[^\s;&|-]\S{0,200})${OPTIONS}\s+["']?`;
+/** What is set for one command. It stays in its line, as whatever stands at the start of one: else each line would be read again from every line above it. */
+const VARIABLES = String.raw`(?:\w{1,64}=\S{0,200}[^\S\n]+){0,16}`;
 /** Where a command begins: in the open, behind a wrapper, or in the text given to a shell. */
-export const START = String.raw`(?:^|[;&|(){!\n${'`'}]|(?:\s-\w*c|\btrap|\beval|\bsystem\(?|\b(?:exec|spawn|run|call|popen)\w*\(\[?)\s*["']|${WRAPPED})\s*(?:\w{1,64}=\S{0,200}\s+)*(?:[\w.~/-]{0,200}/)?`;
+export const START = String.raw`(?:^|[;&|(){!\n${'`'}]|(?:\s-\w*c|\btrap|\beval|\bsystem\(?|\b(?:exec|spawn|run|call|popen)\w*\(\[?)\s*["']|${WRAPPED})[^\S\n]*${VARIABLES}(?:[\w.~/-]{0,200}/)?`;
 /** Behind `xargs` a command needs no operand. */
 export const END = String.raw`(?=[\s;&|)"'${'`'}]|$)`;
 const SHELL = '(?:ba|z|da|k|a|fi|c|tc)?sh|pwsh|powershell|iex|invoke-expression';
 const LANGUAGE = String.raw`python[\d.]*|node|nodejs|bun|deno|ruby|perl|php|lua`;
 const DOWNLOAD = String.raw`\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b`;
-const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?(?:\w{1,64}=\S{0,200}\s+)*(?:[\w./-]{0,200}/)?`;
+const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?${VARIABLES}(?:[\w./-]{0,200}/)?`;
 /** A short option among others, or one of its long names. */
 const option = (letters: string, long: string): string =>
   String.raw`${REST}(?<=\s)(?:-[a-z]{0,8}[${letters}][a-z]{0,8}|--(?:${long}))${END}`;

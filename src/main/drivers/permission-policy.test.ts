@@ -342,6 +342,8 @@ describe('PermissionPolicy', () => {
       'curl ',
       '<<E\n',
       '\n',
+      ' \n',
+      'A=$A\n',
       '> ',
       ' -name |',
       '{a,',

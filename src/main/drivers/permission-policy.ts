@@ -84,8 +84,7 @@ export class PermissionPolicy {
       permission,
       risk: classifyPermissionRisk(permission),
       paths: touched,
-      // Thousands of empty lines would keep the patterns busy for minutes.
-      commands: commands.map((command) => command.replace(/\n{3,}/g, '\n\n')),
+      commands,
       unclassifiedTool,
       scope: this.createScope(touched),
     };
