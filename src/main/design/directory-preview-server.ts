@@ -7,7 +7,7 @@ import { isInside } from '../base/contained-path.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { decodeSegments, sendFile, sendText } from '../base/serve-files.ts';
 import { TreeWatcher } from '../base/tree-watcher.ts';
-import { DEFAULT_PROTECTED_PATTERNS, globMatcher } from '../drivers/protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS, globMatcher } from '../drivers/permissions/protected-paths.ts';
 import { renderDirectoryListing } from './directory-listing.ts';
 
 export interface PreviewEndpoint {

@@ -8,9 +8,9 @@ import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
 import { stampOfIndex } from '../git/git-folder.ts';
 import { hasSucceeded, runGitProgram } from '../git/git-runner.ts';
-import { policyFiles } from './policy-files.ts';
+import { policyFiles } from './permissions/policy-files.ts';
 import { type ProgramFiles, programFilesOf, UNREADABLE } from './project-program-files.ts';
-import { DEFAULT_PROTECTED_PATTERNS, globMatcher, protectedPathMatcher } from './protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS, globMatcher, protectedPathMatcher } from './permissions/protected-paths.ts';
 
 const MAX_FILE_BYTES = 1024 * 1024;
 const MAX_FOLDERS = 1_000;

@@ -11,7 +11,7 @@ import type { ScopeThreads } from './scope-worktree/scope-threads.ts';
 import { parseScopeToolInput } from './scope-tool-input.ts';
 import type { ScopeToolContext } from './scope-tool-host.ts';
 import { ScopeToolService } from './scope-tool-service.ts';
-import { PermissionPolicy } from '../drivers/permission-policy.ts';
+import { PermissionPolicy } from '../drivers/permissions/permission-policy.ts';
 
 vi.setConfig(GIT_TEST_TIMEOUT);
 

@@ -22,7 +22,7 @@ import { ScopeRootResolver, scopeRootProvider } from '../../workspaces/scope-roo
 import type { ThreadScopeRootProvider } from '../../workspaces/scope-root-resolver.ts';
 import { moveThreadFolders } from '../../workspaces/scope-thread-folders.ts';
 import { ScopeToolService } from '../../workspaces/scope-tool-service.ts';
-import { PermissionPolicy } from '../../drivers/permission-policy.ts';
+import { PermissionPolicy } from '../../drivers/permissions/permission-policy.ts';
 
 interface ScopeServiceOptions {
   storage: JsonStoreStorage;

@@ -2,7 +2,7 @@ import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { HarnessProcess } from '../harness-process.ts';
-import { DEFAULT_PROTECTED_PATTERNS } from '../protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS } from '../permissions/protected-paths.ts';
 
 const STREAM_ARGUMENTS = ['--print', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
 /** The program then reads none of the project's settings, hooks, servers or skills. */

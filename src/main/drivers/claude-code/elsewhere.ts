@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
-import { DEFAULT_PROTECTED_PATTERNS } from '../protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS } from '../permissions/protected-paths.ts';
 import { ASK } from './claude-command-hook.ts';
 import { ASKING_SETTINGS, controlAnswer, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';

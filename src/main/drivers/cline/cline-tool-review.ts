@@ -4,7 +4,7 @@ import { APP_REFUSALS } from '../../../lib/conversation/app-refusals.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { deletesByPatch } from '../../checkpoints/patch-paths.ts';
-import { PermissionPolicy } from '../permission-policy.ts';
+import { PermissionPolicy } from '../permissions/permission-policy.ts';
 import { clineCommands, clinePaths } from './cline-tool-input.ts';
 
 export interface ClineDecision {

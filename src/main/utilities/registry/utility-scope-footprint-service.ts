@@ -9,7 +9,7 @@ import type { Utility, UtilityScope } from '../../../lib/types/utility.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { atomicWrite, pathIsAccessible, readTextFile } from '../../base/stored-files.ts';
-import { TDL_SCRATCH_DIRECTORY } from '../../drivers/owned-paths.ts';
+import { TDL_SCRATCH_DIRECTORY } from '../../drivers/permissions/owned-paths.ts';
 import { ensureProjectScratchSpace } from '../../projects/project-scratch-space.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 

@@ -12,7 +12,7 @@ import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
-import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permission-policy.ts';
+import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';

@@ -10,7 +10,7 @@ import { sensitiveFileTargets, type SensitiveFileTarget } from '../../../../lib/
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../../lib/types/app-config.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
-import { SENSITIVE_FILES_PERMISSION } from '../../permission-terms.ts';
+import { SENSITIVE_FILES_PERMISSION } from '../../permissions/permission-terms.ts';
 import { QUESTION_TOOL_NAME } from '../../question-tool.ts';
 import {
   unmanagedBrowserShellReason,

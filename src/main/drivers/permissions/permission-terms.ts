@@ -1,5 +1,5 @@
-import { normalizeInteractionName } from '../../lib/conversation/tool-names.ts';
-import type { PermissionRisk } from '../../lib/types/permission.ts';
+import { normalizeInteractionName } from '../../../lib/conversation/tool-names.ts';
+import type { PermissionRisk } from '../../../lib/types/permission.ts';
 
 /** Raised by the app's own agent when a tool touches a file of the user's block list. */
 export const SENSITIVE_FILES_PERMISSION = 'bundled-pi-sensitive-files';

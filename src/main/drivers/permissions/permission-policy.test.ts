@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { PermissionPolicyOptions, PolicyRequest } from '../../lib/types/permission.ts';
+import type { PermissionPolicyOptions, PolicyRequest } from '../../../lib/types/permission.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from './permission-policy.ts';
 
 const SENSITIVE = 'bundled-pi-sensitive-files';

@@ -1,8 +1,8 @@
 import { basename, join, relative } from 'node:path';
-import { parentPath, resolvePath, toPosixPath } from '../../lib/path-text.ts';
-import { sensitiveFileTargets } from '../../lib/sensitive-file-targets.ts';
-import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../lib/types/app-config.ts';
-import type { PolicyFiles } from '../../lib/types/permission.ts';
+import { parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
+import { sensitiveFileTargets } from '../../../lib/sensitive-file-targets.ts';
+import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../lib/types/app-config.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { END, GIT, OPTIONS_BEFORE, REST, START } from './destructive-commands.ts';
 import { withOwnValues } from './own-values.ts';
 

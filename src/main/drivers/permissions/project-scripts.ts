@@ -1,8 +1,8 @@
-import { segmentOperands, type ShellSegment, shellSegments } from '../../lib/commands/shell-segments.ts';
-import { destructiveSegmentRemovals } from '../../lib/commands/shell-targets.ts';
-import { posixWord } from '../../lib/commands/shell-words.ts';
-import { isAbsolutePath, resolvePath } from '../../lib/path-text.ts';
-import type { PolicyFiles } from '../../lib/types/permission.ts';
+import { segmentOperands, type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
+import { posixWord } from '../../../lib/commands/shell-words.ts';
+import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { destroysElsewhere, discardsWork, removesData, startsDatabase } from './destructive-commands.ts';
 import { withOwnValues } from './own-values.ts';
 import { removalsIn, type Script, scriptsOf } from './started-scripts.ts';

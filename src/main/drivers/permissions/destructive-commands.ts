@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
-import { type ShellSegment, shellSegments } from '../../lib/commands/shell-segments.ts';
-import { stepEffect } from '../../lib/commands/shell-steps.ts';
-import { CLEAN_PREVIEW, commandName } from '../../lib/commands/shell-targets.ts';
+import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { stepEffect } from '../../../lib/commands/shell-steps.ts';
+import { CLEAN_PREVIEW, commandName } from '../../../lib/commands/shell-targets.ts';
 import { withOwnValues } from './own-values.ts';
 
 /** The rest of one simple command; bounded, for agents write commands of any length. */

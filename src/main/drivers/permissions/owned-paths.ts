@@ -1,6 +1,6 @@
-import { hasTraversal, isWithinDirectory, parentPath, resolvePath, toPosixPath } from '../../lib/path-text.ts';
-import { isReadableTarget, type PossibleFolders } from '../../lib/commands/shell-folders.ts';
-import type { PermissionPolicyOptions, PolicyFiles } from '../../lib/types/permission.ts';
+import { hasTraversal, isWithinDirectory, parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
+import { isReadableTarget, type PossibleFolders } from '../../../lib/commands/shell-folders.ts';
+import type { PermissionPolicyOptions, PolicyFiles } from '../../../lib/types/permission.ts';
 import { policyFiles } from './policy-files.ts';
 
 export const TDL_SCRATCH_DIRECTORY = '.tdl';

@@ -1,7 +1,7 @@
-import { isReadableTarget } from '../../lib/commands/shell-folders.ts';
-import { commandWords } from '../../lib/commands/shell-segments.ts';
-import { type ShellStep, shellSteps } from '../../lib/commands/shell-steps.ts';
-import { commandName, isTheVoid, MAX_READ_COMMAND_LENGTH } from '../../lib/commands/shell-targets.ts';
+import { isReadableTarget } from '../../../lib/commands/shell-folders.ts';
+import { commandWords } from '../../../lib/commands/shell-segments.ts';
+import { type ShellStep, shellSteps } from '../../../lib/commands/shell-steps.ts';
+import { commandName, isTheVoid, MAX_READ_COMMAND_LENGTH } from '../../../lib/commands/shell-targets.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import type { OwnedPaths } from './owned-paths.ts';
 

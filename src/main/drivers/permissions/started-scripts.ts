@@ -1,9 +1,9 @@
-import { parseJson } from '../../lib/formats/parse-json.ts';
-import { parentPath, resolvePath } from '../../lib/path-text.ts';
-import type { PolicyFiles } from '../../lib/types/permission.ts';
-import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
-import { recordOf, textOf } from '../../lib/wire-readers.ts';
-import { posixWord } from '../../lib/commands/shell-words.ts';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { withOwnValues } from './own-values.ts';
 
 const SHELL = /^(?:.*\/)?(?:ba|z|da|k|a)?sh$/;

@@ -1,8 +1,8 @@
 import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { isMissing } from '../../lib/error-code.ts';
-import type { PolicyFiles } from '../../lib/types/permission.ts';
+import { isMissing } from '../../../lib/error-code.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
 
 const MAX_SCRIPT_BYTES = 262_144;
 

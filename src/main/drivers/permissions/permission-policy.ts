@@ -1,6 +1,6 @@
-import { hasTraversal, isAbsolutePath, isWithinDirectory } from '../../lib/path-text.ts';
-import { isVantleMode } from '../../lib/permission-level.ts';
-import { deletionTargets, isTheVoid, scratchListingPaths } from '../../lib/commands/shell-targets.ts';
+import { hasTraversal, isAbsolutePath, isWithinDirectory } from '../../../lib/path-text.ts';
+import { isVantleMode } from '../../../lib/permission-level.ts';
+import { deletionTargets, isTheVoid, scratchListingPaths } from '../../../lib/commands/shell-targets.ts';
 import type {
   PermissionDecision,
   PermissionPolicyOptions,
@@ -9,7 +9,7 @@ import type {
   PermissionVerdict,
   PolicyFiles,
   PolicyRequest,
-} from '../../lib/types/permission.ts';
+} from '../../../lib/types/permission.ts';
 import { isScratchCommand, readRemovals } from './command-proofs.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import { OwnedPaths } from './owned-paths.ts';
