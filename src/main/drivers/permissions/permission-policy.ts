@@ -23,7 +23,8 @@ import {
 } from './permission-terms.ts';
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
-import { DEFAULT_PROTECTED_PATTERNS, printsSecret, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
+import { printsSecret } from './printed-secrets.ts';
+import { DEFAULT_PROTECTED_PATTERNS, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
 import type { Script } from './started-scripts.ts';
 
 /** An approval outlives the card it was given on. */

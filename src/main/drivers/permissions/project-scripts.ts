@@ -1,18 +1,17 @@
-import { segmentOperands, type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { segmentOperands, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { destroysElsewhere, discardsWork, removesData, startsDatabase } from './destructive-commands.ts';
+import { commandWordsOf } from './command-words.ts';
+import { destroysElsewhere, discardsWork } from './destructive-patterns.ts';
+import { removesData, startsDatabase } from './lost-data.ts';
 import { withOwnValues } from './own-values.ts';
 import { removalsIn, type Script, scriptsOf } from './started-scripts.ts';
 
 const MAX_DEPTH = 6;
 const MAX_SCRIPTS = 64;
 
-/** They stand before the command that counts. */
-const BEFORE_COMMAND =
-  /^(?:then|do|else|if|while|until|!|\{|\(|time|sudo|env|exec|command|nohup|npx|cross-env|\w+=.*)$/;
 const DELETING_PACKAGE = /^(?:rimraf|del-cli|shx)$/;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
@@ -66,7 +65,7 @@ function readSteps(
   const segments = shellSegments(written, { posix: true }) ?? [];
   for (const [index, { tokens, text: step }] of segments.entries()) {
     if (step.startsWith('(')) outer.push(at);
-    const words = commandWordsOf(tokens);
+    const words = commandWordsOf({ tokens });
     if (words[0] === 'cd' || words[0] === 'pushd') at = enter(at, words[1] ?? '~', home);
     const next = segments[index + 1];
     const found = look(words, at, next?.joint === '|' ? next.tokens : []);
@@ -74,12 +73,6 @@ function readSteps(
     if (step.endsWith(')') && outer.length > 0) at = outer.pop();
   }
   return undefined;
-}
-
-function commandWordsOf(tokens: ShellSegment['tokens']): string[] {
-  const words = tokens.map((token, at) => (at === 0 ? token.replace(/^\(+(?=.)/, '') : token));
-  const start = words.findIndex((word) => !BEFORE_COMMAND.test(word));
-  return start < 0 ? [] : words.slice(start).map((word) => word.replace(/(?<=[^(])\)+$/, ''));
 }
 
 /** Nothing when it can't be told. */

@@ -3,7 +3,6 @@ import { parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts'
 import { sensitiveFileTargets } from '../../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../lib/types/app-config.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { END, GIT, OPTIONS_BEFORE, REST, START } from './destructive-commands.ts';
 import { withOwnValues } from './own-values.ts';
 
 /** Files that stay protected inside a project. What values the app took out of them is kept below its own folder. */
@@ -45,22 +44,6 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
 
 /** They show which secrets there are, and hold none. */
 const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$/i;
-
-/** They print what the user is signed in with, wherever that is kept, */
-const PRINTED_SECRET = [
-  `${GIT}credential(?:-\\w+)?\\s+(?:fill|get)${END}`,
-  `${START}(?:gh\\s+auth\\s+(?:token|git-credential|status\\s${REST}(?:-t|--show-token))|aws\\s+configure\\s+(?:export-credentials|get\\s+\\S*(?:secret|token)\\S*)|gpg\\s${REST}--export-secret-(?:sub)?keys|gcloud\\s+auth\\s${REST}print-\\w+-token|az\\s+account\\s+get-access-token|security\\s+(?:find-\\w+-password|dump-keychain)|secret-tool\\s+lookup)${END}`,
-  // or a password out of its store: the user's, a service's, a cluster's,
-  `${START}(?:(?:op|bw|rbw|lpass|pass|gopass|keyring)\\s(?!\\s*run\\s)(?:${REST}\\s)?(?:read|get|show)|pass\\s+(?:-c\\s+)?[\\w.@-]+/\\S+|heroku\\s+config(?::get)?)${END}`,
-  `${START}(?!rg\\s|\\w*grep\\s)[\\w-]{1,40}${OPTIONS_BEFORE}(?:\\s+[a-z][\\w-]{0,40})?\\s+(?:secrets?(?:manager)?|kv|ssm)(?:\\s+versions)?\\s+(?:get|show|access|read|view|download|reveal)(?:-secret-value|-parameters?\\s(?=${REST}--with-decryption)\\S*)?${END}`,
-  `\\b(?:kubectl|oc)\\s(?=${REST}\\bget\\s)(?=${REST}\\s(?:-o|--output|--template)[= ]?(?!name\\b|wide\\b)\\S)${REST}\\ssecrets?(?=[\\s/,;&|)]|$)`,
-  // or what is kept encrypted,
-  `${START}(?:sops|age|ansible-vault|gpg2?)\\s(?:${REST}\\s)?(?:-d|--decrypt|decrypt|view)${END}`,
-  // or send every key that they were started with.
-  `${START}(?:env|printenv|export\\s+-p)\\s*\\|[^;\\n]{0,1000}?\\b(?:curl|wget|nc|ncat|socat)\\s`,
-].map((pattern) => new RegExp(pattern, 'm'));
-
-export const printsSecret = (command: string): boolean => PRINTED_SECRET.some((pattern) => pattern.test(command));
 
 /** They tell that a file is there or who may read it, and nothing of what it holds. */
 const LOOKS =

@@ -1,0 +1,27 @@
+/** What patterns for commands are put together from. All of it is bounded, for agents write commands of any length. */
+
+/** The rest of one simple command; bounded, for agents write commands of any length. */
+export const REST = String.raw`[^;&|\n]{0,1000}?`;
+const WRAPPERS =
+  'if|elif|while|until|then|do|else|coproc|sudo|doas|pkexec|runuser|env|xargs|parallel|exec|execdir|ok|okdir|cmd(?:\\.exe)?\\s+/[ck]|command|builtin|nohup|setsid|timeout|nice|ionice|chrt|stdbuf|strace|ltrace|watch|unshare|systemd-run|caffeinate|time|eval|busybox|toybox';
+/** These name a file, a machine or a mask before the command. */
+const WRAPPERS_WITH_OPERAND = 'flock|chroot|ssh|taskset';
+/** The word behind an option may be its value or the command; both are tried. */
+const OPTIONS = String.raw`(?:\s+(?:-\S+(?:\s+[^\s;&|\d-][^\s;&|]{0,200})?|\d[\w.]{0,20})){0,8}`;
+export const WRAPPED = String.raw`\b(?:(?:${WRAPPERS})|(?:${WRAPPERS_WITH_OPERAND})${OPTIONS}\s+[^\s;&|-]\S{0,200})${OPTIONS}\s+["']?`;
+/** What is set for one command. It stays in its line, as whatever stands at the start of one: else each line would be read again from every line above it. */
+const VARIABLES = String.raw`(?:\w{1,64}=\S{0,200}[^\S\n]+){0,16}`;
+/** Where a command begins: in the open, behind a wrapper, or in the text given to a shell. */
+export const START = String.raw`(?:^|[;&|(){!\n${'`'}]|(?:\s-\w*c|\btrap|\beval|\bsystem\(?|\b(?:exec|spawn|run|call|popen)\w*\(\[?)\s*["']|${WRAPPED})[^\S\n]*${VARIABLES}(?:[\w.~/-]{0,200}/)?`;
+/** Behind `xargs` a command needs no operand. */
+export const END = String.raw`(?=[\s;&|)"'${'`'}]|$)`;
+export const SHELL = '(?:ba|z|da|k|a|fi|c|tc)?sh|pwsh|powershell|iex|invoke-expression';
+export const LANGUAGE = String.raw`python[\d.]*|node|nodejs|bun|deno|ruby|perl|php|lua`;
+export const DOWNLOAD = String.raw`\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b`;
+export const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?${VARIABLES}(?:[\w./-]{0,200}/)?`;
+/** A short option among others, or one of its long names. */
+export const option = (letters: string, long: string): string =>
+  String.raw`${REST}(?<=\s)(?:-[a-z]{0,8}[${letters}][a-z]{0,8}|--(?:${long}))${END}`;
+export const GIT = String.raw`\bgit(?:\s+-(?:[cC]\s+\S+|(?![cC]\s)\S+)){0,8}\s+`;
+/** Between a program and what it is to do; each may have a value. */
+export const OPTIONS_BEFORE = String.raw`(?:\s+-\S+(?:\s+[^\s;&|-][^\s;&|]{0,200})?){0,8}`;

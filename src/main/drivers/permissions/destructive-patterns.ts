@@ -1,0 +1,110 @@
+import { CLEAN_PREVIEW } from '../../../lib/commands/shell-targets.ts';
+import {
+  DOWNLOAD,
+  END,
+  GIT,
+  LANGUAGE,
+  option,
+  OPTIONS_BEFORE,
+  PIPED_TO,
+  REST,
+  SHELL,
+  START,
+} from './command-patterns.ts';
+
+const compiled = (patterns: readonly string[]): RegExp[] => patterns.map((pattern) => new RegExp(pattern, 'im'));
+
+/** What takes away work that no commit has. */
+const DISCARDS_WORK = compiled([
+  `${GIT}(?:clean\\b(?!${CLEAN_PREVIEW})|reset\\s${REST}--(?:hard|merge)|stash\\s+(?:drop|clear))`,
+  `${GIT}(?:checkout\\s(?:${REST}\\s)?(?:--\\s|\\.(?:\\s|$))|restore\\s(?!${REST}--staged))`,
+  `${GIT}(?:(?:checkout|checkout-index|switch|submodule\\s+deinit)\\s${option('f', 'force|discard-changes')}|restore\\s${option('W', 'worktree')})`,
+  `${GIT}diff\\b[^;\\n]{0,1000}?\\|\\s*${GIT}apply\\s${option('R', 'reverse')}`,
+  `${START}(?:hg\\s+(?:purge|strip|revert|up(?:date)?\\s${REST}(?<=\\s)(?:-C|--clean))|svn\\s+revert)${END}`,
+  // With a file behind the commit, the file is overwritten.
+  String.raw`${GIT}checkout\s+(?:(?:-q|--quiet)\s+)?[^\s;&|-][^\s;&|]*[ \t]+[a-z_.*"']`,
+]);
+
+/** Commits, branches and files that git knows. */
+const LOSES_COMMITS = [
+  ...compiled([
+    `${GIT}(?:rm\\s(?!${REST}--cached)|filter-(?:branch|repo)\\b|reflog\\s+(?:expire|delete)|update-ref\\s)`,
+    `${GIT}(?:branch\\s${REST}--(?:delete\\s+)?force|worktree\\s+remove\\s${REST}(?:-f\\b|--force))`,
+    // Only a branch of the user's own may hold commits that nobody else has.
+    `${GIT}(?:fetch|pull)(?:${REST}\\s\\+|(?=${REST}\\s(?:-f|--force)\\s)${REST}\\s)[^\\s:@+-][^\\s:@]{0,200}:(?!//|refs/(?:remotes|tags|pull)/)[^\\s:]`,
+    `${GIT}(?:read-tree\\s${REST}--reset|gc\\s${REST}--prune=(?:now|all)|prune${END})`,
+  ]),
+  // In small letters, git refuses where something would be lost.
+  new RegExp(
+    String.raw`${GIT}(?:branch\s${REST}(?<=\s)-\w*[Df]|checkout\s${REST}(?<=\s)-\w*B|switch\s${REST}(?<=\s)(?:-\w*C|--force-create))`,
+    'm',
+  ),
+];
+
+const DELETES_FILES = compiled([
+  `${START}(?:rm|unlink|shred|srm)${END}`,
+  String.raw`(?<![\w-]|\bgit\s{1,9})rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
+  `\\bfind\\s${REST}\\s-delete\\b`,
+  String.raw`\brimraf\b`,
+  String.raw`\bfd(?:find)?\s${REST}\s(?:-x|--exec-batch)\s+(?:rm|unlink|shred|srm)${END}`,
+  // Under another name nothing would know it again.
+  `${START}(?:cp|ln|mv|install)\\s${REST}(?:\\bbin/|\\bwhich\\s+|\\bcommand\\s+-v\\s+)(?:rm|unlink|shred|srm)${END}`,
+  `\\balias\\s+[^\\s=]{1,64}=["']?(?:\\S{0,200}/)?(?:rm|unlink|shred|srm)${END}`,
+  `\\b(?:g?tar|rsync)\\s${REST}--(?:remove-(?:source-)?files|recursive-unlink)|${START}zip\\s${option('m', 'move')}`,
+  `${START}(?:cp\\s+(?:-\\S+\\s+){0,8}/dev/null\\s|mv\\s${REST}\\s/dev/null${END}(?<!>\\s*/dev/null))`,
+  String.raw`>\s*/dev/(?!null\b|std|tty|fd/)\w`,
+  // A right that is only added takes nothing away.
+  String.raw`${START}(?:chmod\s(?!(?:-\w+\s+){0,8}[ugoa]*\+[rwx]+\s)|chown\s|chgrp\s)${REST}(?<=\s)-(?:\w*R|-recursive)`,
+  `\\brsync\\s${REST}--del`,
+  String.raw`\b(?:rmtree|rmSync|unlinkSync|rmdirSync|remove_tree|FileUtils\.r(?:m|emove)\w*|File\.delete|os\.(?:remove|unlink|removedirs)|fs(?:\.promises)?\.(?:rm|unlink))\b`,
+  String.raw`\b(?:remove-item|format-volume)\b|${START}(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)|${START}(?:del|erase)\s(?!\w+\[["'])|${START}format\s+[a-z]:`,
+]);
+
+/** Data of databases, containers and services. */
+const LOSES_DATA = compiled([
+  `${START}(?:truncate\\s|crontab\\s+-r)`,
+  // It takes the place of the whole table, unless the old one is put in front.
+  String.raw`(?<!(?:[({]\s*crontab\s+-l\b[^\n]{0,1000}[)}]|\bcrontab\s+-l\b[^|;\n]{0,1000})\s*\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
+  String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:\bprune|\bvolume\s+(?:rm|remove))\b`,
+  String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down)\s${REST}(?<=\s)(?:-\w*v\b|--volumes)`,
+  String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
+  String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
+  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdrop(?:db|user)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bmigrate\s+reset\b|\bflush(?:all|db)\b`,
+  String.raw`\bdb:(?:drop|reset|wipe|purge|truncate_all|schema:load|seed:replant|migrate:reset)\b|\bmigrate:(?:fresh|refresh|reset)\b|\bschema:drop\b|\becto\.(?:drop|reset)\b|\bdatabase\s+drop\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
+]);
+
+/** What is lost on other machines, in accounts and on whole disks. */
+const DESTROYS_ELSEWHERE = compiled([
+  `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|--prune|\\s[+:]\\S)`,
+  String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+(?:r[mb]|rsync\s+(?:-\w+\s+)*-\w*d)|rclone${OPTIONS_BEFORE}\s+(?:delete|purge|sync))\b`,
+  `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel|blkdiscard|(?:lv|pv|vg)remove)(?:\\s|$)`,
+  `${START}dd\\s${REST}\\bof=`,
+  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+delete|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:apply\s${REST}(?<=\s)-)?destroy|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish)\b`,
+  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|gh)${OPTIONS_BEFORE}(?:\\s+[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset)(?![\\w])`,
+]);
+
+/** What comes through a pipe or from the network, which nobody has read. */
+const RUNS_UNREAD = compiled([
+  String.raw`${PIPED_TO}(?:${SHELL})(?:[ \t]+-(?:s\b|[^\sc]*(?=\s|$))){0,8}[ \t]*(?:$|[;&|)"'>]|\d>|(?<=\s-s?\s|\s--\s))`,
+  String.raw`${DOWNLOAD}[^;\n]{0,1000}?${PIPED_TO}(?:${LANGUAGE})[ \t]*(?:$|[;&|)"'>]|-(?:\s|$))`,
+  String.raw`(?:\b(?:${SHELL}|${LANGUAGE}|eval|source)|(?:^|[\s;&|])\.)\s+(?:-\S+\s+){0,4}(?:<\s+)?["']?(?:[<$]?\(|${'`'})\s*${DOWNLOAD}`,
+  // Decoded only while it runs.
+  String.raw`(?:\beval|\b(?:${SHELL})\s+-\w*c)\s+["']?(?:\$\(|${'`'})[^)${'`'}\n]{0,1000}\b(?:base64|xxd|openssl)\b`,
+]);
+
+/** What removes, overwrites or throws away more than one edit would. */
+export const DESTRUCTIVE_PATTERNS: readonly RegExp[] = [
+  ...DISCARDS_WORK,
+  ...LOSES_COMMITS,
+  ...DELETES_FILES,
+  ...LOSES_DATA,
+  ...DESTROYS_ELSEWHERE,
+  ...RUNS_UNREAD,
+];
+
+/** One command of git. What it ignores can be made again. */
+export function discardsWork(step: string): boolean {
+  return !/\sclean\s.*(?<=\s)-\w*X/.test(step) && DISCARDS_WORK.some((pattern) => pattern.test(step));
+}
+
+export const destroysElsewhere = (step: string): boolean => DESTROYS_ELSEWHERE.some((pattern) => pattern.test(step));

@@ -1,0 +1,28 @@
+import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
+
+const DATABASE_PROGRAM =
+  /^(?:.*\/)?(?:psql|mysql|mariadb|sqlite3?|sqlcmd|duckdb|mongo(?:sh)?|redis-cli|clickhouse(?:-client)?|cockroach|bq)$/;
+/** Data that a statement takes away or overwrites in every row. */
+const REMOVING_STATEMENT =
+  /\bdelete\s+from\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
+
+/** An application's own console, and what its records are taken away with. */
+const CONSOLE =
+  /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell)\b/;
+const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?(?![\w?])/i;
+
+const REMOVING_FILE =
+  /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:deleteMany|drop(?:Database)?)\s*\(/i;
+
+export const startsDatabase = (words: readonly string[]): boolean => words.some((word) => DATABASE_PROGRAM.test(word));
+
+/** The text of a file that a database runs. What it only stores, and what holds no data, doesn't count. */
+export function removesData(statements: string): boolean {
+  return REMOVING_FILE.test(statements.replace(/--.*|\/\*[^]*?\*\/|'[^']*'/g, ''));
+}
+
+/** What a command tells a database or a console itself. */
+export function losesData(text: string, steps: readonly ShellSegment[]): boolean {
+  const isTold = steps.some(({ tokens }) => startsDatabase(tokens)) || CONSOLE.test(text);
+  return isTold && (REMOVING_STATEMENT.test(text) || (CONSOLE.test(text) && REMOVING_RECORDS.test(text)));
+}
