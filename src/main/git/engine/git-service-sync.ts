@@ -106,9 +106,11 @@ async function rebasesOnPull(git: GitClient): Promise<boolean> {
 
 /** What the upstream had and no longer has, a rebase drops from this branch without a word: another's force push would end the work of both. */
 async function refuseLeavingOut(git: GitClient): Promise<void> {
-  await git.run('fetch');
   const upstream = await git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
-  const last = upstream && (await git.ask('merge-base', '--fork-point', upstream, 'HEAD'));
+  // The pull itself says that there is none.
+  if (!upstream) return;
+  await git.run('fetch');
+  const last = await git.ask('merge-base', '--fork-point', upstream, 'HEAD');
   if (!last) return;
   const gone = await git.read('log', '--cherry-pick', '--right-only', '--format=%s', `${upstream}...${last}`, '--');
   const subjects = gone.split('\n').filter(Boolean);
