@@ -63,6 +63,7 @@ function store(manager: AssistantManager, threads: ThreadRepo): void {
       createdAt: at,
       updatedAt: at,
       lastActivity: at,
+      statusAt: at,
       workingDirectory: '',
     };
     threads.upsert(thread);

@@ -75,6 +75,7 @@ function makeThread(projectId: string, workingDirectory: string, id: string, tit
     createdAt: at - HOUR,
     updatedAt: at,
     lastActivity: at,
+    statusAt: at,
   };
 }
 

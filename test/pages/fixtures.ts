@@ -174,6 +174,7 @@ export function makeThread(
     createdAt: now - ago,
     updatedAt: now - ago,
     lastActivity: now - ago,
+    statusAt: now - ago,
     workingDirectory: `/home/maria/code/${projectId}`,
     sessionId: `session-${id}`,
     ...rest,

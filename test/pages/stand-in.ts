@@ -348,7 +348,7 @@ export class StandIn {
           parts: [{ type: 'text' as const, id: `${userMessageId}-text`, messageID: userMessageId, text }],
         };
         (world.messages[id] ??= []).push(message);
-        this.changeThread(id, { status: 'executing', sessionId: `session-${id}`, lastActivity: Date.now() });
+        this.changeThread(id, { status: 'executing', sessionId: `session-${id}`, statusAt: Date.now() });
         return message;
       },
     };

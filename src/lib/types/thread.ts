@@ -186,6 +186,8 @@ export interface Thread {
   sessionId?: string;
   sessionHarnessId?: string;
   sessionAccountId?: string;
+  /** With whom the latest turn began. The settings name who gets the next message. */
+  turnModel?: Partial<ThreadModelSelection>;
   dismissedSpecId?: string;
   dismissedSpecVersion?: number;
   auditState?: ThreadAuditState;
@@ -226,6 +228,8 @@ export interface Thread {
   createdAt: number;
   updatedAt: number;
   lastActivity: number;
+  /** When the thread got its status. What works for it moves its last activity, but not this. */
+  statusAt: number;
   /** Empty when the thread works in no folder. */
   workingDirectory: string;
   /** Harnesses that ran in the thread, most recently used first; filled by list reads only. */

@@ -17,12 +17,12 @@ export function needOf(thread: Thread): ThreadNeed | undefined {
 }
 
 /** The app ended in the middle of the turn; a turn that the user stopped has nothing to explain. */
-export function brokeOff({ status, lastErrorAt, lastActivity, settings }: Thread): boolean {
+export function brokeOff({ status, lastErrorAt, statusAt, settings }: Thread): boolean {
   return (
     status === 'interrupted' &&
     settings?.stoppedByUserAt === undefined &&
     lastErrorAt !== undefined &&
-    lastErrorAt >= lastActivity
+    lastErrorAt >= statusAt
   );
 }
 

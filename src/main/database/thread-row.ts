@@ -51,6 +51,7 @@ const COLUMNS: Record<string, (thread: Thread) => SqlValue | undefined> = {
   session_id: (thread) => thread.sessionId,
   session_harness_id: (thread) => thread.sessionHarnessId,
   session_account_id: (thread) => thread.sessionAccountId,
+  turn_model: (thread) => json(thread.turnModel),
   dismissed_spec_id: (thread) => thread.dismissedSpecId,
   dismissed_spec_version: (thread) => thread.dismissedSpecVersion,
   audit_state: (thread) => thread.auditState,
@@ -86,6 +87,7 @@ const COLUMNS: Record<string, (thread: Thread) => SqlValue | undefined> = {
   created_at: (thread) => thread.createdAt,
   updated_at: (thread) => thread.updatedAt,
   last_activity: (thread) => thread.lastActivity,
+  status_at: (thread) => thread.statusAt,
   working_directory: (thread) => thread.workingDirectory,
 };
 
@@ -163,6 +165,7 @@ export function rowToThread(row: Row): Thread {
     sessionId: textIn(row.session_id),
     sessionHarnessId: textIn(row.session_harness_id),
     sessionAccountId: textIn(row.session_account_id),
+    turnModel: recordIn(storedJson(row.turn_model)),
     dismissedSpecId: textIn(row.dismissed_spec_id),
     dismissedSpecVersion: numberIn(row.dismissed_spec_version),
     auditState: oneOf(AUDIT_STATES, row.audit_state) ?? (row.active_audit_id ? 'report_ready' : undefined),
@@ -200,6 +203,7 @@ export function rowToThread(row: Row): Thread {
     createdAt: Number(row.created_at),
     updatedAt: Number(row.updated_at),
     lastActivity: Number(row.last_activity),
+    statusAt: numberIn(row.status_at) ?? Number(row.last_activity),
     workingDirectory: textIn(row.working_directory) ?? '',
   });
 }

@@ -75,6 +75,7 @@ function newThread({ assistantGettingStarted, ...input }: CreateThreadInput): Th
     createdAt: now,
     updatedAt: now,
     lastActivity: now,
+    statusAt: now,
     workingDirectory: input.workingDirectory ?? '',
   });
 }

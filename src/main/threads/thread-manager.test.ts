@@ -186,6 +186,17 @@ test('dragged threads keep their place until they are active again', async () =>
   vi.useRealTimers();
 });
 
+test('what a worker does moves its lead up in the lists, and not the time since when the lead is at work', async () => {
+  const { manager, create } = await start();
+  await create('lead');
+  await create('worker', { coordinatorThreadId: 'lead' });
+  const { statusAt } = await manager.setStatus('p', 'lead', 'executing');
+  vi.setSystemTime(Date.now() + 60_000);
+  const { lastActivity } = await manager.setStatus('p', 'worker', 'executing');
+  expect(await manager.getThread('p', 'lead')).toMatchObject({ statusAt, lastActivity });
+  vi.useRealTimers();
+});
+
 test('an independent audit needs work to look at, and stays once it started', async () => {
   const { manager, create, database } = await start({
     lifecycles: { isEngaged: async (_project, id) => id === 'planned' },

@@ -1,4 +1,5 @@
 import { isThreadBusyStatus, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
+import { turnModelOf } from '../../lib/workspace/turn-model.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
@@ -16,6 +17,8 @@ export interface SetStatusOptions {
   notify?: boolean;
   /** False leaves the thread's place in the lists alone. */
   touchActivity?: boolean;
+  /** A turn begins with these settings. */
+  turn?: ThreadSettings;
 }
 
 /** A thread's status, whether the user has seen it, and whether the user stopped it. */
@@ -63,6 +66,8 @@ export class ThreadStatusService {
           status,
           read: options.read ?? stored.read,
           lastActivity: options.touchActivity === false ? stored.lastActivity : now,
+          statusAt: now,
+          ...(options.turn && { turnModel: turnModelOf(options.turn) }),
           updatedAt: now,
         };
       },

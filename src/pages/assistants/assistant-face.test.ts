@@ -6,7 +6,15 @@ import { faceOfAssistant } from './assistant-face.ts';
 const KIM = { id: 'kim', name: 'Kim', knowledge: 'Count the letters' } as Assistant;
 const MISSED = { assistantId: 'kim' } as MissedRun;
 const run = (task: string, at: number, status: Thread['status'], more: Partial<Thread> = {}) =>
-  ({ id: `${task} ${at}`, assistantTaskId: task, lastActivity: at, status, read: false, ...more }) as Thread;
+  ({
+    id: `${task} ${at}`,
+    assistantTaskId: task,
+    lastActivity: at,
+    statusAt: at,
+    status,
+    read: false,
+    ...more,
+  }) as Thread;
 
 test.each([
   { threads: [run('bills', 2, 'completed'), run('letters', 1, 'failed')], shown: 'A run failed' },

@@ -32,7 +32,7 @@ interface Sources {
 export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped, now }: Sources): AssistantFace {
   const latest = threads.toSorted((one, other) => other.lastActivity - one.lastActivity);
   const busy = latest.find(({ status }) => isThreadBusyStatus(status));
-  if (busy) return { mark: 'run', label: 'At work', fact: clock(now - busy.lastActivity), tone: '' };
+  if (busy) return { mark: 'run', label: 'At work', fact: clock(now - busy.statusAt), tone: '' };
   if (!assistantKnowledgeComplete(assistant))
     return { mark: 'todo', label: 'Not set up yet', fact: 'Set up', tone: 'ended' };
   const news = latest.filter(({ read, status }) => !read && SETTLED_THREAD_STATUSES.includes(status));

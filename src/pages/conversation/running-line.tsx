@@ -56,7 +56,7 @@ export function RunningLine({
 
   if (!busy && !waiting && isSending) return <Sending />;
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
-  const began = status?.startedAt ?? thread.lastActivity;
+  const began = status?.startedAt ?? thread.statusAt;
   const silentMs = now - Math.max(began, conversation.heardAt);
   const tasks = turn?.items.findLast((item) => item.kind === 'tasks')?.tasks;
   const done = tasks?.filter((task) => task.status === 'completed').length ?? 0;

@@ -107,7 +107,7 @@ export function AgentAtWork({ thread, what }: { thread: Thread; what: ReactNode 
   const agent = auditor.thread ?? thread;
   return (
     <UnderWay what={what}>
-      <span className="fact">{clock(now - agent.lastActivity)}</span>
+      <span className="fact">{clock(now - agent.statusAt)}</span>
       <button type="button" className="quiet" onClick={() => workspace.navigation.openThread(agent.id)}>
         Show the conversation
       </button>

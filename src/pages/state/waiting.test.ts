@@ -7,8 +7,7 @@ import type { ThreadMap, Threads } from './threads.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
 
 test('an agent that stands still comes first, then what can be read later, each the longest wait first', () => {
-  const thread = (id: string, status: Thread['status'], lastActivity: number) =>
-    ({ id, status, lastActivity }) as Thread;
+  const thread = (id: string, status: Thread['status'], statusAt: number) => ({ id, status, statusAt }) as Thread;
   const threads = [
     thread('document', 'spec', 1),
     thread('report', 'spec', 2),

@@ -217,7 +217,7 @@ export function waitingThreads(threads: ThreadMap, cards: CardMap): Thread[] {
 
 export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {
   const times = cards.flatMap((card) => (card.kind === 'permission' ? [] : [card.request.createdAt]));
-  return times.length ? Math.min(...times) : thread.lastActivity;
+  return times.length ? Math.min(...times) : thread.statusAt;
 }
 
 export function markOfCard(card: WaitingCard | undefined): MarkName {

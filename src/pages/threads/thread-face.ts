@@ -18,9 +18,9 @@ export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: numbe
     case 'awaiting_approval':
       return { mark: markOfCard(cards[0]), fact: wait(now - waitingSince(thread, cards)), tone: 'wants' };
     case 'executing':
-      return { mark: 'run', fact: clock(now - thread.lastActivity), tone: '' };
+      return { mark: 'run', fact: clock(now - thread.statusAt), tone: '' };
     case 'planning':
-      return { mark: 'plan', fact: clock(now - thread.lastActivity), tone: '' };
+      return { mark: 'plan', fact: clock(now - thread.statusAt), tone: '' };
     case 'working-paused':
       return { mark: 'pause', fact: pause?.until ? until(pause.until, now) : 'Paused', tone: '' };
     case 'spec':

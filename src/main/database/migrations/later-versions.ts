@@ -120,3 +120,13 @@ export const v014: Migration = {
     );
   },
 };
+
+export const v015: Migration = {
+  version: 15,
+  summary: 'threads tell since when they have their status, and with whom their latest turn began',
+  apply(connection) {
+    const threads = tableColumns(connection, 'threads');
+    addColumn(connection, threads, 'threads', 'status_at', 'INTEGER');
+    addColumn(connection, threads, 'threads', 'turn_model', 'TEXT');
+  },
+};

@@ -27,6 +27,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** What each version brought, taken back: a file of version 5 has everything but what 6 and later added. */
 const UNDO: [version: number, sql: string][] = [
+  [15, dropColumns('threads', 'status_at', 'turn_model')],
   [14, `DROP INDEX idx_agent_messages_unread; ${dropColumns('agent_messages', 'unread')}`],
   [13, 'DROP INDEX idx_threads_project_scope'],
   [12, 'CREATE TABLE model_rankings (id TEXT); CREATE TABLE model_ranking_snapshots (id TEXT)'],
@@ -143,23 +144,26 @@ async function upgrade(pricing?: UsagePricing): Promise<Database> {
   return database;
 }
 
-it.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13])('a file of version %i ends like a new one', async (version) => {
-  createFile(version);
-  const database = await upgrade();
-  await database.close();
-  const upgraded = new DatabaseSync(path);
-  const created = new DatabaseSync(':memory:');
-  expect(applyDatabaseSchema(created, { logger })).toEqual({ appliedVersions: [], ledgerMigrations: [] });
-  const personality = version < 2 ? ['personality TEXT 0 '] : [];
-  expect(shapeOf(upgraded)).toEqual(
-    shapeOf(created).map((object) =>
-      object.name === 'assistants' ? { ...object, columns: [...object.columns, ...personality].sort() } : object,
-    ),
-  );
-  expect([readSchemaVersion(upgraded), readSchemaVersion(created)]).toEqual([14, 14]);
-  expect(applyDatabaseSchema(upgraded, { logger })).toEqual({ appliedVersions: [], ledgerMigrations: [] });
-  upgraded.close();
-});
+it.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])(
+  'a file of version %i ends like a new one',
+  async (version) => {
+    createFile(version);
+    const database = await upgrade();
+    await database.close();
+    const upgraded = new DatabaseSync(path);
+    const created = new DatabaseSync(':memory:');
+    expect(applyDatabaseSchema(created, { logger })).toEqual({ appliedVersions: [], ledgerMigrations: [] });
+    const personality = version < 2 ? ['personality TEXT 0 '] : [];
+    expect(shapeOf(upgraded)).toEqual(
+      shapeOf(created).map((object) =>
+        object.name === 'assistants' ? { ...object, columns: [...object.columns, ...personality].sort() } : object,
+      ),
+    );
+    expect([readSchemaVersion(upgraded), readSchemaVersion(created)]).toEqual([15, 15]);
+    expect(applyDatabaseSchema(upgraded, { logger })).toEqual({ appliedVersions: [], ledgerMigrations: [] });
+    upgraded.close();
+  },
+);
 
 it('carries the content of a file from before the version gate over', async () => {
   createFile(
@@ -211,7 +215,7 @@ it('offers a ledger rebuild again until it succeeds', async () => {
   createFile(1);
   const file = openDatabaseFile(path);
   const first = applyDatabaseSchema(file, { logger });
-  expect(first.appliedVersions).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]);
+  expect(first.appliedVersions).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15]);
   expect(first.ledgerMigrations).toHaveLength(2);
   const refused = async (_statements: string | Statement[]): Promise<WorkerWriteResult> => ({
     ok: false,

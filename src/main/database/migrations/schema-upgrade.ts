@@ -3,7 +3,7 @@ import type { Log } from '../../base/logger.ts';
 import { executorOver } from '../database-connection.ts';
 import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
 import type { LedgerHost, LedgerStep, UsagePricing } from '../usage-ledger-repairs.ts';
-import { v003, v004, v005, v006, v007, v009, v010, v011, v012, v013, v014 } from './later-versions.ts';
+import { v003, v004, v005, v006, v007, v009, v010, v011, v012, v013, v014, v015 } from './later-versions.ts';
 import { tableExists } from './migration-helpers.ts';
 import { v002 } from './v002.ts';
 import { v008 } from './v008.ts';
@@ -37,9 +37,10 @@ export const DATABASE_MIGRATIONS: readonly Migration[] = [
   v012,
   v013,
   v014,
+  v015,
 ];
 
-const CURRENT_VERSION = 14;
+const CURRENT_VERSION = 15;
 
 /** Stands while a ledger step has not succeeded, so that the next start tries again. */
 const LEDGER_PENDING_KEY = 'usage_ledger_pending';

@@ -47,6 +47,7 @@ async function threads() {
       createdAt: clock,
       updatedAt: clock,
       lastActivity: clock,
+      statusAt: clock,
       workingDirectory: '',
       ...fields,
     };

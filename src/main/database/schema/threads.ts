@@ -29,6 +29,7 @@ export const threadsTableSql = (name: string) => `CREATE TABLE IF NOT EXISTS ${n
   session_id TEXT,
   session_harness_id TEXT,
   session_account_id TEXT,
+  turn_model TEXT,
   dismissed_spec_id TEXT,
   dismissed_spec_version INTEGER,
   audit_state TEXT CHECK (audit_state IN ('offered','running','report_ready','reworking')),
@@ -66,6 +67,7 @@ export const threadsTableSql = (name: string) => `CREATE TABLE IF NOT EXISTS ${n
   created_at INTEGER NOT NULL,
   updated_at INTEGER NOT NULL,
   last_activity INTEGER NOT NULL,
+  status_at INTEGER,
   working_directory TEXT NOT NULL DEFAULT ''
 );`;
 

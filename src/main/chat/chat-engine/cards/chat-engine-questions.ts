@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { QuestionRequest, QuestionResolution } from '../../../../lib/types/agent-event.ts';
 import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
+import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { inactiveQuestionDecision } from '../../../ipc/validation/card-answers.ts';
 import { autoAnswerEntries } from './card-services.ts';
 import { reportAutoAnswer, resumeThread, sideChatOf } from './card-thread.ts';
@@ -200,8 +201,10 @@ export class ChatEngineQuestions extends EngineUnit {
       this.host.log.error('Question turn settlement failed:', error),
     );
     const thread = await this.host.threadManager.getThread(projectId, threadId);
-    if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
-    await this.host.sendInternalPrompt(projectId, threadId, thread.settings, text, options);
+    // Whoever has asked hears the answer.
+    const settings = thread && settingsOfTurn(thread);
+    if (!settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
+    await this.host.sendInternalPrompt(projectId, threadId, settings, text, options);
   }
 
   /**

@@ -1,6 +1,7 @@
 import { mergeParts } from '../../../../lib/conversation/agent-part-merge.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
+import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import { groupStreamPartsIntoMessages } from '../../../threads/turn-stream.ts';
@@ -118,7 +119,7 @@ function provenanceOf(
   thread: Thread,
   dispatched: { providerId?: string; modelId?: string; thinkingLevel?: string } | undefined,
 ): Partial<AgentMessage> {
-  const { providerId, modelId, thinkingLevel } = dispatched ?? thread.settings ?? {};
+  const { providerId, modelId, thinkingLevel } = dispatched ?? settingsOfTurn(thread) ?? {};
   return withoutAbsent({
     harnessId: thread.sessionHarnessId ?? thread.settings?.harnessId,
     providerId,

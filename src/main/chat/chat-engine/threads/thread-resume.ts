@@ -6,7 +6,8 @@ import {
   isPawnThread,
   isWorkflowCoordinatorThread,
 } from '../../../../lib/workspace/thread-roles.ts';
-import type { Thread } from '../../../../lib/types/thread.ts';
+import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { HAS_WAITING_MESSAGES } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
@@ -29,6 +30,8 @@ export interface ResumeOptions {
   allowAgentOwnedThread?: boolean;
   /** Added to the prompt that continues the work. */
   note?: string;
+  /** In place of those that the turn had. */
+  settings?: ThreadSettings;
 }
 
 export interface FallbackResume {
@@ -101,8 +104,8 @@ export async function resumeThreadFromPersistedSession(
   thread: Thread,
   options: ResumeOptions = {},
 ): Promise<boolean> {
-  const { force = false, note } = options;
-  const { projectId, id, sessionId, settings, archived } = thread;
+  const { force = false, note, settings = settingsOfTurn(thread) } = options;
+  const { projectId, id, sessionId, archived } = thread;
   if (archived || isDriven(thread, options) || !settings || !sessionId) return false;
   if (!force && (await host.threadManager.wasStoppedByUser(projectId, id))) {
     host.log.info('Recovered-thread resume suppressed: the user stopped this thread', { projectId, threadId: id });
@@ -114,7 +117,7 @@ export async function resumeThreadFromPersistedSession(
     return false;
   const interruption = force ? '' : await settleInterruptedSubagents(host, thread);
   try {
-    await continueTurn(host, thread, [interruption, note]);
+    await continueTurn(host, { ...thread, settings }, [interruption, note]);
   } catch (error) {
     // The agent follows what the user has written since.
     if (!(error instanceof TurnUnderWayError)) throw error;
@@ -178,7 +181,9 @@ export async function resumeAssistantFallback(
     modelId,
     previousHarnessId: thread.sessionHarnessId ?? null,
   });
-  return (await resumeThreadFromPersistedSession(host, thread)) ? 'dispatched' : 'refused';
+  return (await resumeThreadFromPersistedSession(host, thread, { settings: thread.settings }))
+    ? 'dispatched'
+    : 'refused';
 }
 
 /** A wait is over. The same prompt as a retry by hand goes out, or the thread tells why it cannot go on. */

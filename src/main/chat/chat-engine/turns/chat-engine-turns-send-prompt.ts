@@ -234,7 +234,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** At once: what follows may take seconds. */
   async #showWorking({ projectId, id }: Thread, settings: ThreadSettings): Promise<void> {
     await this.host.threadManager.updateSettings(projectId, id, settings);
-    await this.host.threadManager.setStatus(projectId, id, 'executing');
+    await this.host.threadManager.setStatus(projectId, id, 'executing', { turn: settings });
   }
 
   /** The end of a turn completes the thread's open checkpoint, whichever turn that belongs to. */
@@ -261,7 +261,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       state: { vantleChat, vantlePiRuntime },
     } = this.host;
     if (!vantleChat || !isRemoteVantleId(request.settings.vantleId)) return undefined;
-    if (request.origin === 'internal') await claimThread(this.host, thread);
+    if (request.origin === 'internal') await claimThread(this.host, thread, request.settings);
     else if (thread.sessionId) publishWorkingNote(this.host, thread.sessionId, 'Sending to the Vantle…');
     const vantlePath = await bindVantlePiTurn(this.host, thread, request).catch(async (error: unknown) => {
       // Whoever tries again sends what stands in the conversation.

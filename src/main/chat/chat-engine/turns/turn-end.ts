@@ -1,6 +1,7 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
@@ -301,14 +302,15 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   const { sessionId, projectId, threadId } = record;
   const { units, state } = host;
   const thread = await idleTurnThread(host, record, sessionId);
-  if (!thread?.settings || wasStopped(turn) || units['turns-send-prompt'].isStarting(threadId)) return false;
+  const settings = thread && settingsOfTurn(thread);
+  if (!settings || wasStopped(turn) || units['turns-send-prompt'].isStarting(threadId)) return false;
   const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
   if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
   if (tasks) state.taskReconcileTurns.add(sessionId);
   try {
     const prompt = tasks ? taskReconcilePrompt(tasks) : correction;
-    if (prompt) await host.sendInternalPrompt(projectId, threadId, thread.settings, prompt);
-    else await sendContinuation(host, thread);
+    if (prompt) await host.sendInternalPrompt(projectId, threadId, settings, prompt);
+    else await sendContinuation(host, { ...thread, settings });
     units['capacity-continue'].clearOwed(sessionId);
     return true;
   } catch (error) {

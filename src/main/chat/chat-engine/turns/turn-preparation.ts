@@ -138,7 +138,7 @@ export async function prepareTurn(
   const { projectId, threadId, settings, origin } = request;
   const { units, threadManager } = host;
   const startTitle = await titleByFirstMessage(host, request, before);
-  if (origin === 'internal') await claimThread(host, before);
+  if (origin === 'internal') await claimThread(host, before, settings);
   const message = await timer.step('storeMessage', () => storeMessage(host, request));
 
   const thread = await requireActiveThread(host, projectId, threadId);
@@ -336,8 +336,9 @@ export async function titleByFirstMessage(
 export async function claimThread(
   { threadManager }: ChatEngine,
   { projectId, id, status: earlier }: Thread,
+  turn: ThreadSettings,
 ): Promise<void> {
-  const claimed = await threadManager.setStatus(projectId, id, 'executing');
+  const claimed = await threadManager.setStatus(projectId, id, 'executing', { turn });
   if (!claimed.archived) return;
   await threadManager.setStatus(projectId, id, earlier);
   throw new Error(UNARCHIVE_FIRST);

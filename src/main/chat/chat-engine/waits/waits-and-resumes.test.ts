@@ -281,6 +281,27 @@ test('after a restart only threads that may go on do, and their agents hear of t
   );
 });
 
+test('a turn that broke off goes on with the agent that was at it, and the next message still goes to the chosen one', async () => {
+  const [driver, chosen] = [new ScriptedDriver(), new ScriptedDriver({ id: 'codex' })];
+  driver.play(answer('Half'));
+  await using running = await testEngine([driver, chosen]);
+  const { engine } = running;
+  const { threadManager } = engine;
+  await running.createThread('thread');
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', modelId: 'small' }, 'Build it');
+  await vi.waitFor(async () => expect(await statusOf(running)).toBe('completed'));
+  const next = { harnessId: 'codex', modelId: 'big' };
+  await threadManager.updateSettings(TEST_PROJECT, 'thread', next);
+  const left = await threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted');
+  await resumeRecoveredThreads(engine, [left]);
+  expect(driver.prompts.at(-1)).toMatchObject({
+    text: expect.stringContaining('Continue'),
+    settings: { modelId: 'small' },
+  });
+  expect(chosen.prompts).toEqual([]);
+  expect((await threadManager.getThread(TEST_PROJECT, 'thread'))?.settings).toMatchObject(next);
+});
+
 test('what the user writes right after a restart is not interrupted by the work that goes on', async () => {
   const driver = new ScriptedDriver();
   driver.play(answer('Half'), (turn) => turn.accept());

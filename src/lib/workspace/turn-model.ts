@@ -1,0 +1,15 @@
+import type { Thread, ThreadModelSelection, ThreadSettings } from '../types/thread.ts';
+import { withoutAbsent } from '../without-absent.ts';
+
+/** Who answers, as far as the settings name anybody. */
+export function turnModelOf(settings: ThreadSettings): Partial<ThreadModelSelection> {
+  const { harnessId, providerId, modelId, accountId, thinkingLevel, inferenceMode, contextWindow } = settings;
+  return withoutAbsent({ harnessId, providerId, modelId, accountId, thinkingLevel, inferenceMode, contextWindow });
+}
+
+/** With these the thread's latest turn goes on, whoever was chosen for the next one meanwhile. */
+export function settingsOfTurn({ settings, turnModel }: Thread): ThreadSettings | undefined {
+  if (!settings || !turnModel) return settings;
+  const chosen = new Set(Object.keys(turnModelOf(settings)));
+  return { ...Object.fromEntries(Object.entries(settings).filter(([name]) => !chosen.has(name))), ...turnModel };
+}
