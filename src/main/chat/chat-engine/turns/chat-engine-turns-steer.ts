@@ -45,7 +45,7 @@ type Words = Omit<PromptOptions, 'origin' | 'visiblePrompt'>;
  * itself, so it outlives the app; nothing else remembers it.
  */
 export class ChatEngineTurnsSteer extends EngineUnit {
-  /** Messages that open a turn right now. They keep their marks until it has them, and nobody else takes them. */
+  /** Messages on their way to an agent. They keep their marks until it has them, and nobody else takes them. */
   readonly #leaving = new Set<string>();
 
   /**
@@ -92,21 +92,26 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     turn.promptContext = joined([turn.promptContext, evidence, note]);
     // The words may still become a turn of their own.
     if (evidence) turn.described = turn.attachments;
-    const message = await this.#store(thread, text, turn);
-    const root = this.rootSessionIdForSteer(record.sessionId);
-    // A step that waits for the user's answer ends with whatever the user says. Not every agent shows it as a tool's.
-    const questions = units['questions-ask'].openQuestions(root).filter(({ transferred }) => !transferred);
-    const isBusy = hasOpenTool(host, root) && questions.length === 0;
+    this.#leaving.add(userMessageId);
     try {
-      refuseIfStopped(host, { threadId, since });
-      if (this.isHolding(threadId) || isBusy) this.#trackHeldSteer(root, thread, message);
-      else await this.#deliver({ record, driver, settings, message, sendAsTurn });
-    } catch (error) {
-      this.#leaveUnread(thread, message);
-      throw error;
+      const { unread: _unread, ...message } = await this.#store(thread, text, turn, 'step');
+      const root = this.rootSessionIdForSteer(record.sessionId);
+      // A step that waits for the user's answer ends with whatever the user says. Not every agent shows it as a tool's.
+      const questions = units['questions-ask'].openQuestions(root).filter(({ transferred }) => !transferred);
+      const isBusy = hasOpenTool(host, root) && questions.length === 0;
+      try {
+        refuseIfStopped(host, { threadId, since });
+        if (this.isHolding(threadId) || isBusy) this.#trackHeldSteer(root, thread, message);
+        else await this.#deliver({ record, driver, settings, message, sendAsTurn });
+      } catch (error) {
+        this.#leaveUnread(thread, message);
+        throw error;
+      }
+      for (const question of questions) await units['questions-ask'].giveWay(question);
+      return message;
+    } finally {
+      this.#leaving.delete(userMessageId);
     }
-    for (const question of questions) await units['questions-ask'].giveWay(question);
-    return message;
   }
 
   /** The running turn is left alone: the next one begins with these words. A turn that breaks off gives them back. */
@@ -165,6 +170,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   /** What is held already goes first. */
   #trackHeldSteer(rootSessionId: string, thread: Pick<Thread, 'projectId' | 'id'>, message: AgentMessage): void {
     this.host.threadManager.transcripts.setUnread(thread, [message], 'step');
+    this.#leaving.delete(message.id);
     this.#announce('steer.held', rootSessionId, message);
   }
 
@@ -178,7 +184,6 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   async #deliverHeld(root: string, mode: 'mid-turn' | 'after-turn'): Promise<void> {
     const record = this.host.sessionRegistry.get(root);
-    const { transcripts } = this.host.threadManager;
     const thread = record && this.host.threadManager.findThread(record.threadId);
     // A side chat belongs to the thread as well.
     if (thread?.sessionId !== root) return;
@@ -187,7 +192,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     // A turn that a refusal ends reads nothing more: the words open the next one.
     if (!record || !driver?.steerPrompt || isStopped(this.host, root)) return;
     const due = this.#waiting(thread.id, 'step');
-    transcripts.setUnread(thread, due, null);
+    for (const { id } of due) this.#leaving.add(id);
     for (const message of due) {
       try {
         refuseIfStopped(this.host, { threadId: thread.id, since: message.createdAt });
@@ -198,6 +203,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         this.host.log.error('Held steer delivery failed:', error);
         this.#leaveUnread(thread, message);
         this.#announce('steer.released', root, message);
+      } finally {
+        this.#leaving.delete(message.id);
       }
     }
   }
@@ -348,10 +355,13 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         });
       });
     });
-    if (!isTaken) {
-      await sendAsTurn();
-      return;
-    }
+    if (!isTaken) await sendAsTurn();
+    // They may have had to wait once more.
+    if (this.#leaving.has(message.id))
+      await storeOnceThereIsRoom(host, sessionId, async () =>
+        host.threadManager.transcripts.setUnread({ projectId, id: threadId }, [message], null),
+      );
+    if (!isTaken) return;
     this.#addToMemoryInput(sessionId, settings, message);
     // What the turn changes from now on is shown with these words.
     await host.checkpointManager
