@@ -353,7 +353,10 @@ export class ChatEnginePermissions extends EngineUnit {
     this.#announceReply({ request }, 'reject');
     closeCards(this.host, sessionId);
     if (!sideChatOf(this.host, sessionId))
-      await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
+      // The agent stops also where a full disk takes no word of it.
+      await threadManager
+        .setStatus(projectId, threadId, 'interrupted', { read: true })
+        .catch((error: unknown) => this.host.log.error('A stop could not be noted:', { threadId }, error));
     await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
     await driver.abort(session.projectPath, sessionId);
   }
