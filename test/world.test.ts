@@ -98,6 +98,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends another at once', 0.02, 300],
     ['loses the app', 0, 0],
   ],
+  'a message that waits for a step, and a kill as it is handed over': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 4_000],
+    ['sends another at once', 0.02, 100],
+    ['loses the app in a write', 0.4, 0],
+  ],
   'a message for the next turn, and a stop': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],
@@ -184,6 +190,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['fills the disk for a while', 0.9, 0],
     ['sends a message', 0.02, 500],
     ['loses the app', 0, 0],
+  ],
+  'one of two questions that is refused on a full disk': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.65, 4_000],
+    ['fills the disk for a while', 0.7, 100],
+    ['refuses a card', 0.3, 1_900],
   ],
   'an answer on a full disk': [
     ['begins a thread', 0, 0],

@@ -64,6 +64,8 @@ export class Journal {
   }
 
   change(change: (facts: Facts) => unknown): void {
+    // What another app does reaches this one also while it waits for its turn.
+    this.reload();
     change(this.#facts);
     writeFileSync(this.#path, JSON.stringify(this.#facts));
   }

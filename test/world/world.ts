@@ -146,6 +146,9 @@ export class World {
     const thread = await this.during(workspace.threads.create(wanted));
     // On a full disk nobody can keep it.
     if (thread && !isDiskFull()) this.journal.change(({ threads }) => threads.push(thread.id));
+    // Neither can a project that is full of what must stay.
+    if (thread)
+      workspace.api.invoke('thread:get', projectId, thread.id).catch(() => this.journal.forgetThreads([thread]));
     return thread;
   }
 
