@@ -41,11 +41,9 @@ test('A request has its time from when its turn comes, and one that takes longer
   const long = service.request('wait 700', 9_000);
   expect(await Promise.all([long, service.request('say short|', 600)])).toEqual(['late', 'short']);
   const waiting = [service.request('wait 2000', 100), service.request('say next|', 9_000)];
-  const ends = await Promise.allSettled(waiting);
-  expect(ends.map((end) => end.status === 'rejected' && String(end.reason))).toEqual([
-    'Error: The Vantle did not answer in time.',
-    'Error: The Vantle did not answer in time.',
-  ]);
+  // A turn waits for a lost connection.
+  const late = { reason: { message: 'The Vantle did not answer in time.', kind: 'network' } };
+  expect(await Promise.allSettled(waiting)).toMatchObject([late, late]);
 });
 
 test('Whoever waits learns why it ended', async () => {

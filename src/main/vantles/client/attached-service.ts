@@ -3,7 +3,7 @@ import type { Readable, Writable } from 'node:stream';
 import { errorText } from '../../../lib/error-text.ts';
 import { MAX_ROOT_OPERATION_BYTES } from '../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../base/logger.ts';
-import { connectionLoss } from '../ssh/connection-failure.ts';
+import { connectionLoss, VantleConnectionError } from '../ssh/connection-failure.ts';
 import { withoutClientNotes } from '../ssh/remote-failure.ts';
 import type { SshLaunch } from '../ssh/ssh-launch.ts';
 
@@ -86,12 +86,12 @@ export class AttachedService {
     return this.#isClosed;
   }
 
-  close(reason: string): void {
+  close(reason: string, Failure: new (reason: string) => Error = Error): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
     clearTimeout(this.#timer);
     this.#pieces = [];
-    for (const { reject } of this.#waiting.splice(0)) reject(new Error(reason));
+    for (const { reject } of this.#waiting.splice(0)) reject(new Failure(reason));
     this.#child.stdin.end();
     this.#child.kill();
     this.#cleanUp();
@@ -125,6 +125,7 @@ export class AttachedService {
   #watchFirst(): void {
     clearTimeout(this.#timer);
     const [first] = this.#waiting;
-    if (first) this.#timer = setTimeout(() => this.close('The Vantle did not answer in time.'), first.timeoutMs);
+    const giveUp = (): void => this.close('The Vantle did not answer in time.', VantleConnectionError);
+    if (first) this.#timer = setTimeout(giveUp, first.timeoutMs);
   }
 }

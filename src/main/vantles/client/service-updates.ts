@@ -41,13 +41,15 @@ export interface ServiceUpdatesParts {
   ownRuns: OwnRuns;
   bundle: () => Promise<ServiceBundle>;
   control: RunControl;
-  /** What is attached to the service that was replaced. */
-  closeChannels(vantleId: string): void;
+  /** The service that runs now, which may be the one that ran before. */
+  renewChannels(vantleId: string, revision: string): void;
 }
 
 /** Keeps the service of every Vantle at the app's own revision, and free of runs that nobody follows. */
 export class ServiceUpdates {
   readonly #parts: ServiceUpdatesParts;
+  readonly #installs = new SingleFlight<VantleProbe>();
+  readonly #installedAt = new Map<string, number>();
   readonly #repairs = new SingleFlight<boolean>();
   readonly #lastRepairs = new Map<string, { at: number; hasWorked: boolean; inARow: number }>();
   readonly #reaped = new Set<string>();
@@ -60,8 +62,17 @@ export class ServiceUpdates {
     this.#parts = parts;
   }
 
-  async install(vantleId: string): Promise<VantleProbe> {
-    const { ssh, bundle, closeChannels } = this.#parts;
+  install(vantleId: string): Promise<VantleProbe> {
+    return this.#installs.run(vantleId, () => this.#install(vantleId));
+  }
+
+  /** For a request that found no service then. The first requests come together, and one of them may have brought it since. */
+  async installMissing(vantleId: string, lookedAt: number): Promise<void> {
+    if ((this.#installedAt.get(vantleId) ?? 0) < lookedAt) await this.install(vantleId);
+  }
+
+  async #install(vantleId: string): Promise<VantleProbe> {
+    const { ssh, bundle, renewChannels } = this.#parts;
     const { text, revision } = await bundle();
     const command = remoteInstallServiceCommand(await remoteShell(ssh, vantleId), revision, randomUUID());
     const run = (): Promise<string> => ssh.execute(vantleId, command, text, { timeoutMs: INSTALL_TIMEOUT_MS });
@@ -71,8 +82,8 @@ export class ServiceUpdates {
     });
     this.#lastRepairs.delete(vantleId);
     const probe = readProbe(decodeAnswer(output));
-    // A service at work is never replaced, and its runs are followed over these.
-    if (probe.activeRuns === 0) closeChannels(vantleId);
+    this.#installedAt.set(vantleId, Date.now());
+    renewChannels(vantleId, probe.serviceRevision);
     if (probe.serviceRevision !== revision)
       throw new Error(
         'The Vantle kept the service it was running instead of the one just installed. Finish any active runs on it, then install the service again.',

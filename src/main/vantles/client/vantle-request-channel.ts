@@ -45,6 +45,8 @@ export class VantleRequestChannel {
   readonly #ssh: VantleSsh;
   readonly #revision: () => Promise<string>;
   readonly #links = new Map<string, Link>();
+  /** Of the service that each was attached to. */
+  readonly #revisions = new WeakMap<AttachedService, string>();
   readonly #ending = new Set<Promise<void>>();
   #isClosing = false;
 
@@ -75,7 +77,18 @@ export class VantleRequestChannel {
     return service.request(payload, timeoutMs);
   }
 
-  /** After a change of the connection or the service. The next request starts anew. */
+  /** After the service was installed. What is attached to another revision goes; requests under way to this one go on. */
+  renew(vantleId: string, revision: string): void {
+    const link = this.#links.get(vantleId);
+    if (!link) return;
+    link.failures = 0;
+    const closeFormer = (service: AttachedService): void => {
+      if (this.#revisions.get(service) !== revision) service.close(CHANNEL_CLOSED);
+    };
+    for (const starting of link.services.values()) starting.then(closeFormer, () => undefined);
+  }
+
+  /** After a change of the connection. The next request starts anew. */
   dispose(vantleId: string): void {
     this.#links.get(vantleId)?.closing.abort(new Error(CHANNEL_CLOSED));
     this.#links.delete(vantleId);
@@ -138,6 +151,7 @@ export class VantleRequestChannel {
       if (kind === 'current' && revision !== undefined && revision !== (await this.#revision()))
         throw new VantleServiceOutdated('The Vantle is running an older service.');
       signal.throwIfAborted();
+      if (revision !== undefined) this.#revisions.set(service, revision);
       return service;
     } catch (error) {
       service.close(errorText(error) || CHANNEL_CLOSED);

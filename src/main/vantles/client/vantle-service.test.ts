@@ -66,10 +66,13 @@ const run = (id: string, seconds = '0') => ({ id, command: 'codex', args: [secon
 
 test('A Vantle without the service gets it with the first request, and then answers over one connection', async () => {
   const service = open();
-  const probe = await service.probe(VANTLE);
-  expect(probe).toMatchObject({ home: machine.home, serviceRevision: bundle.revision, activeRuns: 0 });
-
   const execute = vi.spyOn(ssh, 'execute');
+  // As a window asks for much at once.
+  const [probe] = await Promise.all([service.probe(VANTLE), service.runs(VANTLE), service.activeRuns(VANTLE)]);
+  expect(probe).toMatchObject({ home: machine.home, serviceRevision: bundle.revision, activeRuns: 0 });
+  expect(execute.mock.calls.filter(([, , input]) => input === bundle.text)).toHaveLength(1);
+
+  execute.mockClear();
   const root = join(machine.home, 'work');
   await service.workspace(VANTLE, { operation: 'ensure', root });
   const data = Buffer.alloc(300_000, 'ä\n');

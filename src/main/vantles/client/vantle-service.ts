@@ -40,8 +40,10 @@ import { type ProgressNote, ServiceUpdates, type ServiceUpdatesParts } from './s
 import { VantleChannelUnavailable, VantleRequestChannel, VantleServiceOutdated } from './vantle-request-channel.ts';
 
 const ROOT_OPERATION_TIMEOUT_MS = 150_000;
-/** Whoever follows a run must hear soon that its Vantle is out of reach. */
-const EVENTS_TIMEOUT_MS = 20_000;
+/** Whoever follows a run must hear soon that its Vantle is out of reach, and all that concerns runs goes one after the other. */
+const RUN_TIMEOUT_MS = 20_000;
+/** A picture for an agent takes its time on a slow line. */
+const SLOWEST_BYTES_PER_MS = 16;
 /** Clones and other work with a remote repository, on a connection that lends the Vantle the user's keys. */
 const NETWORK_GIT: ExecuteOptions = {
   forwardAgent: true,
@@ -99,7 +101,7 @@ export class VantleService {
       bundle,
       ownRuns: this.#ownRuns,
       control: this,
-      closeChannels: (vantleId) => this.disposeChannel(vantleId),
+      renewChannels: (vantleId, revision) => this.#channel.renew(vantleId, revision),
     });
   }
 
@@ -145,7 +147,7 @@ export class VantleService {
   /** What the run printed behind the given event. */
   async events(vantleId: string, runId: string, after: number): Promise<VantleRunPage> {
     const read = async (): Promise<VantleRunPage> =>
-      readRunPage(await this.#control(vantleId, { method: 'events', runId, after }, EVENTS_TIMEOUT_MS));
+      readRunPage(await this.#control(vantleId, { method: 'events', runId, after }));
     try {
       return await read();
     } catch (error) {
@@ -299,11 +301,15 @@ export class VantleService {
   }
 
   /** No repair: a service is not replaced while it has runs, and stopping them is what frees it. */
-  async #control(vantleId: string, call: VantleCall, timeoutMs?: number): Promise<unknown> {
+  async #control(vantleId: string, call: VantleCall): Promise<unknown> {
     const data = boundedRequestLine(call);
+    const timeoutMs = RUN_TIMEOUT_MS + data.length / SLOWEST_BYTES_PER_MS;
     try {
       return decodeAnswer(
-        await this.#channel.request(vantleId, data, { acceptOutdated: true, ...(timeoutMs && { timeoutMs }) }),
+        await this.#channel.request(vantleId, data, {
+          acceptOutdated: true,
+          ...(call.method !== 'probe' && { timeoutMs }),
+        }),
       );
     } catch (error) {
       if (!(error instanceof VantleChannelUnavailable)) throw error;
@@ -332,11 +338,12 @@ export class VantleService {
   async #oneShot(vantleId: string, { mode, data }: Alone, options: ExecuteOptions = {}): Promise<string> {
     const command = remoteServiceCommand(await remoteShell(this.#ssh, vantleId), [mode]);
     const run = (): Promise<string> => this.#ssh.execute(vantleId, command, `${data}\n`, options);
+    const lookedAt = Date.now();
     try {
       return await run();
     } catch (error) {
       if (!(error instanceof VantleServiceMissingError)) throw error;
-      await this.install(vantleId);
+      await this.#updates.installMissing(vantleId, lookedAt);
       return run();
     }
   }
