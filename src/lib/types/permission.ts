@@ -53,6 +53,8 @@ export interface PolicyFiles {
   realPath(path: string): string | undefined;
   /** The text of a small file; nothing when it can't be read. */
   read(path: string): string | undefined;
+  /** The names in a folder, as far as they can be read. */
+  list(folder: string): readonly string[];
   /** A link's target could lie anywhere. */
   isLink(path: string): boolean;
   /** Whether git, run in the folder, may work in another one. */

@@ -53,12 +53,12 @@ export function isDestructiveCommand(written: string): boolean {
 }
 
 /** Whatever the program is, as in `zfs destroy pool/data`. */
-function saysThatItDestroys(step: ShellSegment): boolean {
+export function saysThatItDestroys(step: Pick<ShellSegment, 'tokens'>): boolean {
   const words = commandWordsOf(step);
   const at = words.findIndex((word, index) => index > 0 && DESTROYING_WORD.test(word));
   return (
-    at > 0 &&
-    at < Math.min(4, words.length - 1) &&
+    // What it destroys stands behind it, unless that is all that the program has, as in `cdk destroy`.
+    (at === 1 || (at > 0 && at < Math.min(4, words.length - 1))) &&
     !TAKES_NAMES.test(words[0] ?? '') &&
     !words.slice(1, at).some((word) => BEFORE_NAME.test(word)) &&
     !words.some((word) => THIS_MACHINE.test(word)) &&

@@ -65,12 +65,12 @@ const LOSES_DATA = compiled([
   `${START}(?:truncate\\s|crontab\\s+-r)`,
   // It takes the place of the whole table, unless the old one is put in front.
   String.raw`(?<!(?:[({]\s*crontab\s+-l\b[^\n]{0,1000}[)}]|\bcrontab\s+-l\b[^|;\n]{0,1000})\s*\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
-  String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:\bprune|\bvolume\s+(?:rm|remove))\b`,
+  String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:(?<!\b(?:builder|buildx|image|network)\s+)\bprune|\bvolume\s+(?:rm|remove))\b`,
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down)\s${REST}(?<=\s)(?:-\w*v\b|--volumes)`,
   String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
-  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdrop(?:db|user)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bmigrate\s+reset\b|\bflush(?:all|db)\b`,
-  String.raw`\bdb:(?:drop|reset|wipe|purge|truncate_all|schema:load|seed:replant|migrate:reset)\b|\bmigrate:(?:fresh|refresh|reset)\b|\bschema:drop\b|\becto\.(?:drop|reset)\b|\bdatabase\s+drop\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
+  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdrop(?:db|user)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush(?:all|db)\b`,
+  String.raw`\b(?:db|database|schema|migrate)(?::|[ \t]+)(?:drop|reset|fresh|refresh|wipe|purge|truncate_all|schema:load|seed:replant|migrate:(?:reset|undo:all))\b|\becto\.(?:drop|reset)\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
 ]);
 
 /** What is lost on other machines, in accounts and on whole disks. */
@@ -79,8 +79,8 @@ const DESTROYS_ELSEWHERE = compiled([
   String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+(?:r[mb]|rsync\s+(?:-\w+\s+)*-\w*d)|rclone${OPTIONS_BEFORE}\s+(?:delete|purge|sync))\b`,
   `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel|blkdiscard|(?:lv|pv|vg)remove)(?:\\s|$)`,
   `${START}dd\\s${REST}\\bof=`,
-  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+delete|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:apply\s${REST}(?<=\s)-)?destroy|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish)\b`,
-  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|gh)${OPTIONS_BEFORE}(?:\\s+[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset)(?![\\w])`,
+  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+(?:delete|(?:replace|apply)\s${REST}--(?:force|prune))|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:(?:apply\s${REST}(?<=\s)-)?destroy|(?:state|stack)\s+rm)|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish|(?:cargo|gem)\s+yank)\b`,
+  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|serverless|sls|sst|gh)${OPTIONS_BEFORE}(?:\\s+(?!(?:search|checkout|workflow|create|add|extension)\\s)[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset|remove|rm)(?![\\w])`,
 ]);
 
 /** What comes through a pipe or from the network, which nobody has read. */
@@ -108,3 +108,5 @@ export function discardsWork(step: string): boolean {
 }
 
 export const destroysElsewhere = (step: string): boolean => DESTROYS_ELSEWHERE.some((pattern) => pattern.test(step));
+
+export const runsUnread = (step: string): boolean => RUNS_UNREAD.some((pattern) => pattern.test(step));

@@ -16,9 +16,12 @@ const REMOVING_FILE =
 
 export const startsDatabase = (words: readonly string[]): boolean => words.some((word) => DATABASE_PROGRAM.test(word));
 
-/** The text of a file that a database runs. What it only stores, and what holds no data, doesn't count. */
-export function removesData(statements: string): boolean {
-  return REMOVING_FILE.test(statements.replace(/--.*|\/\*[^]*?\*\/|'[^']*'/g, ''));
+export const startsConsole = (words: readonly string[]): boolean => CONSOLE.test(words.join(' '));
+
+/** The text of a file that a database or a console runs. What it only stores, and what holds no data, doesn't count. */
+export function removesData(statements: string, forConsole: boolean): boolean {
+  const run = statements.replace(/--.*|\/\*[^]*?\*\/|'[^']*'/g, '');
+  return REMOVING_FILE.test(run) || (forConsole && REMOVING_RECORDS.test(run));
 }
 
 /** What a command tells a database or a console itself. */

@@ -7,6 +7,7 @@ const files = {
   // A branch has this name, and no file.
   realPath: (path: string) => (path === '/p/main' ? undefined : path),
   read: () => undefined,
+  list: () => [],
   isLink: () => false,
   isGitRedirected: () => false,
 };

@@ -25,7 +25,7 @@ import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { printsSecret } from './printed-secrets.ts';
 import { DEFAULT_PROTECTED_PATTERNS, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
-import type { Script } from './started-scripts.ts';
+import type { Script } from './program-texts.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
@@ -331,8 +331,13 @@ export class PermissionPolicy {
       );
       return secret && `uses a file that may hold secrets: ${secret}`;
     };
+    const isSecret = (path: string): boolean =>
+      this.options.guardsSecretFiles !== true &&
+      !this.owned.isAllowedPath(path) &&
+      !this.owned.isWorkspacePath(path) &&
+      this.protectedPlace(path) !== undefined;
     for (const command of commands) {
-      const reason = lossByFiles(command, projectRoot, this.files, { isOutside, mayClean, secretIn });
+      const reason = lossByFiles(command, projectRoot, this.files, { isOutside, mayClean, secretIn, isSecret });
       if (reason !== undefined) return { reason, risk: 'critical' };
     }
     return undefined;

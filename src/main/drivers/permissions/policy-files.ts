@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { isMissing } from '../../../lib/error-code.ts';
@@ -29,6 +29,14 @@ export const policyFiles: PolicyFiles = {
     }
   },
 
+  list(folder) {
+    try {
+      return readdirSync(folder);
+    } catch {
+      return [];
+    }
+  },
+
   isLink(path) {
     try {
       return lstatSync(path).isSymbolicLink();
@@ -45,6 +53,25 @@ export const policyFiles: PolicyFiles = {
     }
   },
 };
+
+/** For one command: a long script names the same files again and again. */
+export function remembered(files: PolicyFiles): PolicyFiles {
+  const once = <T>(look: (path: string) => T): ((path: string) => T) => {
+    const known = new Map<string, T>();
+    return (path) => {
+      const found = known.has(path) ? (known.get(path) as T) : look(path);
+      known.set(path, found);
+      return found;
+    };
+  };
+  return {
+    realPath: once(files.realPath),
+    read: once(files.read),
+    list: once(files.list),
+    isLink: once(files.isLink),
+    isGitRedirected: once(files.isGitRedirected),
+  };
+}
 
 /** The repository's own settings, and those of a linked checkout. */
 function gitSettings(folder: string): string[] {

@@ -1,16 +1,24 @@
-import { segmentOperands, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { basename } from 'node:path';
+import { segmentOperands, type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
-import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
+import { isAbsolutePath, isWithinDirectory, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { commandWordsOf } from './command-words.ts';
-import { destroysElsewhere, discardsWork } from './destructive-patterns.ts';
-import { removesData, startsDatabase } from './lost-data.ts';
+import { saysThatItDestroys } from './destructive-commands.ts';
+import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
+import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
 import { withOwnValues } from './own-values.ts';
-import { removalsIn, type Script, scriptsOf } from './started-scripts.ts';
+import { remembered } from './policy-files.ts';
+import { commandsIn, type Script } from './program-texts.ts';
+import { scriptsOf } from './started-scripts.ts';
+import { leavesOut, wholeFolders } from './whole-folders.ts';
 
 const MAX_DEPTH = 6;
-const MAX_SCRIPTS = 64;
+/** Large monorepos have hundreds of packages. */
+const MAX_SCRIPTS = 512;
+const MAX_LATER = 8;
+const MAX_PATH = 4_096;
 
 const DELETING_PACKAGE = /^(?:rimraf|del-cli|shx)$/;
 /** What they are given is text for people, or to look for. */
@@ -23,12 +31,23 @@ interface Ownership {
   mayClean(folder: string | undefined, ignored: boolean): boolean;
   /** What the text of a script does with a secret that is not the project's. */
   secretIn(script: Script): string | undefined;
+  isSecret(path: string): boolean;
 }
 
 interface ScriptReader extends Ownership {
   files: PolicyFiles;
   home: string;
   seen: Set<string>;
+}
+
+/** A command in the folder where it would run, if that can be told. */
+interface Step {
+  words: readonly string[];
+  folder: string | undefined;
+  segment: ShellSegment;
+  /** The command whose output it gets. */
+  source: ShellSegment | undefined;
+  later: readonly ShellSegment[];
 }
 
 /**
@@ -38,39 +57,44 @@ interface ScriptReader extends Ownership {
 export function lossByFiles(
   command: string,
   folder: string,
-  files: PolicyFiles,
+  uncached: PolicyFiles,
   ownership: Ownership,
 ): string | undefined {
+  const files = remembered(uncached);
   const home = files.realPath('~') ?? '/';
   const reader: ScriptReader = { ...ownership, files, home, seen: new Set() };
   return readSteps(
     command,
     folder,
     reader,
-    (step, at, next) =>
-      discardedFile(step, at, reader) ?? lostData(step, at, next, files) ?? removedByScript(step, at, reader, 0),
+    (step) =>
+      discardedFile(step, reader) ??
+      lostData(step, files) ??
+      openedFolder(step, reader, false) ??
+      removedByScript(step, reader, 0),
   );
 }
 
-/** The first finding in the steps of a text, each looked at in the folder where it would run. */
+/** The first finding in the steps of a text. */
 function readSteps(
   text: string,
   folder: string,
   { home }: ScriptReader,
-  look: (words: readonly string[], folder: string | undefined, next: readonly string[]) => string | undefined,
+  look: (step: Step) => string | undefined,
 ): string | undefined {
   let at: string | undefined = folder;
   const outer: (string | undefined)[] = [];
   const written = withOwnValues(text, [['HOME', home]]);
   const segments = shellSegments(written, { posix: true }) ?? [];
-  for (const [index, { tokens, text: step }] of segments.entries()) {
-    if (step.startsWith('(')) outer.push(at);
-    const words = commandWordsOf({ tokens });
+  for (const [index, segment] of segments.entries()) {
+    if (segment.text.startsWith('(')) outer.push(at);
+    const words = commandWordsOf(segment);
     if (words[0] === 'cd' || words[0] === 'pushd') at = enter(at, words[1] ?? '~', home);
-    const next = segments[index + 1];
-    const found = look(words, at, next?.joint === '|' ? next.tokens : []);
+    const source = segment.joint === '|' ? segments[index - 1] : undefined;
+    const later = segments.slice(index + 1, index + 1 + MAX_LATER);
+    const found = look({ words, folder: at, segment, source, later });
     if (found !== undefined) return found;
-    if (step.endsWith(')') && outer.length > 0) at = outer.pop();
+    if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
   }
   return undefined;
 }
@@ -78,17 +102,13 @@ function readSteps(
 /** Nothing when it can't be told. */
 function enter(folder: string | undefined, operand: string, home: string): string | undefined {
   const path = operand.replace(/^~(?=$|\/)/, home);
-  if (/^~|[$`*?]/.test(path) || path === '-') return undefined;
+  if (/^~|[$`*?]/.test(path) || path === '-' || (folder?.length ?? 0) > MAX_PATH) return undefined;
   if (isAbsolutePath(path)) return resolvePath(path, '');
   return folder && resolvePath(folder, path);
 }
 
 /** `git checkout` takes its only word for a file where there is one, unless a branch has the same name. */
-function discardedFile(
-  words: readonly string[],
-  folder: string | undefined,
-  { files, home }: ScriptReader,
-): string | undefined {
+function discardedFile({ words, folder }: Step, { files, home }: ScriptReader): string | undefined {
   const verb = words.indexOf('checkout');
   if (words[0] !== 'git' || verb < 0) return undefined;
   const [name, ...others] = segmentOperands(words.slice(verb));
@@ -102,25 +122,41 @@ function discardedFile(
 }
 
 /** A database runs the text of a file that it is given, or that comes through a pipe. */
-function lostData(
-  words: readonly string[],
-  folder: string | undefined,
-  next: readonly string[],
-  files: PolicyFiles,
-): string | undefined {
-  if (folder === undefined || !startsDatabase([...words, ...next])) return undefined;
-  const named = words.flatMap((word) => word.split(/[\s<=]+/)).filter((word) => /\.(?:sql|js)$/i.test(word));
-  const file = named.find((name) => removesData(files.read(resolvePath(folder, name)) ?? ''));
+function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): string | undefined {
+  const program = [...words, ...(next?.joint === '|' ? next.tokens : [])];
+  if (folder === undefined || !(startsDatabase(program) || startsConsole(program))) return undefined;
+  const named = words.flatMap((word) => word.split(/[\s<=]+/)).filter((word) => /\.(?:sql|js|rb|py|php)$/i.test(word));
+  const file = named.find((name) => removesData(files.read(resolvePath(folder, name)) ?? '', startsConsole(program)));
   return file && `The statements in this file delete data: ${file}`;
 }
 
-/** What a step removes itself, or by a script that it starts. */
-function removedByStep(
-  words: readonly string[],
-  folder: string | undefined,
-  reader: ScriptReader,
-  depth: number,
+function pipedInto({ later }: Step): readonly ShellSegment[] {
+  const end = later.findIndex(({ joint }) => joint !== '|');
+  return later.slice(0, end < 0 ? later.length : end);
+}
+
+/** A folder that is shown, searched or sent as a whole, with the secret files in it. */
+function openedFolder(
+  { words, folder, segment, later }: Step,
+  { files, home, isOutside, isSecret }: ScriptReader,
+  inScript: boolean,
 ): string | undefined {
+  for (const taken of wholeFolders(segment, later)) {
+    const path = enter(folder, taken.path, home);
+    if (path === undefined || !(taken.isOpened || isOutside(path))) continue;
+    const places = isWithinDirectory(path, home) && path !== home ? [path, home] : [path];
+    const secret = places
+      .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
+      .find((file) => (!inScript || isOutside(file)) && isSecret(file) && !leavesOut(words, basename(file)));
+    if (secret !== undefined)
+      return `${inScript ? 'The script that this starts' : 'This command'} uses a folder with a file that may hold secrets: ${secret}`;
+  }
+  return undefined;
+}
+
+/** What a step removes itself, or by a script that it starts. */
+function removedByStep(step: Step, reader: ScriptReader, depth: number): string | undefined {
+  const { words, folder, segment, source } = step;
   const deletes = DELETING_PACKAGE.test(words[0] ?? '');
   const plain = deletes ? ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)] : words;
   const removal = destructiveSegmentRemovals(plain);
@@ -134,29 +170,31 @@ function removedByStep(
     return `The script that this starts discards work that is not committed: ${words.join(' ')}`;
   const isText = TAKES_TEXTS.test(words[0] ?? '');
   const written = words.map(posixWord).join(' ');
-  if ((words[0] === 'git' || !isText) && destroysElsewhere(written))
+  if ((words[0] === 'git' || !isText) && (destroysElsewhere(written) || saysThatItDestroys(segment)))
     return `The script that this starts destroys something outside the project: ${written}`;
-  const outside = (typeof removal === 'object' ? removal : [])
+  const given = source && segment.tokens.includes('xargs') ? segmentOperands(source.tokens) : [];
+  const line = [words, ...pipedInto(step).map(commandWordsOf)].map((each) => each.join(' ')).join(' | ');
+  if (!isText && runsUnread(line)) return `The script that this starts runs what nobody has read: ${line}`;
+  const outside = (typeof removal === 'object' ? [...removal, ...given] : [])
     .map((operand) => enter(folder, operand.replace(/\/?[^/]*[*?[{].*$/s, '') || '.', reader.home))
     .find((path) => path !== undefined && reader.isOutside(path));
   if (outside !== undefined) return `The script that this starts deletes something outside the project: ${outside}`;
   // As in `concurrently "vite" "tsc -w"` and `node -e "…"`.
   const texts = isText ? [] : words.slice(1).filter((word) => /[\s(]/.test(word));
   return (
-    discardedFile(words, folder, reader) ??
+    discardedFile(step, reader) ??
+    openedFolder(step, reader, true) ??
     removedByScript(
-      words,
-      folder,
+      step,
       reader,
       depth,
-      texts.flatMap((text) => [text, removalsIn(text)]),
+      texts.flatMap((text) => [text, commandsIn(text)]),
     )
   );
 }
 
 function removedByScript(
-  words: readonly string[],
-  folder: string | undefined,
+  { words, folder }: Step,
   reader: ScriptReader,
   depth: number,
   texts: readonly string[] = [],
@@ -168,9 +206,7 @@ function removedByScript(
     reader.seen.add(key);
     const secret = reader.secretIn(script);
     if (secret !== undefined) return `The script that this starts ${secret}`;
-    const found = readSteps(script.text, script.folder, reader, (step, at) =>
-      removedByStep(step, at, reader, depth + 1),
-    );
+    const found = readSteps(script.text, script.folder, reader, (step) => removedByStep(step, reader, depth + 1));
     if (found !== undefined) return found;
   }
   return undefined;

@@ -4,6 +4,7 @@ import { sensitiveFileTargets } from '../../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../lib/types/app-config.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { withOwnValues } from './own-values.ts';
+import { remembered } from './policy-files.ts';
 
 /** Files that stay protected inside a project. What values the app took out of them is kept below its own folder. */
 export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
@@ -45,12 +46,17 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
 /** They show which secrets there are, and hold none. */
 const SAMPLE = /(?:^|\.)(?:example|sample|template|dist|defaults)(?:\.env)?$/i;
 
-/** They tell that a file is there or who may read it, and nothing of what it holds. */
+/** They tell that a file is there, who may read it or which names stand in it, and no value. */
 const LOOKS =
-  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)[^;&|\n$`<>()"']*/g;
-/** The project's own program starts with these values, as it does for the user. */
+  /(?<=(?:^|[;&|(!\n]|\b(?:if|elif|while|until|then|do|else))\s{0,9})(?:ls|stat|test|\[\[?|touch|chmod|wc|ssh-add|cut\s+-d\s?["']?=["']?\s+-f\s?1|grep\s+-\w{0,4}[qc]\w{0,4}\s+(?:"[^"$`]*"|'[^']*'|[\w^=.-]+)|git\s+(?:check-ignore|ls-files|rm\s+(?:-\w+\s+)?--cached))\s(?![^;&|\n]{0,1000}\|\s*(?:xargs|parallel|while)\b)[^;&|\n$`<>()"']*/g;
+/** The project's own program starts with these values, as it does for the user, */
 const STARTED_WITH =
   /(?<=\b(?:node|docker\s+compose|docker-compose)\s+)--env-file[=\s]\s*[^\s;&|$`()"']+(?=\s+(?:[\w./-]+\.[cm]?[jt]s|up|down|build|pull|ps)(?:\s|$))/g;
+/** also where the shell takes them in, if it does nothing else. */
+const TAKEN_IN =
+  /^((?:\s*cd\s+[^\s;&|$`]+\s*&&)?)\s*(?:set\s+-a\s*(?:;|&&)\s*)?(?:(?:source|\.)\s+[^\s;&|$`()]+|export\s+\$\((?:grep\s+-v\s+\S+|cat)\s+[^\s;&|$`()]+\s*\|\s*xargs\))\s*(?:;|&&|\n)\s*(?:set\s+\+a\s*(?:;|&&|\n)\s*)?(?=(?:(?:npm|pnpm|yarn|bun)\s+(?:start|test|run|dev|build)|make|(?:npx\s+)?(?:node|tsx|python[\d.]*|ruby)\s+(?:-m\s+pytest|[\w./-]+\.\w+)|(?:go|cargo)\s+(?:run|test)|(?:python3?\s+)?manage\.py|docker\s+compose\s+up)(?!\s+(?:env|\w*shell|-p)\b|[\w-])[^;&|\n$`<>]*(?:2>&1)?\s*(?:\|\s*(?:head|tail)\b[\s\w-]*)?$)/;
+/** A connection is made with its key. */
+const CONNECTED_WITH = /(?<=\b(?:ssh|scp|sftp)\s(?:[^;&|\n"']{0,400}\s)?)-i\s*[^\s;&|$`()"']+/g;
 /** What `find` looks for, where another program gets what it finds. */
 const FOUND =
   /(?<!\s(?:!|-not)\s{0,9})(?<=\s)-i?name(?=\s)(?=[^;&\n]{0,1000}(?:\s-(?:exec|ok)|\|\s{0,9}(?:xargs|parallel|while)\b))/g;
@@ -83,19 +89,15 @@ export function protectedFilesOf(
   patterns: readonly string[],
   uncached: PolicyFiles,
 ): string[] {
-  // A long script names the same folders again and again.
-  const known = new Map<string, string | undefined>();
-  const realPath = (path: string): string | undefined => {
-    if (!known.has(path)) known.set(path, uncached.realPath(path));
-    return known.get(path);
-  };
-  const files = { ...uncached, realPath };
+  const files = remembered(uncached);
   const command = withOwnValues(written, KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
     .replace(WORD, (word) => (word.includes('\\') ? `"${word.replace(/\\(.)/g, '$1')}"` : word))
     .replace(LETTERS, (_, letter = '?') => letter)
     .replace(LOOKS, '')
     .replace(STARTED_WITH, '')
+    .replace(TAKEN_IN, '$1')
+    .replace(CONNECTED_WITH, '')
     .replace(FOUND, '')
     .replace(BRACES, (_, before: string, inner: string, after: string) =>
       inner

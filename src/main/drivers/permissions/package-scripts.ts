@@ -1,0 +1,104 @@
+import { basename } from 'node:path';
+import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { recordOf, textOf } from '../../../lib/wire-readers.ts';
+import type { Script } from './program-texts.ts';
+
+interface Manifest {
+  program: RegExp;
+  file: string;
+  /** Where in it the scripts stand. */
+  key: string;
+}
+
+const PACKAGE: Manifest = { program: /^(?:npm|pnpm|yarn|bun|turbo|lerna|nx)$/, file: 'package.json', key: 'scripts' };
+const MANIFESTS: readonly Manifest[] = [
+  PACKAGE,
+  { program: /^composer$/, file: 'composer.json', key: 'scripts' },
+  { program: /^deno$/, file: 'deno.json', key: 'tasks' },
+];
+/** They run the same scripts in every package that has them. */
+const MONOREPO = /^(?:turbo|lerna|nx)$/;
+const EVERYWHERE = /^(?:-r|--recursive|-ws|--workspaces|workspaces)$/;
+const NAMES_PACKAGE = /^(?:-C|--prefix|--cwd|--dir|-w|--workspace|-F|--filter|workspace)$/;
+const RUNS = /^(?:run|run-script|rum|urn|run-many|affected|task|workspaces|foreach)$/;
+const INSTALLS = /^(?:i|install|ci|add|update)$/;
+const INSTALL_SCRIPTS = [
+  'preinstall',
+  'install',
+  'postinstall',
+  'prepare',
+  'pre-install-cmd',
+  'post-install-cmd',
+  'post-update-cmd',
+  'post-autoload-dump',
+];
+
+/** The scripts that a package manager or a runner of tasks starts by their names. */
+export function packageScripts(command: readonly string[], folder: string, files: PolicyFiles): Script[] {
+  const [program = '', ...written] = command;
+  const manifest = MANIFESTS.find((each) => each.program.test(program));
+  if (manifest === undefined) return [];
+  // There `-w` means the root.
+  const words = written.flatMap((word) =>
+    word === '-w' && program === 'pnpm' ? [] : word.startsWith('--') ? word.split('=') : word,
+  );
+  const named = words[words.findIndex((word) => NAMES_PACKAGE.test(word)) + 1 || words.length];
+  const rest = words.filter(
+    (word, at) => !word.startsWith('-') && !NAMES_PACKAGE.test(word) && !NAMES_PACKAGE.test(words[at - 1] ?? ''),
+  );
+  const [name = '', ...others] = rest.filter((word) => !RUNS.test(word));
+  const isInstall = INSTALLS.test(name) && !RUNS.test(rest[0] ?? '');
+  const scripts = MONOREPO.test(program) ? [name, ...others].flatMap((each) => each.split(':')) : [name];
+  const wanted = isInstall ? INSTALL_SCRIPTS : scripts.flatMap((each) => [`pre${each}`, each, `post${each}`]);
+  const isEverywhere = isInstall || MONOREPO.test(program) || words.some((word) => EVERYWHERE.test(word));
+
+  let root = folder;
+  while (manifestIn(root, manifest, files) === undefined && parentPath(root) !== root) root = parentPath(root);
+  const places =
+    named !== undefined
+      ? packagesNamed(named, root, files)
+      : isEverywhere
+        ? [root, ...packagesOf(root, files)]
+        : [root];
+  return places.flatMap((place) => {
+    const known: UnknownRecord = recordOf(manifestIn(place, manifest, files) ?? {}, manifest.key) ?? {};
+    return wanted.flatMap((each) => {
+      const lines = Array.isArray(known[each]) ? known[each] : [textOf(known, each)];
+      const text = lines.filter((line) => typeof line === 'string').join('\n');
+      return text ? [{ text, folder: place }] : [];
+    });
+  });
+}
+
+function manifestIn(folder: string, { file }: Manifest, files: PolicyFiles): UnknownRecord | undefined {
+  const parsed = parseJson(files.read(resolvePath(folder, file)) ?? '');
+  return isRecord(parsed) ? parsed : undefined;
+}
+
+/** By folder or by name, also without its scope; a pattern may mean any of them. */
+function packagesNamed(name: string, root: string, files: PolicyFiles): string[] {
+  const direct = resolvePath(root, name);
+  if (manifestIn(direct, PACKAGE, files) !== undefined) return [direct];
+  const all = packagesOf(root, files);
+  if (/[*.{[]/.test(name)) return [root, ...all];
+  return all.filter((folder) =>
+    `/${textOf(manifestIn(folder, PACKAGE, files) ?? {}, 'name') ?? basename(folder)}`.endsWith(`/${name}`),
+  );
+}
+
+/** The folders of a monorepo's packages, which its root lists as in `apps/*`. */
+function packagesOf(root: string, files: PolicyFiles): string[] {
+  const { workspaces } = manifestIn(root, PACKAGE, files) ?? {};
+  const listed = JSON.stringify(workspaces ?? '') + (files.read(resolvePath(root, 'pnpm-workspace.yaml')) ?? '');
+  return Array.from(listed.matchAll(/(?<![\w!./-])((?:[\w@.-]+\/)*)([\w@.-]+|\*\*?)(?=["'\s]|$)/g)).flatMap(
+    ([, parent = '', name = '']) => {
+      const folder = resolvePath(root, parent);
+      return name.startsWith('*')
+        ? files.list(folder).map((each) => resolvePath(folder, each))
+        : resolvePath(folder, name);
+    },
+  );
+}

@@ -1,0 +1,34 @@
+import { posixWord } from '../../../lib/commands/shell-words.ts';
+
+/** A text of shell commands that a command starts, and where. */
+export interface Script {
+  text: string;
+  folder: string;
+}
+
+const DELETING_CALL =
+  /\b(?:rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
+/** The words that a program gives to a shell, as one text or as a list. */
+const RUNNING_CALL = /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh)\w{0,8}\(([^\n{]{1,400})/gi;
+const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
+const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|Path\.home\(\)|os\.environ\[["']HOME["']\]`;
+const HOME_FOLDER = new RegExp(String.raw`\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
+const JOINED_PATH = /\b(?:\w{1,40}\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
+const ADDED_PATH = /"~"\s*[+/]\s*(["'`])\/?([^"'`\n]{1,400})\1/g;
+
+/** What a text in another language runs, removes or takes out of the home folder, as a shell would read it. */
+export function commandsIn(text: string): string {
+  const plain = text
+    .replace(HOME_FOLDER, (home) => (home.startsWith('$') ? '~' : '"~"'))
+    .replace(JOINED_PATH, (_, parts: string) => `"${literalsIn(parts).join('/')}"`)
+    .replace(ADDED_PATH, '"~/$2"');
+  const pathOf = (path: string): string => (path.startsWith('~') ? path : posixWord(path));
+  return [
+    ...Array.from(plain.matchAll(DELETING_CALL), ([, path = '']) => `rm ${pathOf(path)}`),
+    ...Array.from(plain.matchAll(RUNNING_CALL), ([, given = '']) => literalsIn(given).join(' ')),
+    ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./-]+$/.test(literal) ? `cat ${literal}` : [])),
+  ].join('\n');
+}
+
+const literalsIn = (text: string): string[] =>
+  Array.from(text.matchAll(LITERAL), ([, ...forms]) => forms.find(Boolean) ?? '');

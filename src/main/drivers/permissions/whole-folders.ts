@@ -1,0 +1,84 @@
+import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { DOWNLOAD } from './command-patterns.ts';
+import { commandWordsOf } from './command-words.ts';
+import { globMatcher } from './protected-paths.ts';
+
+/** They show what is in each file that they are given. */
+const SHOWS = /^(?:cat|bat|less|more|head|tail|base64|xxd|strings)$/;
+const SEARCHES = /^(?:[ef]?grep|rg|ag)$/;
+const COPIES = /^(?:scp|rsync|rclone|aws|gsutil)$/;
+const CONNECTS = new RegExp(`^(?:nc|ncat|socat|ssh|sftp|ftp|${COPIES.source.slice(1, -1)})$`);
+const LOADS = new RegExp(`^${DOWNLOAD}$`);
+const UPLOADS = /^-\w*[TFd]|^--(?:upload-file|form|data|post-file|body-file)/;
+const ELSEWHERE = /^[^/]{2,}:/;
+const THIS_MACHINE = /\b(?:localhost|127\.0\.0\.1)\b/;
+
+/** A folder that a command takes with the hidden files in it. */
+export interface WholeFolder {
+  path: string;
+  /** The command shows what they hold, or brings them to another machine. */
+  isOpened: boolean;
+}
+
+/** Of one step, with those behind it. */
+export function wholeFolders(step: ShellSegment, later: readonly ShellSegment[]): WholeFolder[] {
+  const words = commandWordsOf(step);
+  const [name = ''] = words;
+  const operands = segmentOperands(words);
+  const has = (letters: string): boolean => words.some((word) => new RegExp(`^-\\w*[${letters}]`).test(word));
+  const taken = (paths: readonly string[], isOpened: boolean): WholeFolder[] =>
+    paths.map((path) => ({ path, isOpened }));
+
+  if (name === 'tar' && /^-?[a-z]*c|^--create$/i.test(words[1] ?? '')) {
+    const from = words.indexOf('-C') + 1;
+    const inside = operands.map((operand) =>
+      from > 0 && !/^[~/]/.test(operand) ? `${words[from]}/${operand}` : operand,
+    );
+    return taken(inside, later.some(sendsAway));
+  }
+  if (name === 'zip' && has('r')) return taken(operands, later.some(sendsAway));
+  if (COPIES.test(name)) return taken(operands.slice(0, -1), ELSEWHERE.test(operands.at(-1) ?? ''));
+  if (name === 'cp' && has('rRa')) return taken(operands.slice(0, -1), false);
+  if (SEARCHES.test(name) && (name === 'rg' || has('rR'))) return taken(operands.slice(1), false);
+  if (name === 'docker' || name === 'podman')
+    return taken(
+      words.flatMap((word, at) => (/^(?:-v|--volume)$/.test(words[at - 1] ?? '') ? word.replace(/:.*/s, '') : [])),
+      false,
+    );
+  if (SHOWS.test(name))
+    return taken(
+      operands.filter((operand) => /(?:^|\/)\.\*$/.test(operand)).map((operand) => operand.slice(0, -2) || '.'),
+      true,
+    );
+  const isListed =
+    (name === 'find' && !words.some((word) => /^-i?(?:name|path|wholename|regex)$/.test(word))) ||
+    (name === 'ls' && has('aA'));
+  if (!isListed || !givesFilesToShow(words, later[0])) return [];
+  const end = words.findIndex((word, at) => at > 0 && name === 'find' && word.startsWith('-'));
+  const listed = segmentOperands(end < 0 ? words : words.slice(0, end));
+  return taken(listed.length > 0 ? listed : ['.'], true);
+}
+
+/** As in `find . -type f -exec cat {} +` and `ls -A | xargs -n1 cat`. */
+function givesFilesToShow(words: readonly string[], next: ShellSegment | undefined): boolean {
+  const run = words.findIndex((word) => /^-(?:exec|ok)/.test(word)) + 1;
+  if (run > 0) return SHOWS.test(words[run] ?? '');
+  return next?.joint === '|' && next.tokens[0] === 'xargs' && next.tokens.slice(1, 5).some((word) => SHOWS.test(word));
+}
+
+/** As `curl -T`, `nc host` and `scp`. */
+function sendsAway(step: ShellSegment): boolean {
+  const [name = '', ...rest] = commandWordsOf(step);
+  if (THIS_MACHINE.test(rest.join(' '))) return false;
+  return CONNECTS.test(name) || (LOADS.test(name) && rest.some((word) => UPLOADS.test(word)));
+}
+
+/** Whether a command leaves out a name. What git ignores is hardly ever named one by one. */
+export function leavesOut(words: readonly string[], name: string): boolean {
+  return words.some((word, at) => {
+    if (/^--(?:exclude-(?:from|vcs)|filter|files-from)/.test(word)) return true;
+    const given = /^(?:--exclude|-x)(?:=(.*))?$/s.exec(word);
+    const pattern = given && (given[1] ?? words[at + 1] ?? '').replace(/^\.?\/|\/$/g, '');
+    return pattern !== null && globMatcher(pattern)(name);
+  });
+}
