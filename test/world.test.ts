@@ -396,6 +396,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.74, 1_000],
     ['sends a message', 0.02, 0],
   ],
+  'a kill, and two windows of the app that open at once': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 3_000],
+    ['loses the app', 0.6, 0],
+    ['turns to another window of the app', 0, 100],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

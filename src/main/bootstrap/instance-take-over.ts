@@ -19,6 +19,7 @@ const AGAIN_MS = 10_000;
 /** What this process knows of the others on the same configuration root. */
 export interface LiveInstances {
   hasOtherLiveInstance(): boolean;
+  hasEarlierLiveInstance(): boolean;
   isRunOwnerAlive(pid: number): boolean;
   isAskedElsewhere(threadId: string): boolean;
   liveInstancePids(): number[];
@@ -43,7 +44,7 @@ export interface InterruptedWork {
 /** What earlier processes left unfinished. A live instance keeps all of its own, and all that it might be at. */
 export async function reconcileLeftWork(work: InterruptedWork, leftBehind: readonly WorkingThread[]): Promise<void> {
   const { instances, cleanShutdownStore, log = Logger } = work;
-  if (instances.hasOtherLiveInstance()) {
+  if (instances.hasEarlierLiveInstance()) {
     log.info('Restart recovery left the live instance its own work', { pid: process.pid });
     return;
   }

@@ -190,6 +190,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     instances: {
       ...ALONE,
       hasOtherLiveInstance: () => true,
+      hasEarlierLiveInstance: () => true,
       isRunOwnerAlive: (pid) => pid === process.ppid,
       isAskedElsewhere: (id) => id === 'asking',
     },

@@ -34,7 +34,10 @@ interface InstanceRegistryOptions {
   instanceKey?: string;
 }
 
+type InstanceAge = Pick<InstanceEntry, 'startedAt' | 'pid'>;
 type ChangedThread = ThreadChangeBatch['rows'][number];
+
+const byAge = (a: InstanceAge, b: InstanceAge): number => a.startedAt - b.startedAt || a.pid - b.pid;
 
 /**
  * How the instances on one configuration root see each other: each keeps one small file fresh and reads those of the others.
@@ -122,6 +125,11 @@ export class InstanceRegistry {
     return this.liveInstancePids().some((pid) => pid !== this.#pid);
   }
 
+  /** Of several that are started at once, the first takes up what an earlier run of the app has left. */
+  hasEarlierLiveInstance(): boolean {
+    return this.#liveEntries().some((entry) => byAge(entry, this.#entry) < 0);
+  }
+
   /** Ask only for other processes. */
   isRunOwnerAlive(pid: number): boolean {
     return this.liveInstancePids().includes(pid);
@@ -141,7 +149,7 @@ export class InstanceRegistry {
 
   /** Who does the work that runs once per configuration root. */
   effectiveOwnerPid(): number | null {
-    const live = this.#liveEntries().toSorted((a, b) => a.startedAt - b.startedAt || a.pid - b.pid);
+    const live = this.#liveEntries().toSorted(byAge);
     const designated = this.#readDesignation();
     if (designated?.instanceKey !== undefined) {
       // While that app is not running another one stands in for it.
